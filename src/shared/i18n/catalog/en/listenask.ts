@@ -1,0 +1,18 @@
+export default {
+  'listenask.close': 'Close',
+  'listenask.hint': 'Answers come from this text only · Enter to send',
+  'listenask.noText': 'There is no text to read here.',
+  'listenask.open': 'Summary and Ask',
+  'listenask.placeholder': 'Ask about this text…',
+  'listenask.playFromHere': 'Play from here',
+  'listenask.reading': 'Reading the text…',
+  'listenask.retry': 'Retry',
+  'listenask.send': 'Send',
+  'listenask.sendQuestion': 'Send question',
+  'listenask.summarize': 'Summarize this',
+  'listenask.summarizing': 'Summarizing…',
+  'listenask.title': 'Ask',
+  'listenask.try.mainPoint': 'What is the main point?',
+  'listenask.try.remember': 'What should I remember?',
+  'listenask.try.simple': 'Explain it simply',
+} as const
