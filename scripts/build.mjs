@@ -1,0 +1,113 @@
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+import { dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+const root = dirname(dirname(fileURLToPath(import.meta.url)))
+const out = join(root, 'out')
+
+/** What Node loads: one bundle each, beside the packages that bring compiled parts of their own. */
+const BUNDLES = [
+  { from: 'src/main/index.ts', to: 'main/index.cjs' },
+  { from: 'src/bridge/index.ts', to: 'bridge/index.cjs' },
+  { from: 'companions/core/index.ts', to: 'core/index.cjs' },
+  { from: 'companions/helper/index.ts', to: 'helper/index.cjs' },
+  { from: 'companions/service/index.ts', to: 'service/index.cjs' },
+  { from: 'companions/host/index.ts', to: 'host/index.cjs' },
+  { from: 'companions/host/launch.ts', to: 'host/launch.cjs' },
+  { from: 'companions/host/page/index.ts', to: 'host/page.js', browser: true },
+]
+const EXTERNAL = [
+  'electron',
+  'libsql',
+  'uiohook-napi',
+  'x11',
+  'electron-updater',
+  'bufferutil',
+  'utf-8-validate',
+]
+
+async function bundles(only) {
+  const { build } = await import('esbuild')
+  const wanted = BUNDLES.filter(
+    ({ from, to }) => existsSync(join(root, from)) && (!only || to.startsWith(only)),
+  )
+  await Promise.all(
+    wanted.map(({ from, to, browser }) =>
+      build({
+        absWorkingDir: root,
+        entryPoints: [from],
+        outfile: join(out, to),
+        bundle: true,
+        format: browser ? 'iife' : 'cjs',
+        platform: browser ? 'browser' : 'node',
+        target: browser ? 'chrome120' : 'node20',
+        external: browser ? [] : EXTERNAL,
+        define: browser ? {} : { 'import.meta.url': '__bundleUrl' },
+        banner: browser
+          ? {}
+          : { js: "const __bundleUrl = require('node:url').pathToFileURL(__filename).href;" },
+        sourcemap: true,
+        logLevel: 'warning',
+        loader: { '.txt': 'text' },
+      }),
+    ),
+  )
+  const launcher = join(root, 'companions/helper/launcher.sh')
+  if (existsSync(launcher)) {
+    const target = join(out, 'helper/ravvel-helper')
+    mkdirSync(dirname(target), { recursive: true })
+    copyFileSync(launcher, target)
+    chmodSync(target, 0o755)
+  }
+}
+
+async function pages() {
+  const { build } = await import('vite')
+  await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' })
+}
+
+const newest = (path) => {
+  if (!existsSync(path)) return 0
+  const stat = statSync(path)
+  if (!stat.isDirectory()) return stat.mtimeMs
+  return Math.max(
+    stat.mtimeMs,
+    ...readdirSync(path)
+      .filter((name) => name !== 'node_modules' && name !== 'out')
+      .map((name) => newest(join(path, name))),
+  )
+}
+
+/** Builds everything, or just what is asked for; with `ifChanged` nothing when no source is newer. */
+export async function buildAll({ only, ifChanged = false } = {}) {
+  const stamp = join(out, '.built')
+  const sources = [
+    'src',
+    'packages',
+    'companions',
+    'assets',
+    'scripts',
+    'package-lock.json',
+    'vite.config.ts',
+  ]
+  if (ifChanged && Math.max(...sources.map((it) => newest(join(root, it)))) < newest(stamp)) return false
+  if (!only) rmSync(stamp, { force: true })
+  await Promise.all([only === 'pages' ? null : bundles(only), !only || only === 'pages' ? pages() : null])
+  if (!only) writeFileSync(stamp, '')
+  return true
+}
+
+if (process.argv[1] === fileURLToPath(import.meta.url)) {
+  const started = performance.now()
+  await buildAll({ only: process.argv[2] })
+  console.log(`Built in ${((performance.now() - started) / 1000).toFixed(1)} s`)
+}

@@ -1,0 +1,633 @@
+import type { AccountView, EmailStartAnswer, PhotoAnswer, PhotoTarget, SignInAnswer } from './records/account'
+import type {
+  ActivityReport,
+  AnalyticsBoot,
+  AppStatus,
+  HitRect,
+  PageErrorReport,
+  ReleaseNotes,
+  Theme,
+  UpdateState,
+} from './records/app'
+import type { BarReadCommand, BarReadReport, BarView } from './records/bar'
+import type { HistoryItem, HistoryPage, HistoryPageRequest, HistorySources } from './records/history'
+import type { HomeTimeRange, HomeView, InsightsView } from './records/home'
+import type {
+  ImportSource,
+  LibraryAnswer,
+  LibraryView,
+  StyleFormatting,
+  StyleKind,
+  StyleTone,
+  Visibility,
+} from './records/library'
+import type {
+  ListenAnswer,
+  ListenDownloads,
+  ListenList,
+  ListenMark,
+  ListenPage,
+  ListenVoices,
+} from './records/listen'
+import type {
+  AutoStopped,
+  Autosent,
+  DetectedMeeting,
+  EnhanceEvent,
+  MeetingContext,
+  MeetingLiveState,
+  Note,
+  NoteAnswer,
+  NotesList,
+  NotesListRequest,
+  NotesPage,
+  NubState,
+  QuickDictation,
+} from './records/notes'
+import type { Permissions } from './records/permissions'
+import type { Refusal, Result } from './records/result'
+import type {
+  Language,
+  Microphone,
+  MicTestState,
+  PublicSettings,
+  SettingsPatch,
+  TrainingView,
+} from './records/settings'
+import type { Keyboard, KeyboardInfo, KeyTest, PracticeEvent, SetupListen } from './records/setup'
+import type { JoinAnswer, JoinCard, WorkspaceLoad, WorkspaceOp } from './records/workspace'
+
+/** Every channel between the main process and the pages; nothing else names one. */
+export const CH = {
+  barReadReport: 'bar:readReport',
+  barAction: 'bar:action',
+  barInteractive: 'bar:interactive',
+  barView: 'bar:view',
+  barRead: 'bar:read',
+  shortcutsRecording: 'shortcuts:recording',
+  shortcutsKey: 'shortcuts:key',
+  shortcutsCancelled: 'shortcuts:cancelled',
+  floatingHitRects: 'floating:hitRects',
+  appStatus: 'app:status',
+  appOpenLegal: 'app:openLegal',
+  themeChanged: 'app:theme',
+  appRelaunch: 'app:relaunch',
+  uiLocaleSync: 'app:locale-sync',
+  appNavigate: 'app:navigate',
+  uiLocale: 'app:locale',
+  historyList: 'history:list',
+  historyPage: 'history:page',
+  historySources: 'history:sources',
+  historySearchCount: 'history:searchCount',
+  historyGet: 'history:get',
+  historyDelete: 'history:delete',
+  historyCopy: 'history:copy',
+  historyRepolish: 'history:repolish',
+  historyAudio: 'history:audio',
+  historyChanged: 'history:changed',
+  settingsGet: 'settings:get',
+  settingsTraining: 'settings:training',
+  settingsSet: 'settings:set',
+  settingsDevices: 'settings:devices',
+  micTestStart: 'settings:micTestStart',
+  micTestStop: 'settings:micTestStop',
+  settingsLanguages: 'settings:languages',
+  settingsChanged: 'settings:changed',
+  micTestState: 'settings:micTestState',
+  analyticsBoot: 'analytics:boot',
+  analyticsError: 'analytics:error',
+  reportError: 'report:error',
+  permissionsGet: 'permissions:get',
+  permissionsRequest: 'permissions:request',
+  permissionsChanged: 'permissions:changed',
+  accountGet: 'account:get',
+  accountEmailStart: 'account:emailStart',
+  accountEmailVerify: 'account:emailVerify',
+  accountPasswordSignIn: 'account:passwordSignIn',
+  accountPasswordResetStart: 'account:passwordResetStart',
+  accountPasswordResetComplete: 'account:passwordResetComplete',
+  accountSignInWith: 'account:signInWith',
+  accountCheckProviders: 'account:checkProviders',
+  accountSignOut: 'account:signOut',
+  accountSendDownloadLink: 'account:sendDownloadLink',
+  accountCancelSignIn: 'account:cancelSignIn',
+  accountDismiss: 'account:dismiss',
+  accountChanged: 'account:changed',
+  setupTestStart: 'setup:testStart',
+  setupTestStop: 'setup:testStop',
+  setupPracticeStart: 'setup:practiceStart',
+  setupPracticeStop: 'setup:practiceStop',
+  setupFinish: 'setup:finish',
+  setupKeyboards: 'setup:keyboards',
+  setupRun: 'setup:run',
+  setupListenArm: 'setup:listen-arm',
+  setupListenStop: 'setup:listen-stop',
+  setupTest: 'setup:test',
+  setupPractice: 'setup:practice',
+  setupListen: 'setup:listen',
+  keyboardInfo: 'keyboard:info',
+  libraryGet: 'library:get',
+  libraryAddWord: 'library:addWord',
+  libraryEditWord: 'library:editWord',
+  libraryRemoveWord: 'library:removeWord',
+  libraryAddSnippet: 'library:addSnippet',
+  libraryEditSnippet: 'library:editSnippet',
+  libraryRemoveSnippet: 'library:removeSnippet',
+  libraryAcceptSnippetSuggestion: 'library:acceptSnippetSuggestion',
+  libraryDismissSnippetSuggestion: 'library:dismissSnippetSuggestion',
+  librarySetStyle: 'library:setStyle',
+  librarySetStyleFormatting: 'library:setStyleFormatting',
+  libraryChanged: 'library:changed',
+  workspacePick: 'workspace:pick',
+  workspaceCreate: 'workspace:create',
+  workspaceInvite: 'workspace:invite',
+  workspaceJoin: 'workspace:join',
+  workspaceUpdate: 'workspace:update',
+  homeGet: 'home:get',
+  homeSetTimeRange: 'home:setTimeRange',
+  insightsGet: 'insights:get',
+  insightsCopyImage: 'insights:copyImage',
+  insightsSaveImage: 'insights:saveImage',
+  insightsShareSocial: 'insights:shareSocial',
+  wsLoad: 'ws:load',
+  wsAct: 'ws:act',
+  wsOpenLink: 'ws:openLink',
+  wsRequestNew: 'ws:requestNew',
+  wsAccept: 'ws:accept',
+  wsJoinDomain: 'ws:joinDomain',
+  wsRemoveDevice: 'ws:removeDevice',
+  wsJoinCard: 'ws:joinCard',
+  wsPoke: 'ws:poke',
+  dataExport: 'data:export',
+  dataDeleteHistory: 'data:deleteHistory',
+  dataImportWords: 'data:importWords',
+  listenPage: 'listen:page',
+  listenList: 'listen:list',
+  listenOpen: 'listen:open',
+  listenAdd: 'listen:add',
+  listenAsk: 'listen:ask',
+  listenInbox: 'listen:inbox',
+  listenAddPdf: 'listen:addPdf',
+  listenAddFile: 'listen:addFile',
+  listenCover: 'listen:cover',
+  listenSearch: 'listen:search',
+  listenMarks: 'listen:marks',
+  listenAddMark: 'listen:addMark',
+  listenRemoveMark: 'listen:removeMark',
+  listenAddNote: 'listen:addNote',
+  listenAudio: 'listen:audio',
+  listenTimings: 'listen:timings',
+  listenLastError: 'listen:lastError',
+  listenPreview: 'listen:preview',
+  listenProgress: 'listen:progress',
+  listenRestart: 'listen:restart',
+  listenRemove: 'listen:remove',
+  listenRename: 'listen:rename',
+  listenVoices: 'listen:voices',
+  listenSetVoice: 'listen:setVoice',
+  listenDownload: 'listen:download',
+  listenDownloadStop: 'listen:downloadStop',
+  listenDownloadRemove: 'listen:downloadRemove',
+  listenDownloads: 'listen:downloads',
+  listenDownloadAll: 'listen:downloadAll',
+  listenDownloadState: 'listen:downloadState',
+  listenDownloadRemoveAll: 'listen:downloadRemoveAll',
+  listenWarm: 'listen:warm',
+  listenPlayback: 'listen:playback',
+  listenChanged: 'listen:changed',
+  listenControl: 'listen:control',
+  notesList: 'notes:list',
+  notesPage: 'notes:page',
+  notesGet: 'notes:get',
+  notesCurrent: 'notes:current',
+  notesStart: 'notes:start',
+  notesType: 'notes:type',
+  notesPause: 'notes:pause',
+  notesResume: 'notes:resume',
+  notesStop: 'notes:stop',
+  notesRetry: 'notes:retry',
+  notesRename: 'notes:rename',
+  notesNameThem: 'notes:name-them',
+  notesNameVoice: 'notes:name-voice',
+  notesMeetingPanel: 'notes:meeting-panel',
+  notesMeetingPanelDock: 'notes:meeting-panel-dock',
+  notesMove: 'notes:move',
+  notesRemove: 'notes:remove',
+  notesTick: 'notes:tick',
+  notesShare: 'notes:share',
+  notesSend: 'notes:send',
+  notesDetected: 'notes:detected',
+  notesDismissDetected: 'notes:dismissDetected',
+  notesSilenceApp: 'notes:silenceApp',
+  notesAddAttendee: 'notes:addAttendee',
+  notesCancelAutoStop: 'notes:cancelAutoStop',
+  notesConfirmStillHere: 'notes:confirmStillHere',
+  notesAutoStopped: 'notes:autoStopped',
+  notesDismissAutoStopped: 'notes:dismissAutoStopped',
+  notesResumeAutoStopped: 'notes:resumeAutoStopped',
+  notesEnhance: 'notes:enhance',
+  notesFollowUpEmail: 'notes:followUpEmail',
+  notesGetShare: 'notes:getShare',
+  notesAttendeeSend: 'notes:attendee-send',
+  notesAttendeeSendCancel: 'notes:attendee-send-cancel',
+  notesAttendeeLinksOff: 'notes:attendee-links-off',
+  notesUpdateShare: 'notes:updateShare',
+  notesRotateShare: 'notes:rotateShare',
+  notesCopyEnhanced: 'notes:copyEnhanced',
+  notesOpenExternal: 'notes:openExternal',
+  notesAllowAudio: 'notes:allowAudio',
+  notesAsk: 'notes:ask',
+  notesAskAll: 'notes:ask-all',
+  notesConnections: 'notes:connections',
+  notesConnect: 'notes:connect',
+  notesDisconnect: 'notes:disconnect',
+  notesSendTargets: 'notes:send-targets',
+  notesSendTo: 'notes:send-to',
+  notesFolderSend: 'notes:folder-send',
+  notesSetFolderSend: 'notes:set-folder-send',
+  notesSuggestFolder: 'notes:suggest-folder',
+  notesExport: 'notes:export',
+  notesCreateQuick: 'notes:createQuick',
+  notesAppendQuick: 'notes:appendQuick',
+  notesQuickDictateStart: 'notes:quickDictateStart',
+  notesQuickDictateStop: 'notes:quickDictateStop',
+  notesFolderCreate: 'notes:folderCreate',
+  notesFolderRename: 'notes:folderRename',
+  notesFolderDelete: 'notes:folderDelete',
+  notesEnhanceEvent: 'notes:enhanceEvent',
+  notesAutosent: 'notes:autosent',
+  notesQuickDictation: 'notes:quickDictation',
+  notesChanged: 'notes:changed',
+  notesLive: 'notes:live',
+  promptPreview: 'prompt:preview',
+  promptAct: 'prompt:act',
+  promptResize: 'prompt:resize',
+  promptInteractive: 'prompt:interactive',
+  promptMeeting: 'prompt:meeting',
+  nubAct: 'nub:act',
+  nubInteractive: 'nub:interactive',
+  nubState: 'nub:state',
+  styleInstructionsList: 'styleInstructions:list',
+  styleInstructionsSave: 'styleInstructions:save',
+  styleInstructionsTry: 'styleInstructions:try',
+  calendarGet: 'calendar:get',
+  calendarConnect: 'calendar:connect',
+  calendarDisconnect: 'calendar:disconnect',
+  calendarAppleStatus: 'calendar:appleStatus',
+  calendarConnectApple: 'calendar:connectApple',
+  calendarChanged: 'calendar:changed',
+  meDeletion: 'me:deletion',
+  meSchedule: 'me:schedule',
+  meKeep: 'me:keep',
+  meExport: 'me:export',
+  meSignOutAll: 'me:signOutAll',
+  meWeb: 'me:web',
+  photoSet: 'photo:set',
+  photoRemove: 'photo:remove',
+  toolsList: 'tools:list',
+  toolsRemove: 'tools:remove',
+  toolsConnect: 'tools:connect',
+  competitorImportDetect: 'competitorImport:detect',
+  competitorImportPickFolder: 'competitorImport:pickFolder',
+  competitorImportRun: 'competitorImport:run',
+  windowMinimize: 'window:minimize',
+  windowMaximizeToggle: 'window:maximizeToggle',
+  windowClose: 'window:close',
+  windowIsMaximized: 'window:isMaximized',
+  windowMaximizedChanged: 'window:maximized-changed',
+  updateGet: 'update:get',
+  updateCheck: 'update:check',
+  updateInstall: 'update:install',
+  updateDownload: 'update:download',
+  updateWhatsNew: 'update:whats-new',
+  updateCurrentNotes: 'update:current-notes',
+  updateWhatsNewSeen: 'update:whats-new-seen',
+  updateReport: 'update:report',
+  updateChanged: 'update:changed',
+} as const
+
+export type ChannelKey = keyof typeof CH
+
+/** What a page asks, with what the main process answers once. */
+export interface Invokes {
+  windowMinimize(): void
+  windowMaximizeToggle(): boolean
+  windowClose(): void
+  windowIsMaximized(): boolean
+
+  appStatus(): AppStatus
+  appOpenLegal(doc: 'privacy' | 'terms'): void
+  themeChanged(): Theme
+
+  historyList(): HistoryItem[]
+  historyPage(request: HistoryPageRequest): HistoryPage
+  historySources(): HistorySources
+  /** Null for an empty query, or when a newer count has begun. */
+  historySearchCount(query: string): number | null
+  historyGet(id: string): HistoryItem | null
+  historyDelete(id: string): void
+  historyCopy(text: string): void
+  historyRepolish(id: string): Result<{ formatted: string }>
+  /** The recording as a WAV data address. */
+  historyAudio(id: string): string | null
+
+  settingsGet(): PublicSettings
+  settingsTraining(): TrainingView
+  settingsSet(patch: SettingsPatch): PublicSettings
+  settingsDevices(): Microphone[]
+  micTestStart(probeId: string): 'failed' | 'busy' | undefined
+  micTestStop(probeId: string): void
+  settingsLanguages(): Language[] | null
+
+  analyticsBoot(): AnalyticsBoot
+  permissionsGet(): Permissions
+  permissionsRequest(name: string): Permissions
+
+  accountGet(): AccountView
+  accountEmailStart(email: string): EmailStartAnswer
+  accountEmailVerify(email: string, code: string): SignInAnswer
+  accountPasswordSignIn(email: string, password: string): SignInAnswer
+  accountPasswordResetStart(email: string): EmailStartAnswer
+  accountPasswordResetComplete(email: string, code: string, password: string): SignInAnswer
+  accountSignInWith(provider: 'apple' | 'google'): SignInAnswer
+  accountCheckProviders(): unknown
+  accountSignOut(): unknown
+  accountSendDownloadLink(target: 'desktop' | 'mobile'): { ok: true } | { ok: false; error: string }
+
+  setupTestStart(): void
+  setupTestStop(): void
+  setupPracticeStart(kind: 'email' | 'list'): void
+  setupPracticeStop(): void
+  setupFinish(): void
+  setupKeyboards(): Keyboard[] | null
+  keyboardInfo(): KeyboardInfo
+
+  libraryGet(): LibraryView
+  libraryAddWord(text: string, visibility: Visibility): LibraryAnswer
+  libraryEditWord(id: string, text: string, visibility: Visibility): LibraryAnswer
+  libraryRemoveWord(id: string): LibraryAnswer
+  libraryAddSnippet(phrase: string, expansion: string, visibility: Visibility): LibraryAnswer
+  libraryEditSnippet(id: string, phrase: string, expansion: string, visibility: Visibility): LibraryAnswer
+  libraryRemoveSnippet(id: string): LibraryAnswer
+  libraryAcceptSnippetSuggestion(phrase: string, expansion: string): LibraryAnswer
+  libraryDismissSnippetSuggestion(key: string): LibraryAnswer
+  librarySetStyle(kind: StyleKind, tone: StyleTone, picked?: Record<string, unknown>): LibraryAnswer
+  librarySetStyleFormatting(formatting: StyleFormatting): LibraryAnswer
+
+  workspacePick(id: string): void
+  workspaceCreate(name: string): Result
+  workspaceInvite(id: string, emails: string[]): Result
+  workspaceJoin(token: string): JoinAnswer
+  workspaceUpdate(id: string, patch: Record<string, unknown>): Result
+
+  homeGet(): HomeView
+  homeSetTimeRange(range: HomeTimeRange): HomeTimeRange
+  insightsGet(): InsightsView | null
+  insightsCopyImage(dataUrl: string): { ok: boolean }
+  insightsSaveImage(dataUrl: string, filename: string): Result<{ saved: boolean }>
+  insightsShareSocial(network: string, dataUrl: string): { ok: boolean; copied: boolean; message?: string }
+
+  wsLoad(): WorkspaceLoad
+  wsAct(op: WorkspaceOp): Result
+  wsOpenLink(link: string): JoinCard | null
+  wsRequestNew(token: string): Result
+  wsAccept(token: string): JoinAnswer
+  wsJoinDomain(id: string): JoinAnswer
+  wsRemoveDevice(id: string): Result
+
+  dataExport(): Result
+  dataDeleteHistory(): Result<{ count: number }>
+  dataImportWords(): Result
+
+  listenPage(request: { query?: string; cursor?: string }): ListenPage
+  listenList(query: string): ListenList
+  listenOpen(id: string, at?: number, autoplay?: boolean): ListenAnswer
+  listenAdd(linkOrText: string): ListenAnswer
+  listenAsk(request: { text: string; offset?: number; title?: string; question?: string }): ListenAnswer
+  listenInbox(): string | null
+  listenAddPdf(name: string, bytes: Uint8Array): ListenAnswer
+  listenAddFile(name: string, bytes: Uint8Array): ListenAnswer
+  listenCover(bookId: string): { bytes: Uint8Array; type: string } | null
+  listenSearch(bookId: string, query: string): { hits: unknown[]; more: boolean } | Refusal
+  listenMarks(itemId: string): ListenMark[]
+  listenAddMark(itemId: string, at: number, text: string): ListenMark | Refusal
+  listenRemoveMark(id: string): void
+  listenAddNote(id: string): ListenAnswer
+  listenAudio(chunkId: string, voice: string, next: string[]): Uint8Array | Refusal
+  listenTimings(chunkId: string, voice?: string): unknown
+  listenLastError(chunkId: string, voice?: string): string | null
+  listenPreview(id: string): Uint8Array | Refusal
+  listenProgress(id: string, position: number, finished: boolean): void
+  listenRestart(id: string): ListenAnswer
+  listenRemove(id: string): ListenAnswer
+  listenRename(id: string, title: string): ListenAnswer
+  listenVoices(): ListenVoices | null
+  listenSetVoice(id: string): void
+  listenDownload(id: string): ListenAnswer
+  listenDownloadStop(id: string): void
+  listenDownloadRemove(id: string): void
+  listenDownloads(): ListenDownloads
+  listenDownloadAll(): void
+  listenDownloadState(id: string): unknown
+  listenDownloadRemoveAll(): void
+
+  notesList(query: string): NotesList
+  notesPage(request: NotesListRequest): NotesPage
+  notesGet(id: string): Note | null
+  notesCurrent(): string | null
+  notesStart(
+    kind: 'meeting' | 'voice',
+    title: string | undefined,
+    calendarEvent: Record<string, unknown> | null | undefined,
+    folderId: string | null,
+  ): NoteAnswer
+  notesType(id: string, typed: string): NoteAnswer
+  notesPause(): NoteAnswer
+  notesResume(): NoteAnswer
+  notesStop(): NoteAnswer
+  notesRetry(id: string): NoteAnswer
+  notesRename(id: string, title: string): NoteAnswer
+  notesNameThem(id: string, name: string): NoteAnswer
+  notesNameVoice(id: string, voice: string, name: string): NoteAnswer
+  notesMeetingPanel(): boolean
+  notesMeetingPanelDock(docked: boolean): void
+  notesMove(id: string, folder: string | null): NoteAnswer
+  notesRemove(id: string): NoteAnswer
+  notesTick(id: string, index: number, on: boolean): NoteAnswer
+  notesShare(id: string, shared: boolean): NoteAnswer
+  notesSend(id: string, to: string): NoteAnswer
+  notesDetected(): DetectedMeeting | null
+  notesDismissDetected(key: string): void
+  notesSilenceApp(bundleId: string): void
+  notesAddAttendee(id: string, attendee: { name: string; email?: string; org?: string }): NoteAnswer
+  notesCancelAutoStop(): void
+  notesConfirmStillHere(): void
+  notesAutoStopped(): AutoStopped | null
+  notesDismissAutoStopped(id?: string): void
+  notesResumeAutoStopped(id: string): NoteAnswer
+  notesEnhance(id: string, template?: string): NoteAnswer
+  notesFollowUpEmail(id: string): NoteAnswer
+  notesGetShare(id: string): NoteAnswer
+  notesAttendeeSend(id: string): unknown
+  notesAttendeeSendCancel(id: string): unknown
+  notesAttendeeLinksOff(id: string): unknown
+  notesUpdateShare(id: string, patch: Record<string, unknown>): NoteAnswer
+  notesRotateShare(id: string): NoteAnswer
+  notesCopyEnhanced(id: string): NoteAnswer
+  notesOpenExternal(url: string): void
+  notesAllowAudio(state: string): string
+  notesAsk(id: string, question: string): NoteAnswer
+  notesAskAll(question: string, folderId?: string): NoteAnswer
+  notesConnections(): NoteAnswer
+  notesConnect(provider: string): NoteAnswer
+  notesDisconnect(provider: string): NoteAnswer
+  notesSendTargets(provider: string, query: string): NoteAnswer
+  notesSendTo(id: string, provider: string, target: { id: string; name?: string }): NoteAnswer
+  notesFolderSend(folderId: string): NoteAnswer
+  notesSetFolderSend(folderId: string, to: unknown): NoteAnswer
+  notesSuggestFolder(id: string): unknown
+  notesExport(id: string, format: 'pdf' | 'docx' | 'md'): NoteAnswer
+  notesCreateQuick(options: { typed?: string; title?: string; folderId?: string | null }): Note | null
+  notesAppendQuick(id: string, text: string): NoteAnswer
+  notesQuickDictateStart(id: string): NoteAnswer
+  notesQuickDictateStop(): NoteAnswer
+  notesFolderCreate(name: string): NoteAnswer
+  notesFolderRename(id: string, name: string): NoteAnswer
+  notesFolderDelete(id: string): NoteAnswer
+
+  promptPreview(): unknown
+
+  styleInstructionsList(): Result<{ categories: unknown[] }>
+  styleInstructionsSave(kind: string, instructions: string): Result<{ category: unknown }>
+  styleInstructionsTry(input: Record<string, unknown>): Result<{ result: { before: string; after: string } }>
+
+  calendarGet(): Result<{ configured: boolean; connected: boolean; account: string | null }>
+  calendarConnect(): Result
+  calendarDisconnect(): Result
+  calendarAppleStatus(): { status: string; eventCount: number }
+  calendarConnectApple(): { status: string; eventCount: number }
+
+  meDeletion(): Result<{ deleteAt: number | null; blockers: unknown[] }>
+  meSchedule(confirm: string): Result<{ deleteAt: number | null }>
+  meKeep(): Result
+  meExport(): Result<{ message: string }>
+  meSignOutAll(): Result
+  meWeb(next: string): Result
+
+  photoSet(target: PhotoTarget, bytes: Uint8Array, type: string): PhotoAnswer
+  photoRemove(target: PhotoTarget): PhotoAnswer
+
+  toolsList(): Result<{ connections: unknown[]; mcpUrl: string }>
+  toolsRemove(id: string): Result
+  toolsConnect(tool: string): Result<{ finish: string; command?: string }>
+
+  competitorImportDetect(): ImportSource[]
+  competitorImportPickFolder(): unknown
+  competitorImportRun(request: Record<string, unknown>): unknown
+
+  updateGet(): UpdateState
+  updateCheck(): UpdateState
+  updateInstall(): void
+  updateDownload(): void
+  updateWhatsNew(): ReleaseNotes | null
+  updateCurrentNotes(): ReleaseNotes | null
+}
+
+/** What a page says without waiting for an answer. */
+export interface Sends {
+  barReadReport(report: BarReadReport): void
+  barAction(action: string): void
+  barInteractive(on: boolean): void
+  shortcutsRecording(on: boolean): void
+  floatingHitRects(rects: HitRect[]): void
+  appRelaunch(): void
+  reportError(report: PageErrorReport): void
+  accountCancelSignIn(): void
+  accountDismiss(): void
+  setupRun(): void
+  setupListenArm(on: boolean): void
+  setupListenStop(): void
+  listenWarm(chunkId: string, voice?: string): void
+  listenPlayback(state: Record<string, unknown> | null): void
+  promptAct(action: unknown): void
+  promptResize(height: number): void
+  promptInteractive(on: boolean): void
+  nubAct(action: string): void
+  nubInteractive(on: boolean): void
+  updateWhatsNewSeen(): void
+  updateReport(activity: ActivityReport): void
+}
+
+/** What the main process tells pages, by its arguments. */
+export interface Pushes {
+  barView: [view: BarView]
+  barRead: [command: BarReadCommand]
+  shortcutsKey: [key: { name: string; down: boolean }]
+  shortcutsCancelled: []
+  appNavigate: [page: AppPage, sub?: string, meeting?: MeetingContext]
+  themeChanged: [theme: Theme]
+  uiLocale: [locale: string]
+  historyChanged: []
+  settingsChanged: [settings: PublicSettings]
+  micTestState: [state: { probeId: string; state: MicTestState }]
+  analyticsError: [error: { area: string; code: string }]
+  permissionsChanged: [permissions: Permissions]
+  accountChanged: [account: AccountView]
+  setupTest: [test: KeyTest]
+  setupPractice: [event: PracticeEvent]
+  setupListen: [state: SetupListen]
+  libraryChanged: []
+  wsJoinCard: [card: JoinCard]
+  wsPoke: []
+  listenChanged: []
+  listenControl: [what: 'pause' | 'resume']
+  notesMeetingPanel: [docked: boolean]
+  notesDetected: [meeting: DetectedMeeting | null]
+  notesAutoStopped: [info: AutoStopped | null]
+  notesEnhanceEvent: [event: EnhanceEvent]
+  notesAutosent: [sent: Autosent]
+  notesQuickDictation: [state: QuickDictation]
+  notesChanged: [id: string]
+  notesLive: [state: MeetingLiveState]
+  promptMeeting: [meeting: DetectedMeeting | null]
+  nubState: [state: NubState | null]
+  calendarChanged: []
+  windowMaximizedChanged: [maximized: boolean]
+  updateChanged: [state: UpdateState]
+}
+
+export type InvokeKey = keyof Invokes
+export type SendKey = keyof Sends
+export type PushKey = keyof Pushes
+
+/** The pages of the app window, in the order of its sidebar. */
+export const APP_PAGES = [
+  'home',
+  'notes',
+  'listen',
+  'history',
+  'dictionary',
+  'snippets',
+  'style',
+  'settings',
+] as const
+export type AppPage = (typeof APP_PAGES)[number]
+
+/** Turns any requested page into one that exists; "library" is the dictionary's former name. */
+export function normalizeAppPage(page: string | null | undefined, fallback: AppPage = 'home'): AppPage {
+  if (page === 'library') return 'dictionary'
+  return APP_PAGES.find((it) => it === page) ?? fallback
+}
+
+/** The bar when nothing is happening. */
+export const READY_VIEW: BarView = {
+  phase: 'ready',
+  secs: 0,
+  levels: [],
+  quiet: false,
+  hotkey: 'right ⌥',
+  toast: null,
+}
+
+export const DEFAULT_BRAND_ACCENT = 'mono'
+export const MOUSE_BUTTONS = ['off', 'middle', 'back', 'forward'] as const

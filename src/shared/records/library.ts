@@ -1,0 +1,62 @@
+import type { Result } from './result'
+
+export type Visibility = 'private' | 'shared'
+export type StyleKind = 'messaging' | 'email' | 'docs' | 'code' | 'other'
+export type StyleTone = 'casual' | 'neutral' | 'formal'
+
+export interface WordRow {
+  id: string
+  text: string
+  visibility: Visibility
+  ownerId?: string
+  createdAt: number
+  learned?: boolean
+}
+
+export interface SnippetRow {
+  id: string
+  phrase: string
+  expansion: string
+  visibility: Visibility
+  ownerId?: string
+  createdAt: number
+}
+
+export interface StyleRow {
+  kind: StyleKind
+  tone: StyleTone
+  picked: Record<string, unknown>
+}
+
+export interface StyleFormatting {
+  finalPeriod: boolean
+  lists: 'numbers' | 'bullets'
+}
+
+export interface SnippetSuggestion {
+  key: string
+  phrase: string
+  expansion: string
+  count?: number
+}
+
+/** Everything that the Library's screens show. */
+export interface LibraryView {
+  available: boolean
+  words: WordRow[]
+  snippets: SnippetRow[]
+  styles: StyleRow[]
+  formatting: StyleFormatting
+  suggestions: SnippetSuggestion[]
+}
+
+export type LibraryAnswer = Result
+
+export interface ImportSource {
+  source: string
+  detectedPath: string
+  dictionaryCount: number
+  snippetsCount: number
+  notesCount: number
+  historyCount: number
+}

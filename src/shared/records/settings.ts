@@ -1,0 +1,85 @@
+import type { Hotkey, ShortcutMove, ShortcutName, Shortcuts } from '../shortcuts'
+
+export type Appearance = 'system' | 'light' | 'dark'
+export type Accent = 'mono' | 'sky' | 'emerald' | 'solar'
+export type MouseButton = 'off' | 'middle' | 'back' | 'forward'
+export type KeepHistory = 'forever' | 'year' | '90days' | '30days'
+
+/** The person's configuration on this computer, as `settings.json` keeps it. */
+export interface Settings {
+  hotkey: Hotkey
+  hotkeyChosen?: true
+  hotkeyScheme: number
+  hotkeyNotice?: 'pending' | 'seen'
+  keyboardLayout?: 'jis' | 'iso' | 'ansi'
+  appearance: Appearance
+  accent: Accent
+  uiLanguage: string
+  microphone: string | null
+  language: string | null
+  serviceUrl: string
+  fakeService: boolean
+  setupDone: boolean
+  workspaceId: string | null
+  googleClientId: string
+  appleServicesId: string
+  appleRedirectUri: string
+  milestoneSeen: number
+  voice: string | null
+  updateFeedUrl: string
+  keepHistory: KeepHistory
+  notesSeenAt: number
+  shortcuts: Shortcuts
+  translateInto: string
+  readRate: number
+  meetingNotifications: boolean
+  scheduledMeetingNotifications: boolean
+  autoDetectedMeetingNotifications: boolean
+  autoStartCalendarMeetings: boolean
+  meetingPanelDock: boolean
+  silencedMeetingApps: string[]
+  autoLearnDictionary: boolean
+  soundEffects: boolean
+  listenAutoDownload?: boolean
+  listenRemoveFinished?: boolean
+  usageAnalytics: boolean
+  sendNotesToAttendees: boolean
+  mouseButton?: MouseButton
+  dismissedMobilePromo: boolean
+  minimizeToTray?: boolean
+  openAtLogin?: boolean
+  openAtLoginDefaultApplied?: true
+  openAtLoginConsentChecked?: true
+  shortcutMoves?: Partial<Record<ShortcutName, ShortcutMove>>
+}
+
+/** The settings with what only the main process knows, as pages see them. */
+export interface PublicSettings extends Settings {
+  openAtLogin: boolean
+  openAtLoginStatus: 'enabled' | 'requires-approval' | 'not-registered' | 'not-found' | 'unsupported'
+  hasDeviceKey: boolean
+  devControls: boolean
+  training: boolean | null
+}
+
+/** What a page may ask to change; the last three aren't kept in the settings file. */
+export type SettingsPatch = Partial<Settings> & { training?: boolean; deviceKey?: string | null }
+
+export interface TrainingView {
+  training: boolean | null
+  pendingOptOut: boolean
+  unavailable: boolean
+}
+
+export interface Microphone {
+  uid: string
+  name: string
+  default: boolean
+}
+
+export interface Language {
+  code: string
+  name: string
+}
+
+export type MicTestState = { state: string } & Record<string, unknown>
