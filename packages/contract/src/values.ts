@@ -1,0 +1,32 @@
+import { z } from 'zod'
+
+// Pages forbid eval, and a record that is read a few times is read faster without compiling its schema first.
+z.config({ jitless: true })
+
+/** Any UUID: ids come from several platforms, and not all of them set the version digits. */
+export const id = z.guid()
+
+export const email = z.email().max(254)
+
+export const url = z.url()
+
+/** A whole number that is never negative: a count, an index, an offset, or a length in milliseconds. */
+export const count = z.int().min(0)
+
+/** Milliseconds since the Unix epoch. */
+export const time = count
+
+export const isoTime = z.iso.datetime({ offset: true })
+
+/** A BCP 47 tag such as "en" or "zh-Hant-TW". */
+export const languageTag = text(2, 35)
+
+/** A string whose length, in UTF-16 code units, lies between two bounds. */
+export function text(min: number, max: number) {
+  return z.string().check(z.minLength(min), z.maxLength(max))
+}
+
+/** As `text`, measured and kept without the white space around it. */
+export function trimmed(min: number, max: number) {
+  return z.string().check(z.trim(), z.minLength(min), z.maxLength(max))
+}
