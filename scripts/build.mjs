@@ -28,7 +28,7 @@ const BUNDLES = [
 const EXTERNAL = [
   'electron',
   'libsql',
-  'uiohook-napi',
+ 
   'x11',
   'electron-updater',
   'bufferutil',
