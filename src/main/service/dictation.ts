@@ -1,0 +1,119 @@
+import {
+  type DictationRequest,
+  DictationResult,
+  MAX_DICTATION_MS,
+  type Style,
+} from '@ravvel/contract/dictation'
+import type { ServiceAuth } from './auth'
+import { appMember, wholeMs, wordsMember } from './metadata'
+import type { Fetch } from './request'
+import { countTraffic } from './traffic'
+import { uploadRecording } from './upload'
+
+/** The application that is typed into. */
+export interface TargetApp {
+  name: string
+  bundleId?: string
+}
+
+/** A whole recording, sent in one upload. */
+export interface DictationInput {
+  requestId: string
+  /** 16 kHz mono WAV. */
+  wavPath: string
+  /** The same recording as AAC; sent in place of the WAV when given. */
+  m4aPath?: string
+  durationMs: number
+  /** Absent: the service detects the language. */
+  language?: string
+  app?: TargetApp | null
+  words?: string[]
+  style?: Style | null
+  translateTo?: string
+  noLog?: boolean
+}
+
+/** What every route to the service answers. */
+export interface DictationText {
+  /** The text to insert. */
+  formatted: string
+  /** What was said, as recognised. */
+  raw: string
+  language?: string
+  styleKind?: string
+  /** The person's own style shaped the text already. */
+  ownStyle?: true
+  /** Formatting failed: `formatted` is `raw`, lightly tidied. */
+  fallback?: true
+  /** Set when a translation was asked for; null when it failed. */
+  translatedTo?: string | null
+  /** Why the service ended the dictation before the person stopped. */
+  endedBy?: string
+  /** Edits only: what the bar says was done, or why nothing was. */
+  summary?: string
+  unchanged?: string
+}
+
+export interface DictationService {
+  dictate(input: DictationInput, signal?: AbortSignal): Promise<DictationText>
+}
+
+/** The usual wait for a call that carries a dictation. */
+export const SERVICE_TIMEOUT_MS = 30_000
+
+/** Longer recordings are recognised in pieces, which takes the service longer. */
+const PIECEWISE_FROM_MS = 90_000
+
+export function timeoutFor(durationMs: number, base = SERVICE_TIMEOUT_MS): number {
+  return durationMs > PIECEWISE_FROM_MS ? Math.max(base, Math.round(20_000 + 0.3 * durationMs)) : base
+}
+
+export class HttpDictationService implements DictationService {
+  constructor(
+    private readonly serviceUrl: string,
+    private readonly auth: ServiceAuth,
+    private readonly timeoutMs = SERVICE_TIMEOUT_MS,
+    private readonly fetchImpl: Fetch = fetch,
+  ) {}
+
+  async dictate(input: DictationInput, signal?: AbortSignal): Promise<DictationText> {
+    const answer = await uploadRecording({
+      serviceUrl: this.serviceUrl,
+      path: '/v1/dictations',
+      auth: this.auth,
+      fetch: this.fetchImpl,
+      metadata: () => metadataFor({ ...input, noLog: input.noLog || this.auth.noLog() }),
+      file: input.m4aPath ?? input.wavPath,
+      timeoutMs: timeoutFor(input.durationMs, this.timeoutMs),
+      signal,
+      answer: DictationResult,
+      onSend: countTraffic,
+    })
+    return {
+      formatted: answer.formatted,
+      raw: answer.raw,
+      language: answer.language,
+      styleKind: answer.style.kind,
+      ...(answer.ownStyle && { ownStyle: true }),
+      ...(answer.fallback && { fallback: true }),
+      ...(input.translateTo && { translatedTo: answer.translatedTo ?? null }),
+    }
+  }
+}
+
+export function metadataFor(input: DictationInput): DictationRequest {
+  return {
+    requestId: input.requestId,
+    audio: {
+      format: input.m4aPath ? 'm4a' : 'wav',
+      sampleRateHz: 16_000,
+      durationMs: wholeMs(input.durationMs, MAX_DICTATION_MS),
+    },
+    ...(input.language && { language: input.language }),
+    ...appMember(input.app),
+    ...wordsMember(input.words),
+    ...(input.style && { style: input.style }),
+    ...(input.translateTo && { translateTo: input.translateTo }),
+    ...(input.noLog && { noLog: true }),
+  }
+}
