@@ -1,0 +1,211 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { EventEmitter } from 'node:events'
+import { mkdirSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import type { Readable, Writable } from 'node:stream'
+import { pathToFileURL } from 'node:url'
+import type { CDPSession } from 'playwright-core'
+
+export interface ChromiumOptions {
+  /** Where pages keep their storage between runs. */
+  profile: string
+  headless: boolean
+  switches: string[]
+}
+
+export interface OpenedWindow {
+  session: Session
+  targetId: string
+  windowId: number
+}
+
+const FLAGS = [
+  '--remote-debugging-pipe',
+  '--no-first-run',
+  '--no-default-browser-check',
+  '--disable-background-networking',
+  '--disable-component-update',
+  '--disable-sync',
+  '--disable-quic',
+  '--disable-gpu',
+  '--disable-breakpad',
+  '--disable-session-crashed-bubble',
+  '--password-store=basic',
+  // Pages of a development server reach the loopback channel only without these checks.
+  '--disable-features=LocalNetworkAccessChecks,LocalNetworkAccessChecksWebSockets,Translate,MediaRouter',
+  // Built pages load their module scripts from files.
+  '--allow-file-access-from-files',
+]
+
+/** One Chromium process, spoken to over a pipe, so that it ends by itself when this process does. */
+export class Chromium extends EventEmitter<{ gone: [code: number | null, signal: string | null] }> {
+  readonly browser = newSession(this)
+  readonly pid: number
+  readonly gone: Promise<void>
+  #sessions = new Map<string | undefined, Session & EventEmitter>([[undefined, this.browser]])
+  #calls = new Map<number, { resolve: (value: never) => void; reject: (error: Error) => void }>()
+  #lastCall = 0
+  #process: ChildProcess
+  #opener!: Session
+  #openerId?: string
+  #opening: Promise<unknown> = Promise.resolve()
+
+  static async start(options: ChromiumOptions): Promise<Chromium> {
+    const chromium = new Chromium(options)
+    const opener = chromium.#nextPage()
+    await chromium.browser.send('Target.setAutoAttach', {
+      autoAttach: true,
+      waitForDebuggerOnStart: true,
+      flatten: true,
+      filter: [{ type: 'page' }],
+    })
+    const first = await opener
+    chromium.#opener = first.session
+    chromium.#openerId = first.targetId
+    await chromium.#opener.send('Runtime.runIfWaitingForDebugger')
+    return chromium
+  }
+
+  private constructor(options: ChromiumOptions) {
+    super()
+    const page = prepareProfile(options.profile)
+    this.#process = spawn(
+      process.env.RAVVEL_CHROMIUM || 'chromium',
+      [
+        ...FLAGS,
+        `--user-data-dir=${options.profile}`,
+        ...(options.headless ? ['--headless'] : []),
+        ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
+        ...options.switches,
+        `--app=${page}`,
+      ],
+      { stdio: ['ignore', 'ignore', process.env.RAVVEL_HOST_DEBUG ? 'inherit' : 'ignore', 'pipe', 'pipe'] },
+    )
+    this.pid = this.#process.pid ?? 0
+    this.gone = new Promise((resolve) => {
+      const end = (code: number | null, signal: string | null) => {
+        for (const call of this.#calls.values()) call.reject(new Error('Chromium has ended'))
+        this.#calls.clear()
+        this.emit('gone', code, signal)
+        resolve()
+      }
+      this.#process.once('exit', end)
+      this.#process.once('error', () => end(null, null))
+    })
+    const [, , , input, output] = this.#process.stdio as [null, null, null, Writable, Readable]
+    input.on('error', () => {})
+    readMessages(output, (text) => this.#receive(JSON.parse(text)))
+  }
+
+  /**
+   * Opens a window without browser controls and leaves its page waiting for `Runtime.runIfWaitingForDebugger`.
+   * One at a time: nothing but the order tells which page belongs to which call.
+   */
+  openWindow(bounds: { x: number; y: number; width: number; height: number }): Promise<OpenedWindow> {
+    const opened = this.#opening.then(async () => {
+      const next = this.#nextPage()
+      const features = `popup,noopener,left=${bounds.x},top=${bounds.y},width=${bounds.width},height=${bounds.height}`
+      await this.#opener.send('Runtime.evaluate', {
+        expression: `void window.open('about:blank', '_blank', '${features}')`,
+        userGesture: true,
+      })
+      const { session, targetId } = await next
+      const { windowId } = await this.browser.send('Browser.getWindowForTarget', { targetId })
+      return { session, targetId, windowId }
+    })
+    this.#opening = opened.catch(() => {})
+    return opened
+  }
+
+  async close(): Promise<void> {
+    await this.browser.send('Browser.close').catch(() => {})
+    await this.gone
+  }
+
+  call(method: string, params: unknown, sessionId: string | undefined): Promise<never> {
+    const input = this.#process.stdio[3] as Writable
+    return new Promise((resolve, reject) => {
+      if (this.#process.exitCode !== null || !this.#process.pid)
+        return reject(new Error('Chromium has ended'))
+      const id = ++this.#lastCall
+      this.#calls.set(id, { resolve, reject })
+      input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
+    })
+  }
+
+  #nextPage(): Promise<{ session: Session; targetId: string }> {
+    return new Promise((resolve, reject) => {
+      const attached: Parameters<typeof this.browser.on<'Target.attachedToTarget'>>[1] = (event) => {
+        const { targetId, openerId } = event.targetInfo
+        if (openerId !== this.#openerId) return
+        this.browser.off('Target.attachedToTarget', attached)
+        resolve({ session: this.#sessions.get(event.sessionId)!, targetId })
+      }
+      this.browser.on('Target.attachedToTarget', attached)
+      this.gone.then(() => reject(new Error('Chromium has ended')))
+    })
+  }
+
+  #receive(message: Message): void {
+    if (message.id !== undefined) {
+      const call = this.#calls.get(message.id)
+      this.#calls.delete(message.id)
+      if (message.error) call?.reject(new Error(message.error.message))
+      else call?.resolve(message.result as never)
+      return
+    }
+    if (message.method === 'Target.attachedToTarget') {
+      const id = message.params.sessionId as string
+      this.#sessions.set(id, newSession(this, id))
+    }
+    this.#sessions.get(message.sessionId)?.emit(message.method, message.params)
+    if (message.method === 'Target.detachedFromTarget') {
+      const id = message.params.sessionId as string
+      this.#sessions.get(id)?.emit('close')
+      this.#sessions.delete(id)
+    }
+  }
+}
+
+interface Message {
+  id?: number
+  result?: unknown
+  error?: { message: string }
+  method: string
+  params: Record<string, unknown>
+  sessionId?: string
+}
+
+/** The browser itself, or one page. Commands and events are typed by the protocol. */
+export type Session = Pick<CDPSession, 'send' | 'on' | 'once' | 'off'>
+
+function newSession(chromium: Chromium, id?: string): Session & EventEmitter {
+  const send: CDPSession['send'] = (method, params) => chromium.call(method, params ?? {}, id)
+  return Object.assign(new EventEmitter(), { send }) as unknown as Session & EventEmitter
+}
+
+function prepareProfile(profile: string): string {
+  const preferences = path.join(profile, 'Default', 'Preferences')
+  mkdirSync(path.dirname(preferences), { recursive: true, mode: 0o700 })
+  // The window manager draws the frames, as it does for other applications.
+  const settings = { browser: { custom_chrome_frame: false }, profile: { exit_type: 'Normal' } }
+  writeFileSync(preferences, JSON.stringify(settings))
+  const page = path.join(profile, 'start.html')
+  writeFileSync(page, '<!doctype html><title></title>')
+  return pathToFileURL(page).href
+}
+
+/** Messages end with a zero byte; a picture arrives in hundreds of chunks, which are joined only once. */
+function readMessages(stream: Readable, receive: (text: string) => void): void {
+  let chunks: Buffer[] = []
+  stream.on('data', (data: Buffer) => {
+    let start = 0
+    for (let end = data.indexOf(0); end >= 0; end = data.indexOf(0, start)) {
+      chunks.push(data.subarray(start, end))
+      receive(Buffer.concat(chunks).toString())
+      chunks = []
+      start = end + 1
+    }
+    if (start < data.length) chunks.push(data.subarray(start))
+  })
+}

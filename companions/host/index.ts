@@ -1,0 +1,5 @@
+export { app } from './app'
+export { webContents } from './contents'
+export { nativeImage } from './image'
+export { ipcMain } from './ipc'
+export { BrowserWindow } from './window'

@@ -1,0 +1,19 @@
+import { acceptExposed, exposeInMainWorld } from './crossing'
+import { ipcRenderer } from './ipc'
+import './setup'
+
+// This script runs once in the page's own world and once in that of its bridge script, before any other.
+if (window === window.top) {
+  if (hostSetup.preload) startBridge(hostSetup.preload)
+  else acceptExposed()
+}
+
+function startBridge(preload: NonNullable<typeof hostSetup.preload>): void {
+  const electron = { ipcRenderer, contextBridge: { exposeInMainWorld } }
+  const require = (id: string) => {
+    if (id === 'electron' || id === 'electron/renderer') return electron
+    throw new Error(`module not found: ${id}`)
+  }
+  const module = { exports: {} }
+  preload(require, hostSetup.process, module, module.exports)
+}

@@ -1,0 +1,19 @@
+/** What the host writes into the page's start-up script. */
+export interface PageSetup {
+  /** Where the page reaches the host: `127.0.0.1:port/secret`. */
+  address: string
+  /** The name of the events that carry values between the page's own world and that of its bridge script. */
+  crossing: string
+  /** The window's bridge script; absent in the page's own world. */
+  preload?: (
+    require: (id: string) => unknown,
+    process: object,
+    module: { exports: object },
+    exports: object,
+  ) => void
+  process: { platform: string; env: Record<string, string | undefined> }
+}
+
+declare global {
+  const hostSetup: PageSetup
+}
