@@ -1,0 +1,11 @@
+import '../kit/base.css'
+import '../kit/kit.css'
+import './bar.css'
+import { watchPageErrors } from '../kit/errors'
+import { hitRects } from '../kit/hit-rects'
+import { startPage } from '../kit/start'
+import { Bar } from './bar'
+
+watchPageErrors('bar')
+startPage(Bar)
+hitRects('.pill, .bar-toast')

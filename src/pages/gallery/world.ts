@@ -1,0 +1,140 @@
+import { READY_VIEW } from '../../shared/ipc'
+import type { AccountView } from '../../shared/records/account'
+import type { HistoryItem } from '../../shared/records/history'
+import type { PublicSettings } from '../../shared/records/settings'
+import { createFakeBridge, type FakeBridge } from './fake-bridge'
+
+/** The address decides what the made-up application is like: `?theme=light&accent=sky&platform=win32`. */
+const wish = new URLSearchParams(location.search)
+
+const settings = {
+  hotkey: 'rightOption',
+  accent: wish.get('accent') ?? 'mono',
+  appearance: 'system',
+  uiLanguage: 'en',
+  setupDone: true,
+  usageAnalytics: false,
+  dismissedMobilePromo: false,
+  microphone: null,
+} as unknown as PublicSettings
+
+export const account: AccountView = {
+  status: wish.get('signedIn') === '0' ? 'none' : 'signedIn',
+  offline: false,
+  email: 'mira.lindqvist@example.com',
+  name: 'Mira Lindqvist',
+  personId: 'p-mira',
+  activeWorkspaceId: 'w-north',
+  workspace: {
+    id: 'w-north',
+    name: 'North Studio',
+    role: 'owner',
+    memberCount: 6,
+    deleteAt: null,
+    photoUrl: null,
+    photo: null,
+  },
+  workspaces: [],
+  invitations: [],
+  devices: 2,
+  deviceList: [],
+  hasMobileDevice: true,
+  domainWorkspaces: [],
+  teamNudge: null,
+  ownWorkspaceId: 'w-own',
+  notice: null,
+  providers: { apple: 'available', google: 'available' },
+  syncFailing: wish.get('sync') === 'failing',
+  syncFairUseNotice: null,
+  photoUrl: null,
+  photo: null,
+}
+
+const DICTATIONS: Array<[app: string, text: string]> = [
+  [
+    'Mail',
+    'Hi Jonas,\n\nthanks for the draft. Two small things before it goes out: the second chart needs a source, and I would move the summary to the top.\n\nBest,\nMira',
+  ],
+  ['Slack', 'Running five minutes late, please start without me.'],
+  ['Notes', '1. Book the venue\n2. Ask Priya about the projector\n3. Send the invitations by Friday'],
+  ['Visual Studio Code', 'Explain why the cache is keyed by the voice and not only by the chunk.'],
+  ['Safari', 'best walking route along the river with a café on the way'],
+  ['Messages', 'Yes! Saturday works. Should I bring the big tent or the small one?'],
+]
+
+const HOUR = 3_600_000
+
+export function madeUpHistory(count: number, now = Date.now()): HistoryItem[] {
+  return Array.from({ length: count }, (_, place) => {
+    const [appName, formatted] = DICTATIONS[place % DICTATIONS.length]!
+    return {
+      id: `d-${place}`,
+      formatted,
+      raw: formatted.toLowerCase().replace(/[.,!?\n]+/g, ' '),
+      appName,
+      bundleId: null,
+      language: 'en',
+      styleKind: null,
+      durationMs: 4000 + (place % 9) * 2600,
+      createdAt: now - place * 5 * HOUR - HOUR / 4,
+      audioPath: place % 3 ? `d-${place}.wav` : null,
+      deviceId: null,
+    }
+  })
+}
+
+export function createWorld(): FakeBridge {
+  const theme = wish.get('theme') === 'light' ? 'light' : 'dark'
+  const dictations = madeUpHistory(Number(wish.get('dictations') ?? 60))
+  const world = createFakeBridge(
+    {
+      themeChanged: () => theme,
+      settingsGet: () => settings,
+      settingsSet: (patch) => {
+        Object.assign(settings, patch)
+        world.push('settingsChanged', { ...settings })
+        return settings
+      },
+      accountGet: () => account,
+      notesMeetingPanel: () => false,
+      notesPage: () => ({ signedIn: true, rows: [], folders: [], nextCursor: null }),
+      updateGet: () => ({ state: 'idle' }),
+      updateWhatsNew: () => null,
+      windowIsMaximized: () => false,
+      windowMaximizeToggle: () => true,
+      historyPage: ({ cursor, limit = 50, query = '' }) => {
+        const found = dictations.filter((it) => it.formatted.toLowerCase().includes(query.toLowerCase()))
+        const start = Number(cursor ?? 0)
+        const end = start + limit
+        return { items: found.slice(start, end), nextCursor: end < found.length ? String(end) : null }
+      },
+      historySearchCount: (query) =>
+        dictations.filter((it) => it.formatted.toLowerCase().includes(query.toLowerCase())).length,
+      historyGet: (id) => dictations.find((it) => it.id === id) ?? null,
+      historyCopy: () => {},
+      historyDelete: (id) => {
+        dictations.splice(
+          dictations.findIndex((it) => it.id === id),
+          1,
+        )
+        world.push('historyChanged')
+      },
+      historySources: () => ({ thisDeviceId: 'this', thisKind: 'mac', kinds: {} }),
+      analyticsBoot: () => ({ enabled: false, launchId: 'gallery', appVersion: '0.1.0' }),
+    },
+    { platform: wish.get('platform') ?? 'darwin', locale: wish.get('locale') ?? 'en', appStore: false },
+  )
+  return world
+}
+
+declare global {
+  interface Window {
+    /** For people at the console and for tests: what the page asked, and how to answer or push. */
+    fake: FakeBridge
+    readyView: typeof READY_VIEW
+  }
+}
+
+window.fake = createWorld()
+window.ravvel = window.fake.bridge
+window.readyView = READY_VIEW

@@ -1,0 +1,24 @@
+import type { UiLocale } from '@ravvel/i18n'
+import { type ComponentType, StrictMode, useSyncExternalStore } from 'react'
+import { createRoot } from 'react-dom/client'
+import { getLocale, localeTag, onLocaleChange, setLocale } from '../../shared/i18n'
+import { ravvel } from './bridge'
+
+/** Shows the page in the interface language, and draws all of it again, in place, when the language changes. */
+export function startPage(Page: ComponentType): void {
+  document.documentElement.dataset.platform = ravvel.platform
+  const follow = (locale: string) => setLocale(locale as UiLocale)
+  follow(ravvel.locale)
+  ravvel.app.onLocale(follow)
+  createRoot(document.getElementById('root')!).render(
+    <StrictMode>
+      <InLanguage page={Page} />
+    </StrictMode>,
+  )
+}
+
+function InLanguage({ page: Page }: { page: ComponentType }) {
+  const locale = useSyncExternalStore(onLocaleChange, getLocale)
+  document.documentElement.lang = localeTag(locale)
+  return <Page />
+}
