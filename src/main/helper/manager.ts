@@ -1,0 +1,279 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+
+/** One line from the helper: an answer when its `id` is a call's, an event otherwise. */
+export interface HelperRecord {
+  event: string
+  id?: unknown
+  [field: string]: unknown
+}
+
+export class HelperError extends Error {
+  override readonly name = 'HelperError'
+
+  constructor(
+    readonly code: string,
+    message: string,
+    /** The helper's whole answer; empty when the manager itself gave up. */
+    readonly fields: Record<string, unknown> = {},
+  ) {
+    super(message)
+  }
+}
+
+export type HelperState = 'stopped' | 'starting' | 'restarting' | 'ready'
+
+export interface HelperOptions {
+  command: string
+  args?: string[]
+  env?: NodeJS.ProcessEnv
+  callTimeoutMs?: number
+  pingTimeoutMs?: number
+  /** A helper that ran this long before it exited is restarted as if for the first time. */
+  stableMs?: number
+  backoffMs?: number[]
+  log?: (line: string) => void
+}
+
+type Listener = (record: HelperRecord) => void
+
+interface PendingCall {
+  resolve: (answer: HelperRecord) => void
+  reject: (error: HelperError) => void
+  timer: NodeJS.Timeout
+}
+
+const STOP_TIMEOUT_MS = 2000
+
+/** Owns the native helper's process: starts it, talks to it, and brings it back when it dies or falls silent. */
+export class HelperManager {
+  state: HelperState = 'stopped'
+
+  private readonly options: Required<Omit<HelperOptions, 'env'>> & Pick<HelperOptions, 'env'>
+  private child: ChildProcess | null = null
+  private ready: HelperRecord | null = null
+  private readonly pending = new Map<string, PendingCall>()
+  private readonly listeners = new Map<string, Set<Listener>>()
+  private lastCall = 0
+  private restarts = 0
+  private restartTimer: NodeJS.Timeout | undefined
+  private stopping = false
+  private checking = false
+
+  constructor(options: HelperOptions) {
+    this.options = {
+      args: [],
+      callTimeoutMs: 10_000,
+      pingTimeoutMs: 2000,
+      stableMs: 30_000,
+      backoffMs: [500, 1000, 2000, 4000, 10_000],
+      log: () => {},
+      ...options,
+    }
+  }
+
+  /** Completes with the helper's first `ready`. When the helper exits before, this fails but it is restarted. */
+  start(): Promise<HelperRecord> {
+    this.stopping = false
+    if (this.ready) return Promise.resolve(this.ready)
+    const started = new Promise<HelperRecord>((resolve, reject) => {
+      const offReady = this.on('ready', (record) => {
+        offReady()
+        offExit()
+        resolve(record)
+      })
+      const offExit = this.on('exit', ({ code }) => {
+        offReady()
+        offExit()
+        reject(new HelperError('helperExited', `the helper exited before ready (code ${code ?? 'none'})`))
+      })
+    })
+    if (!this.child) this.spawn()
+    return started
+  }
+
+  /** Completes when the helper is ready, now or after any number of restarts. */
+  whenReady(): Promise<void> {
+    if (this.state === 'ready') return Promise.resolve()
+    return new Promise((resolve) => {
+      const off = this.on('ready', () => {
+        off()
+        resolve()
+      })
+    })
+  }
+
+  /** Hears one of the helper's events, or the manager's own "exit" and "problem"; answers how to stop. */
+  on(event: string, listener: Listener): () => void {
+    const listeners = this.listeners.get(event) ?? new Set()
+    this.listeners.set(event, listeners.add(listener))
+    return () => listeners.delete(listener)
+  }
+
+  /** Completes with the helper's answer, or fails with a `HelperError`. */
+  call(cmd: string, fields: object = {}, timeoutMs = this.options.callTimeoutMs): Promise<HelperRecord> {
+    const child = this.child
+    if (!child || this.state !== 'ready') {
+      return Promise.reject(new HelperError('helperNotReady', `the helper is ${this.state}`))
+    }
+    // A field named `id` replaces the call's own: the helper then answers, and reports, under that id.
+    const line: { id: unknown } = { id: String(++this.lastCall), ...{ cmd }, ...fields }
+    const id = String(line.id)
+    return new Promise((resolve, reject) => {
+      const timer = setTimeout(() => {
+        this.pending.delete(id)
+        const message = `${cmd} got no answer in ${timeoutMs} ms`
+        reject(new HelperError('timeout', message))
+        if (cmd === 'ping') return
+        this.options.log(`helper: ${message}`)
+        void this.checkAlive(child)
+      }, timeoutMs)
+      this.pending.set(id, { resolve, reject, timer })
+      child.stdin?.write(`${JSON.stringify(line)}\n`)
+    })
+  }
+
+  /** Ends the helper for good; completes when its process is gone, which takes 2 s at most. */
+  async stop(): Promise<void> {
+    this.stopping = true
+    clearTimeout(this.restartTimer)
+    const child = this.child
+    if (!child) {
+      this.state = 'stopped'
+      return
+    }
+    const gone = new Promise<void>((resolve) => {
+      const off = this.on('exit', () => {
+        off()
+        resolve()
+      })
+    })
+    const timer = setTimeout(() => child.kill('SIGKILL'), STOP_TIMEOUT_MS)
+    child.stdin?.end()
+    await gone
+    clearTimeout(timer)
+  }
+
+  private spawn(): void {
+    clearTimeout(this.restartTimer)
+    this.state = this.restarts === 0 ? 'starting' : 'restarting'
+    const startedAt = Date.now()
+    const { command, args, env, log } = this.options
+    // Without file handles to spare there is a child without streams, which then fails like any other.
+    const child: ChildProcess = spawn(command, args, { env, stdio: 'pipe', windowsHide: true })
+    this.child = child
+
+    let buffer = ''
+    child.stdout?.setEncoding('utf8').on('data', (chunk: string) => {
+      const lines = (buffer + chunk).split('\n')
+      buffer = lines.pop()!
+      for (const line of lines) if (this.child === child) this.receive(line)
+    })
+    child.stderr?.setEncoding('utf8').on('data', (chunk: string) => log(`helper stderr: ${chunk.trim()}`))
+    // A command written to a dying helper fails with its call, when the exit is seen.
+    child.stdin?.on('error', () => {})
+    child.on('error', (error) => {
+      log(`helper failed to start: ${error.message}`)
+      if (child.pid === undefined) this.exited(child, startedAt, null, null)
+    })
+    child.on('exit', (code, signal) => this.exited(child, startedAt, code, signal))
+  }
+
+  private exited(child: ChildProcess, startedAt: number, code: number | null, signal: string | null): void {
+    if (this.child !== child) return
+    this.child = null
+    this.ready = null
+    for (const call of this.pending.values()) {
+      clearTimeout(call.timer)
+      call.reject(new HelperError('helperExited', 'the helper exited'))
+    }
+    this.pending.clear()
+    if (this.stopping) {
+      this.state = 'stopped'
+      this.emit({ event: 'exit', code, signal, restartInMs: null })
+      return
+    }
+    const { backoffMs, stableMs, log } = this.options
+    if (Date.now() - startedAt >= stableMs) this.restarts = 0
+    const restartInMs = backoffMs[Math.min(this.restarts, backoffMs.length - 1)] ?? 1000
+    this.restarts += 1
+    this.state = 'restarting'
+    log(`helper exited (code ${code}, signal ${signal}); restarting in ${restartInMs} ms`)
+    this.restartTimer = setTimeout(() => this.spawn(), restartInMs)
+    this.emit({ event: 'exit', code, signal, restartInMs })
+  }
+
+  private receive(line: string): void {
+    if (!line.trim()) return
+    const record = parseLine(line)
+    if (!record) {
+      this.emit({ event: 'problem', code: 'badLine', message: line.slice(0, 200) })
+      return
+    }
+    const call = this.answeredCall(record)
+    if (call && record.event === 'error') {
+      const { code, message } = errorOf(record)
+      call.reject(new HelperError(code, message || 'helper error', record))
+    } else if (call) {
+      call.resolve(record)
+    } else if (record.event === 'error') {
+      this.emit({ event: 'problem', ...errorOf(record) })
+    } else {
+      if (record.event === 'ready') {
+        this.ready = record
+        this.state = 'ready'
+      }
+      this.emit(record)
+    }
+  }
+
+  /** Takes the call that a line answers off the list. */
+  private answeredCall(record: HelperRecord): PendingCall | undefined {
+    // The report of an edit carries the id that its watch was asked for with, and answers nothing.
+    if (typeof record.id !== 'string' || record.event === 'postPasteEdited') return undefined
+    const call = this.pending.get(record.id)
+    clearTimeout(call?.timer)
+    this.pending.delete(record.id)
+    return call
+  }
+
+  private emit(record: HelperRecord): void {
+    for (const listener of [...(this.listeners.get(record.event) ?? [])]) {
+      try {
+        listener(record)
+      } catch (error) {
+        this.options.log(`helper listener for ${record.event} threw: ${error}`)
+      }
+    }
+  }
+
+  /** Kills a helper that doesn't even answer a ping, for example one that hangs in a system call. */
+  private async checkAlive(child: ChildProcess): Promise<void> {
+    if (this.child !== child || this.checking) return
+    this.checking = true
+    try {
+      await this.call('ping', {}, this.options.pingTimeoutMs)
+    } catch {
+      if (this.child === child) {
+        this.options.log('the helper stopped answering; restarting it')
+        child.kill('SIGKILL')
+      }
+    }
+    this.checking = false
+  }
+}
+
+/** Null for anything but a JSON object with an event's name. */
+export function parseLine(line: string): HelperRecord | null {
+  try {
+    const record = JSON.parse(line)
+    if (typeof record?.event !== 'string') return null
+    return typeof record.id === 'number' ? { ...record, id: String(record.id) } : record
+  } catch {
+    return null
+  }
+}
+
+const errorOf = ({ code, message }: HelperRecord) => ({
+  code: typeof code === 'string' ? code : 'error',
+  message: typeof message === 'string' ? message : '',
+})
