@@ -1,5 +1,5 @@
 import { z } from 'zod'
-import { email, id, text, time, trimmed, url } from './values'
+import { changesSomething, email, id, text, time, trimmed, url } from './values'
 
 /** Names the workspace that a signed-in call belongs to; without it, the person's own. */
 export const WORKSPACE_HEADER = 'X-Workspace-Id'
@@ -79,11 +79,6 @@ export const UpdateMe = z
   .object({ name: trimmed(1, 100).optional(), uiLanguage: UiLanguage.nullish() })
   .refine(changesSomething, 'Nothing to change')
 export type UpdateMe = z.infer<typeof UpdateMe>
-
-/** Clearing a field with null is a change too. */
-export function changesSomething(update: Record<string, unknown>): boolean {
-  return Object.values(update).some((value) => value !== undefined)
-}
 
 /** `device` registers this computer in the same call. */
 const signInExtras = { device: DeviceInfo.optional(), local: LocalIds.optional() }

@@ -30,3 +30,8 @@ export function text(min: number, max: number) {
 export function trimmed(min: number, max: number) {
   return z.string().check(z.trim(), z.minLength(min), z.maxLength(max))
 }
+
+/** Whether an update holds any field at all; clearing one with null is a change too. */
+export function changesSomething(update: Record<string, unknown>): boolean {
+  return Object.values(update).some((value) => value !== undefined)
+}

@@ -1,0 +1,59 @@
+import { z } from 'zod'
+import { time, url } from './values'
+
+export const CalendarProviderId = z.enum(['google'])
+export type CalendarProviderId = z.infer<typeof CalendarProviderId>
+
+export const CalendarAttendee = z.object({
+  name: z.string(),
+  email: z.string().optional(),
+  /** An organisation's name, taken from the e-mail domain. */
+  org: z.string().optional(),
+  /** The calendar's own person. */
+  self: z.boolean().optional(),
+})
+export type CalendarAttendee = z.infer<typeof CalendarAttendee>
+
+const detail = z.string().nullish()
+
+export const CalendarEvent = z.object({
+  id: z.string(),
+  title: z.string(),
+  startsAt: time,
+  endsAt: time,
+  allDay: z.boolean(),
+  /** The names of the other people invited; whoever has none is left out. */
+  attendees: z.array(z.string()),
+  description: detail,
+  location: detail,
+  meetingUrl: detail,
+  meetingPlatform: detail,
+  meetingId: detail,
+  htmlLink: detail,
+  calendarColor: detail,
+  icalUid: detail,
+  selfDeclined: z.boolean().optional(),
+  attendeeDetails: z.array(CalendarAttendee).optional(),
+})
+export type CalendarEvent = z.infer<typeof CalendarEvent>
+
+export const CalendarEvents = z.object({ events: z.array(CalendarEvent) })
+export type CalendarEvents = z.infer<typeof CalendarEvents>
+
+export const CalendarState = z.object({
+  /** False until the service's operator has set up its client at the provider. */
+  configured: z.boolean(),
+  connected: z.boolean(),
+  provider: CalendarProviderId.nullable(),
+  account: z.string().nullable(),
+  syncedAt: time.nullable(),
+  events: z.array(CalendarEvent),
+})
+export type CalendarState = z.infer<typeof CalendarState>
+
+export const NextMeeting = z.object({ event: CalendarEvent.nullable() })
+export type NextMeeting = z.infer<typeof NextMeeting>
+
+/** The address to open in the browser to connect a calendar. */
+export const CalendarConnect = z.object({ url })
+export type CalendarConnect = z.infer<typeof CalendarConnect>
