@@ -48,7 +48,7 @@ export function callService<T>(call: ServiceCall<T>): Promise<T> {
 
 async function credentialsOf(auth: ServiceAuth): Promise<Record<string, string>> {
   const headers = await auth.headers()
-  if (Object.keys(headers).length > 0) return headers
+  if (!isEmpty(headers)) return headers
   throw new ServiceFailed('offline', notRegisteredSentence(process.platform))
 }
 
@@ -58,6 +58,39 @@ function refused(status: number, body: unknown): ServiceFailed {
   const { code, message, reason } = refusal.data.error
   return new ServiceFailed(failureFor(code), message, status, reason)
 }
+
+export interface ServiceAccess {
+  baseUrl: string
+  auth: Pick<ServiceAuth, 'headers' | 'recover'>
+  fetchImpl?: Fetch
+  timeoutMs?: number
+}
+
+/** One signed request of a background call. It answers whatever status came, and fails without any answer. */
+export async function authedFetch(
+  { baseUrl, auth, fetchImpl = fetch, timeoutMs = 8000 }: ServiceAccess,
+  path: string,
+  body?: object,
+): Promise<Response> {
+  const attempt = async () => {
+    const credentials = await auth.headers()
+    if (isEmpty(credentials)) throw new Error('unauthenticated')
+    const signal = AbortSignal.timeout(timeoutMs)
+    const headers = { ...credentials, ...(body && { 'content-type': 'application/json' }) }
+    return fetchImpl(`${serviceRoot(baseUrl)}${path}`, {
+      method: body ? 'POST' : 'GET',
+      body: body && JSON.stringify(body),
+      headers,
+      signal,
+    })
+  }
+  const answer = await attempt()
+  if (answer.status !== 401) return answer
+  const reason = refusalReason(await readJson(answer))
+  return (await auth.recover(reason)) ? attempt() : answer
+}
+
+export const isEmpty = (headers: object): boolean => Object.keys(headers).length === 0
 
 /** Gives the work a signal that aborts with the caller's or when the time is over. */
 async function withinTime<T>(

@@ -7,7 +7,7 @@ import type { ServiceAuth } from './auth'
 import type { TargetApp } from './dictation'
 import { failureFor, messageOf, ServiceFailed } from './failure'
 import { appMember, wordsMember } from './metadata'
-import { refusalReason, serviceRoot } from './request'
+import { isEmpty, refusalReason, serviceRoot } from './request'
 import { countTraffic } from './traffic'
 
 /** What the start message says of the dictation. */
@@ -433,8 +433,6 @@ async function readAll(stream: AsyncIterable<Buffer>): Promise<unknown> {
     return undefined
   }
 }
-
-const isEmpty = (headers: object): boolean => Object.keys(headers).length === 0
 
 const offline = (message: string): ServiceFailed => new ServiceFailed('offline', message)
 
