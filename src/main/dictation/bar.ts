@@ -1,0 +1,117 @@
+import { type MessageKey, t } from '../../shared/i18n'
+import { thisPlatform } from '../../shared/platform'
+import type { BarToast, BarToastAction, BarToastKind, BarView } from '../../shared/records/bar'
+import { type BarAction, type DictationState, EDIT_MAX_CHARS, type FailReason, noticeOf } from './machine'
+
+/** The longest dictation. */
+export const MAX_RECORDING_SECONDS = 1800
+
+/** What changes on the bar while a dictation goes on. */
+export interface LiveValues {
+  secs: number
+  levels: number[]
+  quiet: boolean
+  hotkey: string
+  /** Null until the last minute before the recording's limit. */
+  secondsLeft: number | null
+}
+
+export function viewFor(state: DictationState, live: LiveValues): BarView {
+  const phase = phaseOf(state)
+  const listening = phase === 'listening'
+  const mode = state.kind === 'listening' || state.kind === 'sending' ? state.feature : undefined
+  return {
+    phase,
+    ...(mode && { mode }),
+    secs: listening ? live.secs : 0,
+    levels: listening ? live.levels : [],
+    quiet: listening && live.quiet,
+    hotkey: live.hotkey,
+    toast: listening && live.secondsLeft !== null ? timeLeft(live.secondsLeft) : toastFor(state),
+  }
+}
+
+function phaseOf(state: DictationState): BarView['phase'] {
+  switch (state.kind) {
+    case 'listening':
+      return state.audioReady ? 'listening' : 'preparing'
+    case 'sending':
+      return 'polishing'
+    case 'inserting':
+      return 'inserting'
+    default:
+      return 'ready'
+  }
+}
+
+export function toastFor(state: DictationState, platform = thisPlatform()): BarToast | null {
+  if (state.kind === 'cancelled') {
+    return { kind: 'cancelled', text: t('bar.toast.cancelled'), action: actionFor('undo') }
+  }
+  if (state.kind === 'failed') {
+    const { kind, action } = FAILURES[state.reason]
+    const text = state.message ?? t(`bar.toast.${state.reason}`, { count: EDIT_MAX_CHARS })
+    return { kind, text, ...(action && { action: actionFor(action) }) }
+  }
+  if (state.kind !== 'done') return null
+  switch (noticeOf(state)) {
+    case 'copied':
+      return { kind: 'inserted', text: t('bar.toast.copied', { keys: pasteKeysFor(platform) }) }
+    case 'stoppedAt': {
+      const secs = state.endedBy === 'session_limit' ? MAX_RECORDING_SECONDS : (state.limitSecs ?? 0)
+      return { kind: 'inserted', text: t('bar.toast.stoppedAt', { time: fmtSecs(secs) }) }
+    }
+    case 'untranslated':
+      return { kind: 'inserted', text: t('bar.toast.untranslated') }
+    default:
+      return null
+  }
+}
+
+const timeLeft = (seconds: number): BarToast => ({
+  kind: 'idle',
+  text: t('bar.toast.timeLeft', { time: fmtSecs(Math.max(0, seconds)) }),
+})
+
+/** 61 gives 1:01. */
+export function fmtSecs(secs: number): string {
+  return `${Math.floor(secs / 60)}:${String(secs % 60).padStart(2, '0')}`
+}
+
+export const pasteKeysFor = (platform: string): string => (platform === 'darwin' ? '⌘V' : 'Ctrl+V')
+
+type ToastAction = Exclude<BarAction, 'dictate' | 'finish' | 'cancel'>
+
+const actionFor = (does: ToastAction): BarToastAction => ({ label: t(ACTION_LABELS[does]), does })
+
+const ACTION_LABELS: Record<ToastAction, MessageKey> = {
+  undo: 'bar.toast.action.undo',
+  retry: 'bar.toast.action.retry',
+  settings: 'bar.toast.action.settings',
+  signin: 'bar.toast.action.signIn',
+  allowMic: 'bar.toast.action.allow',
+}
+
+const FAILURES: Record<FailReason, { kind: BarToastKind; action?: ToastAction }> = {
+  noMic: { kind: 'noMic', action: 'settings' },
+  micOff: { kind: 'noMic', action: 'settings' },
+  micAsk: { kind: 'noMic', action: 'allowMic' },
+  accessOff: { kind: 'failed', action: 'settings' },
+  updating: { kind: 'inserted' },
+  offline: { kind: 'failed', action: 'retry' },
+  auth: { kind: 'failed', action: 'signin' },
+  signIn: { kind: 'failed', action: 'signin' },
+  signedOut: { kind: 'failed', action: 'signin' },
+  workspace: { kind: 'failed', action: 'settings' },
+  gone: { kind: 'failed', action: 'settings' },
+  unavailable: { kind: 'failed', action: 'retry' },
+  busy: { kind: 'failed', action: 'retry' },
+  service: { kind: 'failed', action: 'retry' },
+  nothingHeard: { kind: 'nothingHeard' },
+  secure: { kind: 'secure' },
+  insert: { kind: 'failed', action: 'retry' },
+  noSelection: { kind: 'noSelection' },
+  notEditable: { kind: 'noSelection' },
+  tooLong: { kind: 'noSelection' },
+  unchanged: { kind: 'noSelection' },
+}

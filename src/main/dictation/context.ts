@@ -1,0 +1,142 @@
+import { join } from 'node:path'
+import type { StreamEncoding } from '@ravvel/contract/stream'
+import type { TargetApp } from '../service/dictation'
+import { messageOf } from '../service/failure'
+import type { DictationStreamClient } from '../service/stream'
+import type { Clock, DictationDeps, DictationPractice, HelperRecord, Library, Traffic, Tuning } from './deps'
+import type { DictationEvent, DictationState, Feature, SelectionRead } from './machine'
+import type { DictationTiming, Via } from './timing'
+
+/** What the controller's parts share: the dictation on screen, and the way to tell it news. */
+export interface Desk {
+  readonly deps: DictationDeps
+  readonly clock: Clock
+  readonly tuning: Tuning
+  readonly state: DictationState
+  readonly practice: DictationPractice | null
+  dispatch(event: DictationEvent): void
+  context(id: string): DictationContext | undefined
+  /** The timing of this dictation, while it is the last one that stopped. */
+  times(id: string): DictationTiming | undefined
+}
+
+/** What is known of one dictation while it is on screen. */
+export interface DictationContext {
+  readonly id: string
+  /** The WAV file. */
+  readonly path: string
+  readonly startedAt: number
+  readonly traffic: Traffic
+  practice?: DictationPractice
+  feature?: Feature
+
+  /** Calls off a start that waits to see whether the press becomes a shortcut. */
+  cancelStart?: () => void
+
+  /** Where the cursor was at the press; null until the helper has told. */
+  app: FocusedApp | null
+  element?: number
+  /** A password field: nothing of it may be kept by the service. */
+  secure?: true
+  /** How much text the person had selected there. */
+  replaces?: number
+
+  selection?: Promise<SelectionRead>
+  editWholeField?: boolean
+
+  stream?: DictationStreamClient
+  /** A live stream was opened, whatever became of it. */
+  streamed?: true
+  encoding: Deferred<StreamEncoding>
+  /** The service has been told how to treat this dictation. */
+  announced?: true
+
+  speechMs?: number
+  library?: Promise<Library | null>
+  /** The work on its text; a new one begins with every `send`. */
+  attempt?: AbortController
+  via?: Via
+  /** History has it, or is about to. */
+  saved?: true
+}
+
+export function newContext(desk: Desk, id: string): DictationContext {
+  const { deps, practice } = desk
+  return {
+    id,
+    path: join(deps.recordingsDir, `${id}.wav`),
+    startedAt: desk.clock.now(),
+    traffic: { ...deps.traffic() },
+    app: practice?.app ?? null,
+    practice: practice ?? undefined,
+    encoding: deferred(),
+  }
+}
+
+/** The application as the service takes it, once it is known. */
+export function targetOf({ app }: DictationContext): TargetApp | null {
+  return app?.name ? { name: app.name, bundleId: app.bundleId } : null
+}
+
+/** The Library, read once for each dictation. */
+export function libraryOf(deps: DictationDeps, context: DictationContext): Promise<Library | null> {
+  context.library ??= deps.library(targetOf(context)).catch((error) => {
+    deps.log(`reading the Library failed: ${messageOf(error)}`)
+    return null
+  })
+  return context.library
+}
+
+/** The words to spell right: the Library's, or the dictionary's when the Library can't be read. */
+export async function wordsOf(deps: DictationDeps, context: DictationContext): Promise<string[]> {
+  const library = await libraryOf(deps, context)
+  return library?.words ?? deps.store.words().catch(() => [])
+}
+
+export interface Deferred<T> {
+  promise: Promise<T>
+  /** The first value counts. */
+  resolve(value: T): void
+}
+
+export function deferred<T>(): Deferred<T> {
+  let resolve!: (value: T) => void
+  const promise = new Promise<T>((settle) => {
+    resolve = settle
+  })
+  return { promise, resolve }
+}
+
+/** The code that the helper gave for a failed command. */
+export const codeOf = (error: unknown, otherwise = 'error'): string => {
+  const code = (error as { code?: unknown } | null)?.code
+  return typeof code === 'string' ? code : otherwise
+}
+
+export type FocusedApp = TargetApp & { pid?: number }
+
+/** Which field has the focus, and in which application. */
+export interface Focus {
+  app: FocusedApp | null
+  /** Set for a text field: the same number for the same field. */
+  element?: number
+  secure: boolean
+  text?: { before?: string; after?: string; selected?: string }
+  windowTitle?: string
+  url?: string
+}
+
+/** Reads the focus with up to `maxChars` characters around the cursor. */
+export async function readFocus({ helper }: DictationDeps, maxChars: 0 | 200): Promise<Focus> {
+  const answer = (await helper.call('focus', { maxChars }, 2000)) as HelperRecord & Partial<Focus>
+  const { app, element, text, windowTitle, url } = answer
+  const isField = answer.textField === true && typeof element === 'number'
+  return {
+    app: app ?? null,
+    element: isField ? element : undefined,
+    secure: answer.secure === true,
+    text,
+    windowTitle,
+    url,
+  }
+}

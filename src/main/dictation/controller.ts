@@ -1,0 +1,268 @@
+import { randomUUID } from 'node:crypto'
+import { mkdirSync } from 'node:fs'
+import { onLocaleChange } from '../../shared/i18n'
+import { messageOf } from '../service/failure'
+import { type Desk, type DictationContext, newContext } from './context'
+import { type DictationDeps, type DictationPractice, systemClock, type Tuning } from './deps'
+import { saveToHistory } from './history'
+import { Inserter } from './insertion'
+import { Keys } from './keys'
+import { LiveBar } from './live'
+import {
+  type BarAction,
+  type DictationEffect,
+  type DictationEvent,
+  type DictationState,
+  IDLE,
+  idOf,
+  reduce,
+} from './machine'
+import { giveUpStream, Recorder } from './recording'
+import { Routes } from './routes'
+import { type DictationReport, type DictationTiming, reportOf, type TimingView, timingView } from './timing'
+import { deleteRecording } from './wav'
+
+const KEPT_REPORTS = 200
+
+/** Runs the one dictation on screen: feeds the rules with events, does what they ask, and shows the bar. */
+export class DictationController {
+  private state: DictationState = IDLE
+  private readonly contexts = new Map<string, DictationContext>()
+  private readonly timers = new Map<string, () => void>()
+  private last: DictationTiming | null = null
+  private practice: DictationPractice | null = null
+  /** The last reports, newest last. */
+  readonly reports: DictationReport[] = []
+
+  private readonly desk: Desk
+  private readonly tuning: Tuning
+  private readonly newId: () => string
+  private readonly live: LiveBar
+  private readonly keys: Keys
+  private readonly recorder: Recorder
+  private readonly routes: Routes
+  private readonly inserter: Inserter
+  private readonly offs: Array<() => void>
+
+  constructor(private readonly deps: DictationDeps) {
+    const controller = this
+    this.tuning = { ...deps.tuning }
+    this.newId = deps.newId ?? randomUUID
+    this.desk = {
+      deps,
+      clock: deps.clock ?? systemClock,
+      tuning: this.tuning,
+      get state() {
+        return controller.state
+      },
+      get practice() {
+        return controller.practice
+      },
+      dispatch: (event) => this.dispatch(event),
+      context: (id) => this.contexts.get(id),
+      times: (id) => (this.last?.id === id ? this.last : undefined),
+    }
+    this.live = new LiveBar(this.desk)
+    this.keys = new Keys(this.desk, this.live, this.newId)
+    this.recorder = new Recorder(this.desk, this.live)
+    this.routes = new Routes(this.desk)
+    this.inserter = new Inserter(this.desk)
+    mkdirSync(deps.recordingsDir, { recursive: true })
+    this.offs = this.listen()
+    this.live.publish()
+  }
+
+  private listen(): Array<() => void> {
+    const { deps, keys, live, recorder } = this
+    const { helper } = deps
+    return [
+      helper.on('gesture', ({ kind }) => keys.gesture(kind)),
+      helper.on('shortcut', ({ name, down }) => keys.shortcut(name, down === true)),
+      helper.on('escape', () => keys.escape()),
+      helper.on('recordingReady', (record) => recorder.firstSound(record)),
+      helper.on('level', ({ db, speech }) =>
+        live.level(Number(db), typeof speech === 'boolean' ? speech : undefined),
+      ),
+      helper.on('audioFrame', (record) => recorder.frame(record)),
+      helper.on('recordingStopped', (record) => recorder.stoppedByItself(record)),
+      helper.on('postPasteEdited', (record) => deps.onPostPasteEdited?.(record)),
+      helper.on('exit', () => recorder.helperExited()),
+      onLocaleChange(() => live.publish()),
+    ]
+  }
+
+  get current(): DictationState {
+    return this.state
+  }
+
+  /** A press on the bar, or a start or finish from elsewhere in the application. */
+  act(action: BarAction): void {
+    const starts = action === 'dictate' || action === 'retry' || action === 'undo'
+    if (starts && this.keys.refuseSignedOut()) return
+    this.dispatch({ type: 'bar', action, ...(action === 'dictate' && { id: this.newId() }) })
+  }
+
+  /** The person signed out. */
+  endSession(): void {
+    this.dispatch({ type: 'sessionEnded' })
+  }
+
+  /** While true, keys and shortcuts are somebody else's. */
+  setSuspended(on: boolean): void {
+    this.keys.suspended = on
+  }
+
+  /** The next dictations go to `practice`, until null is set; one that goes to another practice is given up. */
+  setPractice(practice: DictationPractice | null): void {
+    const before = this.practice
+    if (practice === before) return
+    this.practice = practice
+    const id = idOf(this.state)
+    if (before && id && this.contexts.get(id)?.practice === before) {
+      this.dispatch({ type: 'abandonPractice', id })
+    }
+  }
+
+  /** Test runs: the helper plays a file in place of the microphone. */
+  setSourceFile(sourceFile?: string, sourcePace?: number): void {
+    Object.assign(this.tuning, { sourceFile, sourcePace })
+  }
+
+  /** Test runs: `paste` stands for the paste keys. */
+  setTestPaste(paste: (() => unknown) | null): void {
+    this.inserter.testPaste = paste
+    if (paste) this.tuning.insertRoute = undefined
+  }
+
+  get lastStopAt(): number | null {
+    return this.last?.stopAt ?? null
+  }
+
+  /** How the last dictation went, counted from its stop. */
+  get timing(): TimingView | null {
+    return this.last && timingView(this.last)
+  }
+
+  dispose(): void {
+    for (const off of this.offs) off()
+    for (const cancel of this.timers.values()) cancel()
+    for (const context of this.contexts.values()) {
+      context.cancelStart?.()
+      giveUpStream(context)
+    }
+    this.live.dispose()
+  }
+
+  /** Effects may bring further events before this returns, so the state is read afresh after them. */
+  private dispatch(event: DictationEvent): void {
+    const before = this.state
+    const { state: after, effects } = reduce(before, event)
+    this.state = after
+    const context = this.contexts.get(idOf(before) ?? '')
+    if (context) this.follow(context, before, after)
+    if (after.kind !== before.kind) this.changed(before, after, event)
+    if (after.kind !== 'listening') this.live.stop()
+    for (const effect of effects) this.run(effect)
+    if (context && context.id !== idOf(this.state)) this.leaveScreen(context)
+    this.live.publish()
+  }
+
+  /** What a change means for the sound and the text that are on their way. */
+  private follow(context: DictationContext, before: DictationState, after: DictationState): void {
+    const left = after.kind !== before.kind
+    if (left && before.kind === 'sending') context.attempt?.abort()
+    if (left && ['idle', 'failed', 'cancelled'].includes(after.kind)) giveUpStream(context)
+    if (after.kind === 'listening' && after.feature !== context.feature) {
+      // An edit is never streamed, and a translation says so in the stream's first message.
+      context.feature = after.feature
+      giveUpStream(context)
+    }
+  }
+
+  private changed(before: DictationState, after: DictationState, event: DictationEvent): void {
+    this.deps.log(`dictation ${before.kind} → ${after.kind} (${event.type})`)
+    const now = this.desk.clock.now()
+    if (before.kind === 'listening' && after.kind === 'sending') this.last = { id: after.id, stopAt: now }
+    this.tellOutcome(after)
+    if (after.kind !== 'done' && after.kind !== 'failed') return
+    const times = this.desk.times(after.id)
+    if (!times) return
+    if (after.kind === 'done') {
+      times.doneAt ??= now
+      times.firstTextAt ??= now
+    }
+    this.report(times, after.kind === 'failed' ? `failed: ${after.reason}` : undefined)
+  }
+
+  private tellOutcome(state: DictationState): void {
+    const phase = OUTCOMES[state.kind]
+    if (!phase || !this.deps.onOutcome) return
+    const practised = this.practice ?? this.contexts.get(idOf(state) ?? '')?.practice
+    const reason = state.kind === 'failed' ? { reason: state.reason } : {}
+    this.deps.onOutcome({ phase, surface: practised ? 'app' : 'bar', ...reason })
+  }
+
+  private report(times: DictationTiming, failure?: string): void {
+    const report = reportOf(times, this.desk.clock.now(), failure)
+    this.reports.push(report)
+    if (this.reports.length > KEPT_REPORTS) this.reports.shift()
+    this.deps.log(`dictation-report ${JSON.stringify(report)}`)
+    this.deps.onReport?.(report)
+  }
+
+  private leaveScreen(context: DictationContext): void {
+    this.contexts.delete(context.id)
+  }
+
+  private run(effect: DictationEffect): void {
+    const work = this.work[effect.type] as (effect: DictationEffect) => unknown
+    Promise.resolve(work(effect)).catch((error) =>
+      this.deps.log(`dictation: ${effect.type} failed: ${messageOf(error)}`),
+    )
+  }
+
+  /** What each effect asks for. None of it is waited for: its news comes back as events. */
+  private readonly work: { [Type in DictationEffect['type']]: (effect: Effect<Type>) => unknown } = {
+    startRecording: ({ id }) => this.recorder.start(this.open(id)),
+    readSelection: ({ id }) => this.with(id, (context) => this.recorder.readSelection(context)),
+    stopRecording: ({ id }) => this.with(id, (context) => this.recorder.stop(context)),
+    discardRecording: ({ id }) => this.with(id, (context) => this.recorder.discard(context)),
+    send: (what) => this.with(what.id, (context) => this.routes.send(context, what)),
+    insert: (what) => this.with(what.id, (context) => this.inserter.insert(context, what)),
+    save: ({ id, recording, text }) =>
+      this.with(id, (context) => saveToHistory(this.desk, context, recording, text)),
+    deleteAudio: ({ path }) => deleteRecording(path),
+    timer: ({ id, ms }) => this.wait(id, ms),
+    openSettings: () => this.deps.onOpenSettings(),
+    openSignIn: () => this.deps.onOpenSignIn(),
+  }
+
+  private with(id: string, use: (context: DictationContext) => unknown): void {
+    const context = this.contexts.get(id)
+    if (context) use(context)
+  }
+
+  private open(id: string): DictationContext {
+    const context = newContext(this.desk, id)
+    this.contexts.set(id, context)
+    return context
+  }
+
+  /** Each dictation has one timer. */
+  private wait(id: string, ms: number): void {
+    this.timers.get(id)?.()
+    const cancel = this.desk.clock.after(ms, () => {
+      this.timers.delete(id)
+      this.dispatch({ type: 'timeout', id })
+    })
+    this.timers.set(id, cancel)
+  }
+}
+
+type Effect<Type extends DictationEffect['type']> = Extract<DictationEffect, { type: Type }>
+
+const OUTCOMES: Partial<Record<DictationState['kind'], 'attempted' | 'succeeded' | 'failed'>> = {
+  listening: 'attempted',
+  done: 'succeeded',
+  failed: 'failed',
+}

@@ -1,0 +1,150 @@
+import type { Style } from '@ravvel/contract/dictation'
+import type { BarView } from '../../shared/records/bar'
+import type { Settings } from '../../shared/records/settings'
+import type { DictationService, DictationText, TargetApp } from '../service/dictation'
+import type { EditService } from '../service/edit'
+import type { DictationSessionClient, SessionDeps } from '../service/segment-session'
+import type { SessionApi } from '../service/session-api'
+import type { DictationStreamFactory } from '../service/stream'
+import type { FailReason, Feature } from './machine'
+import type { DictationReport } from './timing'
+
+/** Everything that the dictation needs from the rest of the application. */
+export interface DictationDeps {
+  helper: HelperLink
+  /** Asked at every use, so that a sign-in or a new setting counts from the next dictation on. */
+  service(): DictationService
+  /** Null: no live stream, as for someone who isn't signed in. */
+  stream(): DictationStreamFactory | null
+  /** Null: recordings are not sent in segments. */
+  sessions(): SessionApi | null
+  newSession(deps: SessionDeps, dictationId: string, sessionId: string): DictationSessionClient
+  /** The sessions that an earlier run left unfinished. */
+  pendingSessions(deps: SessionDeps): DictationSessionClient[]
+  edit(): EditService | null
+  /** What has been sent to the speech service since the start. */
+  traffic(): Traffic
+
+  signedIn(): boolean
+  /** The id of who is signed in. */
+  person(): string | null
+  settings(): DictationSettings
+  store: {
+    add(dictation: HistoryEntry): Promise<{ id: string }>
+    words(): Promise<string[]>
+  }
+  library(app: TargetApp | null): Promise<Library>
+  /** Why a setup practice has to be said again, or null. */
+  practiceProblem(kind: string, text: DictationText): string | null
+  uploadRawAudio(recording: { dictationId: string; audioPath: string; startedAt: number }): unknown
+
+  recordingsDir: string
+  hotkeyLabel(): string
+  /** The computer's preferred language. */
+  deviceLocale(): string
+  selfPid: number
+  /** False while this copy of the application must not press keys. */
+  canSendKeys(): boolean
+  /** Whether an update replaced the application on disk, which costs it its permissions. */
+  bundleChanged(): boolean
+
+  onView(view: BarView): void
+  onShortcut(name: 'listen' | 'ask'): void
+  onSaved(historyId: string, feature?: Feature): void
+  onReport?(report: DictationReport): void
+  onOutcome?(outcome: Outcome): void
+  onPostPasteEdited?(edit: HelperRecord): void
+  onOpenSettings(): void
+  onOpenSignIn(): void
+  log(line: string): void
+
+  clock?: Clock
+  newId?(): string
+  tuning?: Tuning
+}
+
+/** Values that only test runs change. */
+export interface Tuning {
+  /** The helper plays this file in place of the microphone, `sourcePace` times as fast. */
+  sourceFile?: string
+  sourcePace?: number
+  /** Every text goes to the clipboard. */
+  insertRoute?: 'copy'
+  maxSeconds?: number
+  tailMs?: number
+  segmentFormat?: 'm4a' | 'wav'
+  segmentMaxSeconds?: number
+  /** When a dictation's session opens: with the press, or with the first segment. */
+  sessionAt?: 'press' | 'cut'
+  /** How long after the stop a silent session gets company. */
+  fallbackAfterMs?: number
+  soloHoldRevealMs?: number
+  sharedModifierStartDelayMs?: number
+}
+
+export type DictationSettings = Pick<
+  Settings,
+  'hotkey' | 'shortcuts' | 'language' | 'translateInto' | 'soundEffects'
+>
+
+/** The person's words, the style for the application, and the last pass over a text. */
+export interface Library {
+  words: string[]
+  style: Style | null
+  /** `ownStyle`: the service has applied the person's style already. */
+  finish(text: string, ownStyle: boolean): string
+}
+
+export interface HistoryEntry {
+  formatted: string
+  raw: string
+  language?: string
+  styleKind?: string
+  appName?: string
+  appBundleId?: string
+  durationMs?: number
+  audioPath?: string
+}
+
+export interface Traffic {
+  requests: number
+  bytes: number
+}
+
+export interface Outcome {
+  phase: 'attempted' | 'succeeded' | 'failed'
+  surface: 'app' | 'bar'
+  reason?: FailReason
+}
+
+/** A dictation whose text goes to its starter instead of into another application. */
+export interface DictationPractice {
+  kind: string
+  app: TargetApp
+  /** Takes the text as it was said; the name is what History calls it. */
+  capture?: { name: string }
+  onText(text: DictationText): void
+  onFailed(sentence: string): void
+}
+
+export type HelperRecord = Record<string, unknown>
+
+/** The native helper's process. Its failures carry the helper's `code`. */
+export interface HelperLink {
+  call(cmd: string, fields?: HelperRecord, timeoutMs?: number): Promise<HelperRecord>
+  on(event: string, callback: (record: HelperRecord) => void): () => void
+}
+
+export interface Clock {
+  now(): number
+  /** Answers a function that calls it off. */
+  after(ms: number, run: () => void): () => void
+}
+
+export const systemClock: Clock = {
+  now: Date.now,
+  after: (ms, run) => {
+    const timer = setTimeout(run, ms)
+    return () => clearTimeout(timer)
+  },
+}

@@ -1,0 +1,180 @@
+import { codeOf, type Desk, type DictationContext, type Focus, readFocus } from './context'
+import type { HelperRecord } from './deps'
+
+const STEP_MS = 2000
+const INSERT_MS = 10_000
+const TYPE_MS = 30_000
+const COPY_MS = 5000
+/** How long the application that was dictated into may take to come back to the front. */
+const FRONT_WAIT_MS = 200
+const FRONT_POLL_MS = 25
+const TEST_PASTE_MS = 60
+const CORRECTIONS = { windowMs: 90_000, pollMs: 500, idleMs: 4000 }
+
+type Landing = 'pasted' | 'retyped' | 'copied'
+
+interface Insertion {
+  text: string
+  /** Return is pressed after it. */
+  submit?: boolean
+  /** Where the cursor is now, wherever it was at the press. */
+  anywhere?: boolean
+}
+
+/**
+ * Puts a text where it was dictated, and believes only what can be proved. A text that may not have landed is
+ * on the clipboard, and the person is told.
+ */
+export class Inserter {
+  /** Test runs: stands for the paste keys. */
+  testPaste: (() => unknown) | null = null
+
+  constructor(private readonly desk: Desk) {}
+
+  async insert(context: DictationContext, insertion: Insertion): Promise<void> {
+    const { id, practice } = context
+    const { state } = this.desk
+    if (practice) {
+      if (practice !== this.desk.practice || state.kind !== 'inserting') return
+      practice.onText(state.text)
+      return this.desk.dispatch({ type: 'inserted', id })
+    }
+    try {
+      await this.place(context, insertion)
+    } catch (error) {
+      if (!this.isCurrent(context)) return
+      let code = codeOf(error)
+      if (code === 'permissionDenied' && this.desk.deps.bundleChanged()) code = 'appUpdated'
+      this.note(context, `failed: ${code}`)
+      this.desk.dispatch({ type: 'insertFailed', id, code })
+    }
+  }
+
+  private async place(context: DictationContext, insertion: Insertion): Promise<void> {
+    const { id } = context
+    const front = await this.frontOf(context)
+    if (!this.isCurrent(context)) return
+    const moved = insertion.anywhere || this.desk.tuning.insertRoute ? null : movedFrom(context, front)
+    if (moved) {
+      this.desk.deps.log(`dictation ${id}: the cursor is no longer where it was dictated (${moved}); copied`)
+      await this.copy(insertion.text)
+      return this.landed(context, 'copied: moved', front)
+    }
+
+    let submitted = insertion.submit || this.wantsReturn(context)
+    const how = await this.put(context, { ...insertion, submit: submitted })
+    if (how === 'copied') return this.landed(context, how, front)
+    if (!submitted && this.wantsReturn(context)) {
+      // The second press came while the text was on its way.
+      await this.call('pressReturn', {}, STEP_MS).catch(() => {})
+      submitted = true
+    }
+    if (!submitted && !context.secure && context.feature !== 'edit') {
+      this.call('watchPostPaste', { id, pasted: insertion.text, ...CORRECTIONS }, STEP_MS).catch(() => {})
+    }
+    this.landed(context, how, front)
+  }
+
+  /** The focus, once the target is back in front: a click on the bar puts this application there. */
+  private async frontOf(context: DictationContext): Promise<Focus> {
+    const { deps, clock } = this.desk
+    const pid = context.app?.pid
+    let front = await readFocus(deps, 0)
+    if (front.app?.pid !== deps.selfPid || !pid || pid === deps.selfPid) return front
+    await this.call('activateApp', { pid }, STEP_MS)
+    const until = clock.now() + FRONT_WAIT_MS
+    do {
+      await new Promise<void>((resolve) => {
+        clock.after(FRONT_POLL_MS, resolve)
+      })
+      if (!this.isCurrent(context)) return front
+      front = await readFocus(deps, 0)
+    } while (front.app?.pid === deps.selfPid && clock.now() < until)
+    return front
+  }
+
+  private async put(context: DictationContext, { text, submit }: Insertion): Promise<Landing> {
+    const { deps, tuning } = this.desk
+    const { log } = deps
+    if (!deps.canSendKeys() || tuning.insertRoute) {
+      await this.copy(text)
+      return 'copied'
+    }
+    const wholeField = context.feature === 'edit' && context.editWholeField
+    const thenReturn = submit ? { submit } : {}
+    const paste = this.testPaste
+    if (paste) this.desk.clock.after(TEST_PASTE_MS, paste)
+    const how = { ...(paste && { post: false }), ...(wholeField && { selectAll: true }), ...thenReturn }
+    const answer = await this.call('insert', { text, ...how }, INSERT_MS)
+    if (answer.read === true) return 'pasted'
+    if (answer.route === 'type' && typeof answer.steps === 'number') return 'retyped'
+    const change = changeOf(answer)
+    if (answer.verified === true || hasLanded(change, text, context.replaces)) return 'pasted'
+
+    const target = (answer.app as Focus['app'])?.bundleId
+    // Text of the same length in the place of other text looks just like nothing at all.
+    if (change === 0 && !context.replaces) {
+      log(`dictation ${context.id}: the paste into ${target} changed nothing; typing it as keys`)
+      const typed = await this.call('insert', { text, route: 'type', ...thenReturn }, TYPE_MS).catch(
+        () => null,
+      )
+      if (typed && hasLanded(changeOf(typed), text)) return 'retyped'
+    }
+    log(`dictation ${context.id}: the text could not be proved in ${target}; it is on the clipboard`)
+    await this.copy(text)
+    return 'copied'
+  }
+
+  private copy(text: string): Promise<HelperRecord> {
+    return this.call('insert', { text, route: 'copy' }, COPY_MS)
+  }
+
+  private call(cmd: string, fields: HelperRecord, timeoutMs: number): Promise<HelperRecord> {
+    return this.desk.deps.helper.call(cmd, fields, timeoutMs)
+  }
+
+  private landed(context: DictationContext, outcome: Landing | 'copied: moved', front: Focus): void {
+    if (!this.isCurrent(context)) return
+    this.note(context, outcome, front)
+    const copied = outcome.startsWith('copied')
+    this.desk.dispatch({ type: 'inserted', id: context.id, ...(copied && { copied: true }) })
+  }
+
+  private note(context: DictationContext, outcome: string, front?: Focus): void {
+    const times = this.desk.times(context.id)
+    const bundleId = front?.app?.bundleId ?? context.app?.bundleId
+    if (times) Object.assign(times, { landedAt: this.desk.clock.now(), outcome, bundleId })
+  }
+
+  private isCurrent({ id }: DictationContext): boolean {
+    const { state } = this.desk
+    return state.kind === 'inserting' && state.id === id
+  }
+
+  private wantsReturn(context: DictationContext): boolean {
+    const { state } = this.desk
+    return this.isCurrent(context) && state.kind === 'inserting' && state.autoSubmit === true
+  }
+}
+
+/** How the cursor left the place of the press, if it did. */
+function movedFrom({ app, element }: DictationContext, front: Focus): string | null {
+  if (app?.pid && front.app?.pid !== app.pid) {
+    return `app ${app.bundleId ?? '?'} → ${front.app?.bundleId ?? '?'}`
+  }
+  const other = element !== undefined && front.element !== undefined && front.element !== element
+  return other ? `field ${element} → ${front.element}` : null
+}
+
+/** By how much the field grew; null when the helper couldn't measure it. */
+function changeOf({ lengthBefore, lengthAfter }: HelperRecord): number | null {
+  return typeof lengthBefore === 'number' && typeof lengthAfter === 'number'
+    ? lengthAfter - lengthBefore
+    : null
+}
+
+/** A field that grew has taken the text; one whose selection was longer than the text shrinks by the rest. */
+function hasLanded(change: number | null, text: string, replaces = 0): boolean {
+  if (change === null || change === 0) return false
+  return change > 0 || change === text.length - replaces
+}

@@ -1,0 +1,84 @@
+import type { Desk } from './context'
+import type { LiveBar } from './live'
+import type { Feature } from './machine'
+
+/** Turns what the helper hears of the keyboard into the dictation's events. */
+export class Keys {
+  /** Another part of the application listens to the keys, as while a shortcut is being chosen. */
+  suspended = false
+  private readonly downAt = new Map<string, number>()
+
+  constructor(
+    private readonly desk: Desk,
+    private readonly live: LiveBar,
+    private readonly newId: () => string,
+  ) {}
+
+  gesture(kind: unknown): void {
+    if (this.suspended) return
+    const { desk } = this
+    switch (kind) {
+      case 'pressStart':
+        this.press()
+        break
+      case 'holdStart':
+      case 'holdEnd':
+      case 'tap':
+        desk.dispatch({ type: kind })
+        break
+      case 'doubleTap':
+        desk.dispatch({ type: 'doubleTap', at: desk.clock.now() })
+        break
+      case 'cancel':
+        desk.dispatch({ type: 'otherKey' })
+        break
+      case 'release':
+        this.live.show()
+    }
+  }
+
+  private press(): void {
+    if (this.refuseSignedOut()) return
+    const id = this.newId()
+    this.live.holdBack(id)
+    this.desk.dispatch({ type: 'press', id, at: this.desk.clock.now() })
+  }
+
+  shortcut(name: unknown, down: boolean): void {
+    const { desk } = this
+    if (this.suspended || desk.practice) return
+    if (down && this.refuseSignedOut()) return
+    if (name === 'listen' || name === 'ask') {
+      if (!down) return
+      desk.dispatch({ type: 'drop' })
+      desk.deps.onShortcut(name)
+    } else if (name === 'edit' || name === 'translate') {
+      const heldMs = this.heldMs(name, down)
+      desk.dispatch({ type: 'shortcut', name, down, id: this.newId(), ...(!down && { heldMs }) })
+    }
+  }
+
+  escape(): void {
+    if (!this.suspended) this.desk.dispatch({ type: 'escape' })
+  }
+
+  /** Tells someone who isn't signed in why nothing starts, and answers whether it did. */
+  refuseSignedOut(): boolean {
+    const { state, deps } = this.desk
+    const mayStart = state.kind === 'idle' || state.kind === 'done' || state.kind === 'failed'
+    if (!mayStart || deps.signedIn()) return false
+    this.desk.dispatch({ type: 'signedOut', id: this.newId() })
+    return true
+  }
+
+  private heldMs(name: Feature, down: boolean): number {
+    const now = this.desk.clock.now()
+    if (down) {
+      this.downAt.set(name, now)
+      return 0
+    }
+    const since = this.downAt.get(name) ?? now
+    this.downAt.delete(name)
+    return now - since
+  }
+}

@@ -1,0 +1,492 @@
+import { micFailure } from '../helper/microphone'
+import type { DictationText } from '../service/dictation'
+import type { FailureKind } from '../service/failure'
+
+/** Edit by voice, or typing what was said in another language; the names are those of their shortcuts. */
+export type Feature = 'edit' | 'translate'
+
+/**
+ * `pending`: the key is down, and may still become a tap, a hold or another shortcut. `hold`: the dictation ends
+ * with the release. `handsFree`: it goes on until the next press.
+ */
+export type Mode = 'pending' | 'hold' | 'handsFree'
+
+export interface DictationRecording {
+  /** The WAV file. */
+  path: string
+  durationMs: number
+}
+
+/** What a dictation takes along until its text has landed. */
+export interface Carried {
+  feature?: Feature
+  /** The text that an edit changes. */
+  selection?: string
+  /** The length at which the recording's limit stopped it. */
+  limitSecs?: number
+  /** When a press ended a hands-free dictation; 0 for a press that carried no time. */
+  stopPressedAt?: number
+  /** A quick second press: Return is pressed after the text. */
+  autoSubmit?: true
+}
+
+export type DictationState =
+  | { kind: 'idle' }
+  | ({ kind: 'listening'; id: string; mode: Mode; audioReady: boolean; origin?: 'shortcut' } & Carried)
+  /** The recording is null while the helper is still stopping. */
+  | ({ kind: 'sending'; id: string; recording: DictationRecording | null } & Carried)
+  | ({
+      kind: 'inserting'
+      id: string
+      recording: DictationRecording
+      text: DictationText
+      /** History has it already, from an insertion that failed. */
+      saved?: true
+    } & Carried)
+  | {
+      kind: 'done'
+      id: string
+      feature?: Feature
+      summary?: string
+      limitSecs?: number
+      untranslated?: true
+      endedBy?: string
+      copied?: true
+    }
+  | {
+      kind: 'cancelled'
+      id: string
+      recording: DictationRecording | null
+      feature?: Feature
+      selection?: string
+      /** Why Undo can't bring it back. */
+      lost?: FailReason
+    }
+  | {
+      kind: 'failed'
+      id: string
+      reason: FailReason
+      recording: DictationRecording | null
+      text: DictationText | null
+      feature?: Feature
+      selection?: string
+      /** The service's own sentence. */
+      message?: string
+    }
+
+export type DictationKind = DictationState['kind']
+type In<Kind extends DictationKind> = Extract<DictationState, { kind: Kind }>
+
+export type FailReason =
+  | 'noMic'
+  | 'micOff'
+  | 'micAsk'
+  | 'updating'
+  | 'accessOff'
+  | 'offline'
+  | 'auth'
+  | 'signIn'
+  | 'signedOut'
+  | 'workspace'
+  | 'gone'
+  | 'unavailable'
+  | 'busy'
+  | 'service'
+  | 'nothingHeard'
+  | 'secure'
+  | 'insert'
+  | 'noSelection'
+  | 'notEditable'
+  | 'tooLong'
+  | 'unchanged'
+
+/** What reading the selection for an edit gave. */
+export type SelectionRead = { ok: true; text: string; editable: boolean } | { ok: false; code: string }
+
+export type BarAction =
+  'dictate' | 'finish' | 'cancel' | 'undo' | 'retry' | 'settings' | 'signin' | 'allowMic'
+
+export type DictationEvent =
+  /** `id` names the dictation that the press may begin; so in `shortcut`, `bar` and `signedOut`. */
+  | { type: 'press'; id: string; at?: number }
+  | { type: 'holdStart' | 'holdEnd' | 'tap' | 'otherKey' | 'escape' | 'drop' | 'sessionEnded' }
+  | { type: 'doubleTap'; at?: number }
+  | { type: 'shortcut'; name: Feature; down: boolean; id: string; heldMs?: number }
+  | { type: 'bar'; action: BarAction; id?: string }
+  | { type: 'signedOut'; id: string }
+  | Report
+
+/** News of one dictation; it falls away when another one is on screen. */
+type Report =
+  | { type: 'audioReady' | 'timeout' | 'abandonPractice'; id: string }
+  | { type: 'selection'; id: string; selection: SelectionRead }
+  | { type: 'recordingStopped'; id: string; reason: string; recording: DictationRecording }
+  | { type: 'recordingFailed'; id: string; code: string; status?: string }
+  | { type: 'serviceOk'; id: string; text: DictationText }
+  | { type: 'serviceFailed'; id: string; failure: FailureKind }
+  | { type: 'inserted'; id: string; copied?: true }
+  | { type: 'insertFailed'; id: string; code: string }
+
+export type DictationEffect =
+  | { type: 'startRecording' | 'readSelection' | 'stopRecording' | 'discardRecording'; id: string }
+  | { type: 'send'; id: string; recording: DictationRecording; feature?: Feature; selection?: string }
+  /** `anywhere`: the person asked for it again, so it goes where the cursor is now. */
+  | { type: 'insert'; id: string; text: string; submit?: true; anywhere?: true }
+  | { type: 'save'; id: string; recording: DictationRecording; text: DictationText }
+  | { type: 'deleteAudio'; path: string }
+  | { type: 'timer'; id: string; ms: number }
+  | { type: 'openSettings' | 'openSignIn' }
+
+export interface DictationStep {
+  state: DictationState
+  effects: DictationEffect[]
+}
+
+export const IDLE: DictationState = { kind: 'idle' }
+export const TOAST_MS = { done: 4000, quiet: 300, cancelled: 5000, failed: 10_000, short: 3000 }
+export const EDIT_MAX_CHARS = 20_000
+
+const SHORTEST_MS = 300
+const AUTO_SUBMIT_MS = 450
+const SHORTCUT_HOLD_MS = 450
+
+export const idOf = (state: DictationState): string | null => (state.kind === 'idle' ? null : state.id)
+
+/** Every rule about the one dictation on screen: what an event makes of it, and what there is to do. */
+export function reduce(state: DictationState, event: DictationEvent): DictationStep {
+  if (event.type === 'sessionEnded') return signOut(state)
+  if (isReport(event) && event.id !== idOf(state)) return stay(state)
+  if (event.type === 'abandonPractice') {
+    return state.kind === 'done' ? to(IDLE) : to(IDLE, { type: 'discardRecording', id: event.id })
+  }
+  switch (state.kind) {
+    case 'listening':
+      return whileListening(state, event)
+    case 'sending':
+      return whileSending(state, event)
+    case 'inserting':
+      return whileInserting(state, event)
+    default:
+      return atRest(state, event)
+  }
+}
+
+function isReport(event: DictationEvent): event is Report {
+  return 'id' in event && !['press', 'bar', 'shortcut', 'signedOut'].includes(event.type)
+}
+
+function signOut(state: DictationState): DictationStep {
+  if (state.kind === 'listening' || state.kind === 'sending' || state.kind === 'inserting') {
+    return fail(state.id, 'signedOut', { effects: [{ type: 'discardRecording', id: state.id }] })
+  }
+  return to(IDLE, ...leaving(state))
+}
+
+function atRest(state: In<'idle' | 'done' | 'cancelled' | 'failed'>, event: DictationEvent): DictationStep {
+  const before = leaving(state)
+  if (event.type === 'signedOut') return fail(event.id, 'signedOut', { effects: before })
+  if (event.type === 'press') return begin(event.id, 'pending', before)
+  if (event.type === 'bar' && event.action === 'dictate' && event.id) {
+    return begin(event.id, 'handsFree', before)
+  }
+  if (event.type === 'shortcut' && event.down) return begin(event.id, 'pending', before, event.name)
+
+  if (state.kind === 'cancelled') return whileCancelled(state, event)
+  if (state.kind === 'failed') return whileFailed(state, event)
+  return state.kind === 'done' && event.type === 'timeout' ? to(IDLE) : stay(state)
+}
+
+function whileListening(state: In<'listening'>, event: DictationEvent): DictationStep {
+  const { id, mode, origin, feature } = state
+  const finish = (more?: Carried) =>
+    to({ kind: 'sending', id, recording: null, ...carried(state), ...more }, { type: 'stopRecording', id })
+
+  switch (event.type) {
+    case 'audioReady':
+      return to({ ...state, audioReady: true })
+    case 'holdStart':
+      return !origin && mode === 'pending' ? to({ ...state, mode: 'hold' }) : stay(state)
+    case 'holdEnd':
+      return !origin && mode === 'hold' ? finish() : stay(state)
+    case 'tap':
+    case 'doubleTap':
+      return !origin && mode === 'pending' ? to({ ...state, mode: 'handsFree' }) : stay(state)
+    case 'press':
+      return !origin && mode === 'handsFree' ? finish({ stopPressedAt: event.at ?? 0 }) : stay(state)
+    case 'shortcut':
+      if (event.down) {
+        if (!origin && !feature && mode !== 'handsFree') return takeOver(state, event.name)
+        return origin && mode === 'handsFree' && feature === event.name ? finish() : stay(state)
+      }
+      if (!origin || feature !== event.name || mode === 'handsFree') return stay(state)
+      return mode === 'hold' || (event.heldMs ?? 0) >= SHORTCUT_HOLD_MS
+        ? finish()
+        : to({ ...state, mode: 'handsFree' })
+    case 'drop':
+    case 'otherKey':
+      return mode === 'handsFree' ? stay(state) : to(IDLE, { type: 'discardRecording', id })
+    case 'selection': {
+      if (feature !== 'edit') return stay(state)
+      const problem = selectionProblem(event.selection)
+      if (problem) return fail(id, problem, { feature, effects: [{ type: 'discardRecording', id }] })
+      return to({ ...state, selection: textOf(event.selection) })
+    }
+    case 'escape':
+      return cancel(state, { type: 'stopRecording', id })
+    case 'bar':
+      if (event.action === 'finish') return finish()
+      return event.action === 'cancel' ? cancel(state, { type: 'stopRecording', id }) : stay(state)
+    case 'recordingFailed':
+      return fail(id, micFailure(event.code, event.status))
+    case 'recordingStopped': {
+      const { reason, recording } = event
+      const limit = reason === 'maxSeconds' ? { limitSecs: Math.round(recording.durationMs / 1000) } : {}
+      return sendOrDrop(id, recording, { ...carried(state), ...limit })
+    }
+    default:
+      return stay(state)
+  }
+}
+
+function whileSending(state: In<'sending'>, event: DictationEvent): DictationStep {
+  const { id, recording, feature, selection } = state
+  const dropAudio: DictationEffect[] = recording ? [{ type: 'deleteAudio', path: recording.path }] : []
+
+  switch (event.type) {
+    case 'press':
+    case 'doubleTap':
+      return submitSoon(state, event.at)
+    case 'recordingStopped':
+      return recording ? stay(state) : sendOrDrop(id, event.recording, carried(state))
+    case 'recordingFailed':
+      return fail(id, event.code === 'appUpdated' ? 'updating' : 'noMic')
+    case 'selection': {
+      if (feature !== 'edit' || selection !== undefined) return stay(state)
+      const problem = selectionProblem(event.selection)
+      if (!problem) return to({ ...state, selection: textOf(event.selection) })
+      return fail(id, problem, {
+        feature,
+        effects: recording ? dropAudio : [{ type: 'discardRecording', id }],
+      })
+    }
+    case 'serviceOk': {
+      if (!recording) return stay(state)
+      const { text } = event
+      if (text.unchanged !== undefined) {
+        return fail(id, 'unchanged', { feature, message: text.unchanged, effects: dropAudio })
+      }
+      const { selection: _, ...rest } = carried(state)
+      return to(
+        { kind: 'inserting', id, recording, text, ...rest },
+        { type: 'insert', id, text: text.formatted, submit: state.autoSubmit },
+      )
+    }
+    case 'serviceFailed': {
+      const reason = failureReason(event.failure)
+      if (reason === 'nothingHeard') return fail(id, reason, { feature, effects: dropAudio })
+      return fail(id, reason, { recording, feature, selection })
+    }
+    case 'escape':
+      return cancel(state)
+    case 'bar':
+      return event.action === 'cancel' ? cancel(state) : stay(state)
+    default:
+      return stay(state)
+  }
+}
+
+function whileInserting(state: In<'inserting'>, event: DictationEvent): DictationStep {
+  const { id, recording, text, feature, limitSecs } = state
+  const save: DictationEffect[] =
+    feature === 'edit' || state.saved ? [] : [{ type: 'save', id, recording, text }]
+
+  switch (event.type) {
+    case 'press':
+    case 'doubleTap':
+      return submitSoon(state, event.at)
+    case 'inserted': {
+      const done: In<'done'> = {
+        kind: 'done',
+        id,
+        feature,
+        summary: text.summary,
+        limitSecs,
+        untranslated: feature === 'translate' && text.translatedTo === null ? true : undefined,
+        endedBy: text.endedBy,
+        copied: event.copied,
+      }
+      const ms = noticeOf(done) ? TOAST_MS.done : TOAST_MS.quiet
+      return to(done, ...save, { type: 'timer', id, ms })
+    }
+    case 'insertFailed':
+      return fail(id, INSERT_FAILURES[event.code] ?? 'insert', { recording, text, feature, effects: save })
+    default:
+      return stay(state)
+  }
+}
+
+const INSERT_FAILURES: Record<string, FailReason> = {
+  secureField: 'secure',
+  appUpdated: 'updating',
+  permissionDenied: 'accessOff',
+}
+
+function whileCancelled(state: In<'cancelled'>, event: DictationEvent): DictationStep {
+  const { id, recording, feature, selection, lost } = state
+  const drop: DictationEffect = recording
+    ? { type: 'deleteAudio', path: recording.path }
+    : { type: 'discardRecording', id }
+
+  switch (event.type) {
+    case 'recordingStopped':
+      return recording ? stay(state) : to({ ...state, recording: event.recording })
+    case 'recordingFailed':
+      return recording ? stay(state) : to({ ...state, lost: 'noMic' })
+    case 'selection': {
+      if (feature !== 'edit' || selection !== undefined) return stay(state)
+      const problem = selectionProblem(event.selection)
+      return to(problem ? { ...state, lost: problem } : { ...state, selection: textOf(event.selection) })
+    }
+    case 'bar':
+      if (event.action !== 'undo') return stay(state)
+      if (lost) return fail(id, lost, { feature, effects: [drop] })
+      if (recording) return sendOrDrop(id, recording, { feature, selection })
+      // The recording is still on its way, and is sent when it comes.
+      return to({ kind: 'sending', id, recording, feature, selection })
+    case 'timeout':
+      return to(IDLE, drop)
+    default:
+      return stay(state)
+  }
+}
+
+function whileFailed(state: In<'failed'>, event: DictationEvent): DictationStep {
+  if (event.type === 'timeout') return to(IDLE)
+  if (event.type !== 'bar') return stay(state)
+
+  const { id, reason, recording, text, feature, selection } = state
+  switch (event.action) {
+    case 'settings':
+      return to(state, { type: 'openSettings' })
+    case 'signin':
+      return to(state, { type: 'openSignIn' })
+    case 'allowMic':
+      return to(IDLE)
+    case 'retry':
+      if (text && recording && (reason === 'insert' || reason === 'accessOff')) {
+        return to(
+          { kind: 'inserting', id, recording, text, feature, saved: true },
+          { type: 'insert', id, text: text.formatted, anywhere: true },
+        )
+      }
+      return recording && canRetry(reason) ? sendOrDrop(id, recording, { feature, selection }) : stay(state)
+    default:
+      return stay(state)
+  }
+}
+
+const stay = (state: DictationState): DictationStep => ({ state, effects: [] })
+const to = (state: DictationState, ...effects: DictationEffect[]): DictationStep => ({ state, effects })
+
+function begin(id: string, mode: Mode, before: DictationEffect[], feature?: Feature): DictationStep {
+  const state: DictationState = { kind: 'listening', id, mode, audioReady: false }
+  const start: DictationEffect[] = [...before, { type: 'startRecording', id }]
+  if (!feature) return to(state, ...start)
+  if (feature === 'edit') start.push({ type: 'readSelection', id })
+  return to({ ...state, feature, origin: 'shortcut' }, ...start)
+}
+
+/** The dictation key was pressed on the way to a feature's shortcut. */
+function takeOver(state: In<'listening'>, feature: Feature): DictationStep {
+  const { id } = state
+  const effects: DictationEffect[] = feature === 'edit' ? [{ type: 'readSelection', id }] : []
+  return to({ ...state, mode: 'pending', feature, origin: 'shortcut' }, ...effects)
+}
+
+/** What the next dictation owes the one on screen. */
+function leaving(state: DictationState): DictationEffect[] {
+  return state.kind === 'cancelled' && state.recording
+    ? [{ type: 'deleteAudio', path: state.recording.path }]
+    : []
+}
+
+function carried(state: Carried): Carried {
+  const { feature, selection, limitSecs, stopPressedAt, autoSubmit } = state
+  return { feature, selection, limitSecs, stopPressedAt, autoSubmit }
+}
+
+function cancel(state: In<'listening' | 'sending'>, ...effects: DictationEffect[]): DictationStep {
+  const { id, feature, selection } = state
+  const recording = state.kind === 'sending' ? state.recording : null
+  return to({ kind: 'cancelled', id, recording, feature, selection }, ...effects, {
+    type: 'timer',
+    id,
+    ms: TOAST_MS.cancelled,
+  })
+}
+
+/** A recording too short to hold a word goes without a sound. */
+function sendOrDrop(id: string, recording: DictationRecording, take: Carried): DictationStep {
+  if (recording.durationMs < SHORTEST_MS) return to(IDLE, { type: 'deleteAudio', path: recording.path })
+  const { feature, selection } = take
+  return to({ kind: 'sending', id, recording, ...take }, { type: 'send', id, recording, feature, selection })
+}
+
+function submitSoon(state: In<'sending' | 'inserting'>, at?: number): DictationStep {
+  return !state.autoSubmit && withinAutoSubmitWindow(state.stopPressedAt, at)
+    ? to({ ...state, autoSubmit: true })
+    : stay(state)
+}
+
+function withinAutoSubmitWindow(stopPressedAt: number | undefined, at: number | undefined): boolean {
+  if (stopPressedAt === undefined) return false
+  return at === undefined || (at >= stopPressedAt && at - stopPressedAt <= AUTO_SUBMIT_MS)
+}
+
+interface Failure {
+  recording?: DictationRecording | null
+  text?: DictationText
+  feature?: Feature
+  selection?: string
+  message?: string
+  effects?: DictationEffect[]
+}
+
+function fail(id: string, reason: FailReason, failure: Failure = {}): DictationStep {
+  const { recording = null, text = null, effects = [], ...rest } = failure
+  const ms = reason === 'nothingHeard' || reason === 'secure' ? 2 * TOAST_MS.short : TOAST_MS.failed
+  return to({ kind: 'failed', id, reason, recording, text, ...rest }, ...effects, { type: 'timer', id, ms })
+}
+
+/** Why an edit can't change what was selected, if it can't. */
+function selectionProblem(selection: SelectionRead): FailReason | null {
+  if (!selection.ok) return selection.code === 'secureField' ? 'secure' : 'noSelection'
+  if (selection.text.trim() === '') return 'noSelection'
+  if (!selection.editable) return 'notEditable'
+  return selection.text.length > EDIT_MAX_CHARS ? 'tooLong' : null
+}
+
+const textOf = (selection: SelectionRead) => (selection.ok ? selection.text : undefined)
+
+const FAILURE_REASONS: Partial<Record<FailureKind, FailReason>> = {
+  offline: 'offline',
+  timeout: 'offline',
+  unauthorized: 'auth',
+  anonymous_limit: 'signIn',
+  workspace: 'workspace',
+  gone: 'gone',
+  unavailable: 'unavailable',
+  no_speech: 'nothingHeard',
+  rate_limited: 'busy',
+}
+
+const failureReason = (failure: FailureKind): FailReason => FAILURE_REASONS[failure] ?? 'service'
+
+const canRetry = (reason: FailReason) => ['offline', 'busy', 'service', 'unavailable'].includes(reason)
+
+/** What a finished dictation has to tell; a plain success says nothing. */
+export function noticeOf(done: In<'done'>): 'copied' | 'stoppedAt' | 'untranslated' | null {
+  if (done.copied) return 'copied'
+  if (done.endedBy === 'session_limit' || done.limitSecs !== undefined) return 'stoppedAt'
+  return done.untranslated ? 'untranslated' : null
+}

@@ -1,0 +1,212 @@
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { BarView } from '../../../shared/records/bar'
+import { defaultShortcutsForPlatform } from '../../../shared/shortcuts'
+import { HelperError } from '../../helper/manager'
+import type { DictationInput, DictationText } from '../../service/dictation'
+import { ServiceFailed } from '../../service/failure'
+import { DictationSessionClient, pendingSessions } from '../../service/segment-session'
+import { DictationController } from '../controller'
+import type { Clock, DictationDeps, HelperLink, HelperRecord, HistoryEntry } from '../deps'
+import type { DictationReport } from '../timing'
+
+/** A whole dictation without a desktop: a helper that does as the test says, and a service that answers at once. */
+export function createRig(change: (deps: DictationDeps) => Partial<DictationDeps> = () => ({})) {
+  const recordingsDir = mkdtempSync(join(tmpdir(), 'ravvel-dictation-'))
+  const clock = new FakeClock()
+  const helper = new FakeHelper()
+  const service = new FakeService()
+  const views: BarView[] = []
+  const history: HistoryEntry[] = []
+  const reports: DictationReport[] = []
+  const log: string[] = []
+  let ids = 0
+
+  const deps: DictationDeps = {
+    helper,
+    service: () => service,
+    stream: () => null,
+    sessions: () => null,
+    newSession: (deps, id, sessionId) => new DictationSessionClient(deps, id, sessionId),
+    pendingSessions,
+    person: () => 'person-1',
+    edit: () => null,
+    traffic: () => ({ requests: service.inputs.length, bytes: 0 }),
+    signedIn: () => true,
+    settings: () => ({
+      hotkey: 'rightCtrl',
+      shortcuts: defaultShortcutsForPlatform('linux'),
+      language: null,
+      translateInto: 'es',
+      soundEffects: true,
+    }),
+    store: {
+      add: async (entry) => {
+        history.push(entry)
+        return { id: `item-${history.length}` }
+      },
+      words: async () => [],
+    },
+    library: async () => ({ words: ['Ravvel'], style: null, finish: (text) => text }),
+    practiceProblem: () => null,
+    uploadRawAudio: () => {},
+    recordingsDir,
+    hotkeyLabel: () => 'right Ctrl',
+    deviceLocale: () => 'en-GB',
+    selfPid: 1,
+    canSendKeys: () => true,
+    bundleChanged: () => false,
+    onView: (view) => views.push(view),
+    onShortcut: () => {},
+    onSaved: () => {},
+    onReport: (report) => reports.push(report),
+    onOpenSettings: () => {},
+    onOpenSignIn: () => {},
+    log: (line) => log.push(line),
+    clock,
+    newId: () => `d${++ids}`,
+  }
+  const controller = new DictationController({ ...deps, ...change(deps) })
+  return {
+    controller,
+    helper,
+    service,
+    clock,
+    views,
+    history,
+    reports,
+    log,
+    recordingsDir,
+    dispose() {
+      controller.dispose()
+      rmSync(recordingsDir, { recursive: true, force: true })
+    },
+    /** Holds the key, speaks, and lets go. */
+    speak(ms = 2000) {
+      helper.emit('gesture', { kind: 'pressStart' })
+      helper.emit('gesture', { kind: 'holdStart' })
+      helper.heardMs = ms
+      helper.emit('gesture', { kind: 'holdEnd' })
+    },
+  }
+}
+
+export type Rig = ReturnType<typeof createRig>
+
+/** Time that passes when the test says so. */
+export class FakeClock implements Clock {
+  private time = 1_000_000
+  private timers: Array<{ at: number; run: () => void }> = []
+
+  now = (): number => this.time
+
+  after = (ms: number, run: () => void): (() => void) => {
+    const timer = { at: this.time + ms, run }
+    this.timers.push(timer)
+    return () => {
+      this.timers = this.timers.filter((other) => other !== timer)
+    }
+  }
+
+  /** Lets the time pass, with everything that falls due in it. */
+  pass(ms: number): void {
+    const until = this.time + ms
+    for (;;) {
+      const next = this.timers.filter(({ at }) => at <= until).sort((a, b) => a.at - b.at)[0]
+      if (!next) break
+      this.timers = this.timers.filter((timer) => timer !== next)
+      this.time = next.at
+      next.run()
+    }
+    this.time = until
+  }
+}
+
+type Answer = HelperRecord | Promise<HelperRecord>
+
+/** Records silence of the length that the test sets, and types into one text field. */
+export class FakeHelper implements HelperLink {
+  calls: Array<{ cmd: string; fields: HelperRecord }> = []
+  /** What has arrived in the person's text field, and on the clipboard. */
+  field = ''
+  clipboard = ''
+  heardMs = 2000
+  front: HelperRecord = {
+    app: { name: 'Editor', bundleId: 'org.editor', pid: 42 },
+    element: 7,
+    textField: true,
+    secure: false,
+  }
+
+  private path = ''
+  private readonly listeners = new Map<string, Set<(record: HelperRecord) => void>>()
+
+  answers: Record<string, (fields: HelperRecord) => Answer> = {
+    focus: () => this.front,
+    startRecording: ({ path }) => {
+      this.path = String(path)
+      writeWav(this.path, 0)
+      return { streamEncoding: 'pcm16' }
+    },
+    stopRecording: () => this.stopped(),
+    insert: ({ text, route }) => {
+      if (route === 'copy') this.clipboard = String(text)
+      else this.field += text
+      return { read: route !== 'copy', app: this.front.app }
+    },
+  }
+
+  /** The recording's end, as an answer and as an event. */
+  stopped(reason = 'stopped'): HelperRecord {
+    writeWav(this.path, this.heardMs)
+    return { path: this.path, seconds: this.heardMs / 1000, reason, speechMs: this.heardMs }
+  }
+
+  async call(cmd: string, fields: HelperRecord = {}): Promise<HelperRecord> {
+    this.calls.push({ cmd, fields })
+    return this.answers[cmd]?.(fields) ?? {}
+  }
+
+  on(event: string, callback: (record: HelperRecord) => void): () => void {
+    const listeners = this.listeners.get(event) ?? new Set()
+    this.listeners.set(event, listeners.add(callback))
+    return () => listeners.delete(callback)
+  }
+
+  emit(event: string, record: HelperRecord = {}): void {
+    for (const listener of this.listeners.get(event) ?? []) listener({ event, ...record })
+  }
+
+  asked(cmd: string): HelperRecord[] {
+    return this.calls.filter((call) => call.cmd === cmd).map(({ fields }) => fields)
+  }
+}
+
+export const refuse = (code: string) => () => {
+  throw new HelperError(code, code)
+}
+
+/** Answers every upload at once; `next` may make one fail. */
+export class FakeService {
+  inputs: DictationInput[] = []
+  next: Array<(input: DictationInput) => DictationText | Promise<DictationText>> = []
+
+  async dictate(input: DictationInput): Promise<DictationText> {
+    this.inputs.push(input)
+    const answer = this.next.shift()
+    return answer ? answer(input) : { formatted: 'Hello there.', raw: 'hello there', language: 'en' }
+  }
+}
+
+export const failWith = (kind: ServiceFailed['failure']) => () => {
+  throw new ServiceFailed(kind, kind)
+}
+
+/** 16 kHz mono silence. */
+export function writeWav(path: string, ms: number): void {
+  const header = Buffer.alloc(44)
+  header.write('RIFF')
+  header.write('WAVE', 8)
+  writeFileSync(path, Buffer.concat([header, Buffer.alloc(ms * 32)]))
+}
