@@ -1,7 +1,8 @@
 import { IntlMessageFormat } from 'intl-messageformat'
 import { formatMessage } from '../src/message'
 
-const message = '{count, plural, one {# colleague at {domain} uses Ravvel} other {# colleagues at {domain} use Ravvel}}'
+const message =
+  '{count, plural, one {# colleague at {domain} uses Ravvel} other {# colleagues at {domain} use Ravvel}}'
 const calls = 100_000
 
 /** Both render the same parsed message in the same run; only their ratio counts, not the machine. */
