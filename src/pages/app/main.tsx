@@ -1,5 +1,4 @@
 import '../kit/base.css'
-import '../kit/kit.css'
 import './app.css'
 import { followAccent, followTheme } from '../kit/follow'
 import { startPage } from '../kit/start'

@@ -1,5 +1,4 @@
 import '../kit/base.css'
-import '../kit/kit.css'
 import './bar.css'
 import { watchPageErrors } from '../kit/errors'
 import { hitRects } from '../kit/hit-rects'

@@ -72,7 +72,7 @@ export function madeUpHistory(count: number, now = Date.now()): HistoryItem[] {
       formatted,
       raw: formatted.toLowerCase().replace(/[.,!?\n]+/g, ' '),
       appName,
-      bundleId: null,
+      appBundleId: null,
       language: 'en',
       styleKind: null,
       durationMs: 4000 + (place % 9) * 2600,

@@ -1,0 +1,83 @@
+import './dialog.css'
+import { type ReactNode, useId, useLayoutEffect, useRef } from 'react'
+import { createPortal } from 'react-dom'
+import { useLayerKeys } from './layers'
+
+interface Props {
+  title: string
+  /** Where the person is among several steps. */
+  step?: string
+  footer?: ReactNode
+  onClose: () => void
+  onSubmit?: () => void
+  test?: string
+  width?: number
+  children: ReactNode
+}
+
+export function Dialog({ title, step, footer, onClose, onSubmit, test, width = 480, children }: Props) {
+  const box = useRef<HTMLDivElement>(null)
+  const titleId = useId()
+  useLayerKeys(onClose, onSubmit)
+  useFocusWithin(box)
+
+  return createPortal(
+    <div className="dialog-layer">
+      <Scrim onPress={onClose} />
+      <div
+        ref={box}
+        className="dialog"
+        role="dialog"
+        aria-modal="true"
+        aria-labelledby={titleId}
+        tabIndex={-1}
+        data-test={test}
+        style={{ width }}
+      >
+        <header className="dialog-head">
+          <h2 id={titleId}>{title}</h2>
+          {step && <span className="dialog-step">{step}</span>}
+        </header>
+        <div className="dialog-body">{children}</div>
+        {footer && <footer className="dialog-foot">{footer}</footer>}
+      </div>
+    </div>,
+    document.body,
+  )
+}
+
+/** Catches presses outside whatever lies over it; a clear one leaves the page as bright as it was. */
+export function Scrim({ onPress, clear = false }: { onPress: () => void; clear?: boolean }) {
+  return (
+    <div
+      className="scrim"
+      data-clear={clear || undefined}
+      onPointerDown={(event) => {
+        event.preventDefault()
+        onPress()
+      }}
+    />
+  )
+}
+
+const TEXT_FIELDS = 'input:not([type="hidden"], [type="file"], :disabled), textarea:not(:disabled)'
+
+/** The page behind can't be reached while the dialog is open, and gets the focus back afterwards. */
+function useFocusWithin(box: React.RefObject<HTMLElement | null>) {
+  useLayoutEffect(() => {
+    const dialog = box.current!
+    const before = document.activeElement as HTMLElement | null
+    const behind = Array.from(document.body.children).filter(
+      (it): it is HTMLElement => it instanceof HTMLElement && !it.inert && !it.contains(dialog),
+    )
+    if (!dialog.contains(before)) {
+      const field = dialog.querySelector<HTMLElement>(TEXT_FIELDS)
+      ;(field ?? dialog).focus()
+    }
+    for (const it of behind) it.inert = true
+    return () => {
+      for (const it of behind) it.inert = false
+      if (before?.isConnected) before.focus()
+    }
+  }, [box])
+}

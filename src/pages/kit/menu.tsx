@@ -1,0 +1,168 @@
+import './menu.css'
+import {
+  type KeyboardEvent,
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { createPortal } from 'react-dom'
+import { Icon, type IconName } from './icons'
+import { useLayerKeys } from './layers'
+
+interface Props {
+  /** The button that opens the menu, and under which it hangs. */
+  trigger: RefObject<HTMLElement | null>
+  onClose: () => void
+  label?: string
+  children: ReactNode
+}
+
+export function Menu({ trigger, onClose, label, children }: Props) {
+  const menu = useRef<HTMLDivElement>(null)
+  const [place, setPlace] = useState<MenuPlace | null>(null)
+  const close = useEffectEvent(onClose)
+
+  const closeByKey = () => {
+    onClose()
+    trigger.current?.focus()
+  }
+  useLayerKeys(closeByKey)
+
+  useLayoutEffect(() => {
+    const follow = () => {
+      const anchor = trigger.current
+      if (!anchor?.isConnected) return close()
+      const { offsetWidth, offsetHeight } = menu.current!
+      setPlace(placeMenu(anchorOf(anchor), { width: offsetWidth, height: offsetHeight }, viewSize()))
+    }
+    follow()
+    window.addEventListener('resize', follow)
+    return () => window.removeEventListener('resize', follow)
+  }, [trigger])
+
+  useEffect(() => {
+    itemsOf(menu.current)[0]?.focus({ preventScroll: true })
+    const outside = (event: Event) => {
+      const target = event.target as Node
+      if (menu.current?.contains(target)) return
+      if (event.type === 'scroll' || !trigger.current?.contains(target)) close()
+    }
+    window.addEventListener('pointerdown', outside, true)
+    window.addEventListener('scroll', outside, true)
+    return () => {
+      window.removeEventListener('pointerdown', outside, true)
+      window.removeEventListener('scroll', outside, true)
+    }
+  }, [trigger])
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    const items = itemsOf(menu.current)
+    const target = nextItem(event.key, items.indexOf(document.activeElement as HTMLElement), items.length)
+    if (event.key === 'Tab') closeByKey()
+    else if (target !== null) items[target]?.focus()
+    else return
+    event.preventDefault()
+  }
+
+  return createPortal(
+    // A press or key in the menu is no press on whatever row opened it, although React tells both.
+    <div
+      ref={menu}
+      className="menu"
+      role="menu"
+      tabIndex={-1}
+      aria-label={label}
+      data-flipped={place?.flipped || undefined}
+      style={place ? { left: place.left, top: place.top } : { visibility: 'hidden' }}
+      onKeyDown={onKeyDown}
+      onClick={(event) => event.stopPropagation()}
+    >
+      {children}
+    </div>,
+    document.body,
+  )
+}
+
+interface ItemProps {
+  icon?: IconName
+  danger?: boolean
+  disabled?: boolean
+  test?: string
+  onClick: () => void
+  children: ReactNode
+}
+
+export function MenuItem({ icon, danger = false, test, children, ...rest }: ItemProps) {
+  return (
+    <button
+      type="button"
+      className="menu-item"
+      role="menuitem"
+      tabIndex={-1}
+      data-danger={danger || undefined}
+      data-test={test}
+      {...rest}
+    >
+      {icon && <Icon name={icon} />}
+      {children}
+    </button>
+  )
+}
+
+export const MenuRule = () => <hr className="menu-rule" />
+
+const itemsOf = (menu: HTMLElement | null) =>
+  Array.from(menu?.querySelectorAll<HTMLElement>('[role^="menuitem"]:not(:disabled)') ?? [])
+
+/** Up and down go round at the ends. */
+function nextItem(key: string, current: number, count: number): number | null {
+  if (key === 'ArrowDown') return (current + 1) % count
+  if (key === 'ArrowUp') return (Math.max(current, 0) - 1 + count) % count
+  if (key === 'Home') return 0
+  if (key === 'End') return count - 1
+  return null
+}
+
+interface Box {
+  right: number
+  top: number
+  bottom: number
+}
+interface Size {
+  width: number
+  height: number
+}
+interface MenuPlace {
+  left: number
+  top: number
+  flipped: boolean
+}
+
+const GAP = 4
+const MARGIN = 8
+
+/** Below the anchor and right-aligned with it; above when only there is room; always inside the window. */
+export function placeMenu(anchor: Box, menu: Size, view: Size): MenuPlace {
+  const lowest = view.height - MARGIN - menu.height
+  const below = anchor.bottom + GAP
+  const above = anchor.top - GAP - menu.height
+  const flipped = below > lowest && above >= MARGIN
+  return {
+    left: Math.max(MARGIN, Math.min(anchor.right - menu.width, view.width - MARGIN - menu.width)),
+    top: Math.max(MARGIN, flipped ? above : Math.min(below, lowest)),
+    flipped,
+  }
+}
+
+const viewSize = (): Size => ({ width: window.innerWidth, height: window.innerHeight })
+
+/** A menu of the top bar hangs below the whole bar, so that it covers none of the bar's other controls. */
+function anchorOf(trigger: HTMLElement): Box {
+  const { right, top, bottom } = trigger.getBoundingClientRect()
+  const bar = trigger.closest('.top-bar')?.getBoundingClientRect()
+  return { right, top, bottom: bar ? bar.bottom + 2 : bottom }
+}
