@@ -333,24 +333,25 @@ export class DictationStreamClient {
 
   private receiveFinal(message: object): void {
     const final = FinalMessage.safeParse(message)
-    if (!final.success)
+    if (final.success) {
+      this.settled = 'final'
+      this.closeSocket('done')
+      this.succeed({ ...final.data, sessionId: final.data.sessionId ?? this.options.sessionId })
+    } else {
       this.fail(new ServiceFailed('service', 'Dictation stream returned an unknown final shape'))
-    if (!final.success || this.settled) return
-    this.settled = 'final'
-    this.closeSocket('done')
-    this.succeed({ ...final.data, sessionId: final.data.sessionId ?? this.options.sessionId })
+    }
   }
 
   private async receiveError(message: Record<string, unknown>): Promise<void> {
     const code = typeof message.code === 'string' ? message.code : 'internal'
     const text = typeof message.message === 'string' ? message.message : `Stream error (${code})`
     const reason = typeof message.reason === 'string' ? message.reason : undefined
-    if (code !== 'unauthorized')
-      return this.fail(new ServiceFailed(failureFor(code), text, undefined, reason))
+    const isRefused = code === 'unauthorized'
+    this.closeSocket('error')
     this.fail(
-      (await this.recover(reason))
+      isRefused && (await this.recover(reason))
         ? offline('Auth refreshed after stream 401; falling back')
-        : new ServiceFailed('unauthorized', text, 401, reason),
+        : new ServiceFailed(failureFor(code), text, isRefused ? 401 : undefined, reason),
     )
   }
 
@@ -375,7 +376,7 @@ export class DictationStreamClient {
 }
 
 export const streamUrl = (serviceUrl: string): string =>
-  `${serviceRoot(serviceUrl).replace(/^http(?=s?:)/i, 'ws')}/v1/dictation/stream`
+  `${serviceRoot(serviceUrl).replace(/^http(s?):/i, (_, s) => `ws${s.toLowerCase()}:`)}/v1/dictation/stream`
 
 const CONTEXT_TEXT_CHARS = 4000
 
