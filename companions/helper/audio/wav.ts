@@ -1,0 +1,89 @@
+import { closeSync, openSync, readFileSync, writeSync } from 'node:fs'
+
+/** Everything the helper records has this rate, whatever the device runs at. */
+export const SAMPLE_RATE = 16_000
+
+const HEADER_BYTES = 44
+
+export function wavHeader(dataBytes: number, channels: number): Buffer {
+  const header = Buffer.alloc(HEADER_BYTES)
+  header.write('RIFF', 0)
+  header.writeUInt32LE(HEADER_BYTES - 8 + dataBytes, 4)
+  header.write('WAVEfmt ', 8)
+  header.writeUInt32LE(16, 16)
+  header.writeUInt16LE(1, 20)
+  header.writeUInt16LE(channels, 22)
+  header.writeUInt32LE(SAMPLE_RATE, 24)
+  header.writeUInt32LE(SAMPLE_RATE * channels * 2, 28)
+  header.writeUInt16LE(channels * 2, 32)
+  header.writeUInt16LE(16, 34)
+  header.write('data', 36)
+  header.writeUInt32LE(dataBytes, 40)
+  return header
+}
+
+export const bytesOf = (samples: Int16Array): Buffer =>
+  Buffer.from(samples.buffer, samples.byteOffset, samples.byteLength)
+
+/**
+ * A recording on disk. Samples are written as they come and the header follows each time, so that the file can be
+ * played whenever the process ends.
+ */
+export class WavFile {
+  private readonly file: number
+  private dataBytes = 0
+
+  constructor(
+    readonly path: string,
+    private readonly channels = 1,
+  ) {
+    this.file = openSync(path, 'w', 0o600)
+    writeSync(this.file, wavHeader(0, channels), 0, HEADER_BYTES, 0)
+  }
+
+  get seconds(): number {
+    return this.dataBytes / 2 / this.channels / SAMPLE_RATE
+  }
+
+  write(samples: Int16Array): void {
+    const data = bytesOf(samples)
+    writeSync(this.file, data, 0, data.length, HEADER_BYTES + this.dataBytes)
+    this.dataBytes += data.length
+    writeSync(this.file, wavHeader(this.dataBytes, this.channels), 0, HEADER_BYTES, 0)
+  }
+
+  close(): void {
+    closeSync(this.file)
+  }
+}
+
+/** Reads a 16-bit WAV file of any rate as the one channel that a microphone would have given. */
+export function readSpeech(path: string): Int16Array {
+  const file = readFileSync(path)
+  let channels = 0
+  let rate = 0
+  for (let at = 12; at + 8 <= file.length; ) {
+    const name = file.toString('latin1', at, at + 4)
+    const size = file.readUInt32LE(at + 4)
+    const body = at + 8
+    if (name === 'fmt ') {
+      if (file.readUInt16LE(body + 14) !== 16) break
+      channels = file.readUInt16LE(body + 2)
+      rate = file.readUInt32LE(body + 4)
+    } else if (name === 'data' && channels > 0 && rate > 0) {
+      return toMicrophone(file.subarray(body, body + size), channels, rate)
+    }
+    at = body + size + (size % 2)
+  }
+  throw new Error(`${path} is not a 16-bit WAV file`)
+}
+
+function toMicrophone(data: Buffer, channels: number, rate: number): Int16Array {
+  const frames = Math.floor(data.length / 2 / channels)
+  const at = (frame: number) => data.readInt16LE(Math.min(frame, frames - 1) * channels * 2)
+  return Int16Array.from({ length: Math.floor((frames * SAMPLE_RATE) / rate) }, (_, index) => {
+    const place = (index * rate) / SAMPLE_RATE
+    const before = Math.floor(place)
+    return at(before) + (at(before + 1) - at(before)) * (place - before)
+  })
+}

@@ -1,0 +1,190 @@
+import type { XEvent } from 'x11'
+import type { Display } from './display'
+
+/** What a selection holds: the data of every format, by the format's name. */
+export type Contents = Map<string, Buffer>
+
+export type Selection = 'CLIPBOARD' | 'PRIMARY'
+
+const TEXT_FORMATS = ['UTF8_STRING', 'text/plain;charset=utf-8', 'text/plain', 'TEXT']
+
+/** What is worth keeping of another application's copy; the rest are variations that its owner makes on request. */
+const KEPT_FORMATS = [
+  'UTF8_STRING',
+  'STRING',
+  'text/plain;charset=utf-8',
+  'text/plain',
+  'text/html',
+  'text/rtf',
+  'text/uri-list',
+  'x-special/gnome-copied-files',
+  'image/png',
+]
+
+const ANSWER_MS = 300
+
+/** Somebody asking for what we offer. */
+export interface Reader {
+  window: number
+  format: string
+}
+
+export function textContents(text: string): Contents {
+  const data = Buffer.from(text, 'utf8')
+  const contents: Contents = new Map(TEXT_FORMATS.map((format) => [format, data]))
+  // The oldest format knows Western European letters only; whoever still asks for it gets no question marks.
+  if (/^[\0-\xff]*$/.test(text)) contents.set('STRING', Buffer.from(text, 'latin1'))
+  return contents
+}
+
+/**
+ * Owns and reads the desktop's selections. On X11 the owner of the clipboard hands out its contents itself, and so
+ * sees who really reads them.
+ */
+export class Clipboard {
+  private readonly offered = new Map<Selection, Contents>()
+  private readonly readers = new Set<(reader: Reader) => void>()
+  private conversations = 0
+
+  constructor(private readonly display: Display) {
+    display.onEvent((event) => {
+      if (event.name === 'SelectionRequest') void this.answer(event)
+      else if (event.name === 'SelectionClear') void this.lose(event.selection)
+    })
+  }
+
+  async offer(contents: Contents, selection: Selection = 'CLIPBOARD'): Promise<void> {
+    this.offered.set(selection, contents)
+    this.display.send('SetSelectionOwner', this.display.window, await this.display.atom(selection), 0)
+    await this.display.sync()
+  }
+
+  /** Whether these very contents are still what the desktop would paste. */
+  offers(contents: Contents, selection: Selection = 'CLIPBOARD'): boolean {
+    return this.offered.get(selection) === contents
+  }
+
+  onRead(listener: (reader: Reader) => void): () => void {
+    this.readers.add(listener)
+    return () => this.readers.delete(listener)
+  }
+
+  /** Answers the selection's text, or null when it has none. */
+  async readText(selection: Selection): Promise<string | null> {
+    const text = await this.read(selection, 'UTF8_STRING')
+    return text === null ? null : text.toString('utf8')
+  }
+
+  async ownerOf(selection: Selection): Promise<number> {
+    return this.display.ask('GetSelectionOwner', await this.display.atom(selection))
+  }
+
+  /** Takes over what another application has copied, to offer it again later. Null when the clipboard is empty. */
+  async keep(): Promise<Contents | null> {
+    const own = this.offered.get('CLIPBOARD')
+    if (own) return own
+    const formats = await this.read('CLIPBOARD', 'TARGETS')
+    if (!formats) return null
+    const names = await Promise.all(
+      Array.from({ length: formats.length >> 2 }, (_, index) =>
+        this.display.atomName(formats.readUInt32LE(index * 4)),
+      ),
+    )
+    const kept: Contents = new Map()
+    await Promise.all(
+      KEPT_FORMATS.filter((format) => names.includes(format)).map(async (format) => {
+        const data = await this.read('CLIPBOARD', format)
+        if (data) kept.set(format, data)
+      }),
+    )
+    return kept.size > 0 ? kept : null
+  }
+
+  private async answer(event: XEvent): Promise<void> {
+    const { display } = this
+    const [selection, format, targets, atomType] = await Promise.all([
+      display.atomName(event.selection),
+      display.atomName(event.target),
+      display.atom('TARGETS'),
+      display.atom('ATOM'),
+    ])
+    const contents = this.offered.get(selection as Selection)
+    const data = contents?.get(format)
+    const property = event.property || event.target
+    let answered = property
+    if (contents && event.target === targets) {
+      const atoms = await Promise.all([...contents.keys()].map((name) => display.atom(name)))
+      display.send('ChangeProperty', 0, event.requestor, property, atomType, 32, [targets, ...atoms])
+    } else if (data) {
+      const type = format === 'TEXT' ? await display.atom('UTF8_STRING') : event.target
+      display.send('ChangeProperty', 0, event.requestor, property, type, 8, data)
+    } else {
+      answered = 0
+    }
+    const { requestor, selection: from, target, time } = event
+    const notice = { name: 'SelectionNotify', requestor, selection: from, target, time, property: answered }
+    display.send('SendEvent', requestor, 0, 0, notice)
+    if (data) for (const tell of this.readers) tell({ window: event.requestor, format })
+  }
+
+  private async lose(selection: number): Promise<void> {
+    const name = (await this.display.atomName(selection)) as Selection
+    const owner = await this.ownerOf(name)
+    if (owner !== this.display.window) this.offered.delete(name)
+  }
+
+  /** Asks a selection's owner for one format. Large data comes in pieces, each announced by a changed property. */
+  private async read(selection: Selection, format: string): Promise<Buffer | null> {
+    const { display } = this
+    const own = this.offered.get(selection)
+    if (own) return own.get(format) ?? null
+    const [from, target, property, incremental] = await Promise.all([
+      display.atom(selection),
+      display.atom(format),
+      display.atom(`RAVVEL_${this.conversations++ % 16}`),
+      display.atom('INCR'),
+    ])
+    const take = () =>
+      display.ask<{ type: number; data: Buffer }>(
+        'GetProperty',
+        1,
+        display.window,
+        property,
+        0,
+        0,
+        0x3fff_ffff,
+      )
+    return new Promise((resolve) => {
+      const pieces: Buffer[] = []
+      let inPieces = false
+      const finish = (data: Buffer | null) => {
+        clearTimeout(late)
+        stopHearing()
+        resolve(data)
+      }
+      let late = setTimeout(() => finish(null), ANSWER_MS)
+      const stopHearing = display.onEvent((event) => {
+        if (event.name === 'SelectionNotify' && event.selection === from && event.target === target) {
+          if (event.property === 0) return finish(null)
+          void take().then(({ type, data }) => {
+            if (type !== incremental) return finish(data)
+            inPieces = true
+          })
+        } else if (
+          inPieces &&
+          event.name === 'PropertyNotify' &&
+          event.atom === property &&
+          event.state === 0
+        ) {
+          clearTimeout(late)
+          late = setTimeout(() => finish(null), ANSWER_MS)
+          void take().then(({ data }) => {
+            if (data.length === 0) finish(Buffer.concat(pieces))
+            else pieces.push(data)
+          })
+        }
+      })
+      display.send('ConvertSelection', display.window, from, target, property, 0)
+    })
+  }
+}

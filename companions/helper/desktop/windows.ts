@@ -1,0 +1,60 @@
+import { readlink } from 'node:fs/promises'
+import { basename } from 'node:path'
+import type { Display } from './display'
+
+export interface App {
+  name: string
+  /** The executable's name: Linux has no better identifier that every application has. */
+  bundleId: string
+  pid: number
+}
+
+export interface Window {
+  id: number
+  title: string
+  /** The kind of window, as the application names it for the window manager. */
+  kind: string
+  app: App
+}
+
+/** Answers the window that gets the person's keys, or null on an empty desktop. */
+export async function activeWindow(display: Display): Promise<Window | null> {
+  const active = await display.property(display.root, '_NET_ACTIVE_WINDOW')
+  const id = active.length >= 4 ? active.readUInt32LE(0) : 0
+  return describe(display, id || (await focusedTopWindow(display)))
+}
+
+export async function describe(display: Display, id: number): Promise<Window | null> {
+  const pid = id ? await display.pidOf(id) : null
+  if (!pid) return null
+  const [name, oldName, kinds, bundleId] = await Promise.all([
+    display.property(id, '_NET_WM_NAME'),
+    display.property(id, 'WM_NAME'),
+    display.property(id, 'WM_CLASS'),
+    executableOf(pid),
+  ])
+  const kind = kinds.toString('latin1').split('\0')[1] ?? ''
+  const title = name.toString('utf8') || oldName.toString('latin1')
+  return {
+    id,
+    title,
+    kind,
+    app: { name: kind || bundleId || title, bundleId: bundleId || kind.toLowerCase(), pid },
+  }
+}
+
+/** Without a window manager only the keyboard focus tells; it may be deep inside the window. */
+async function focusedTopWindow(display: Display): Promise<number> {
+  let { focus: window } = await display.ask<{ focus: number }>('GetInputFocus')
+  while (window > 1 && window !== display.root) {
+    if ((await display.property(window, 'WM_CLASS')).length > 0) return window
+    const tree = await display.ask<{ parent: number }>('QueryTree', window).catch(() => ({ parent: 0 }))
+    window = tree.parent
+  }
+  return 0
+}
+
+export async function executableOf(pid: number): Promise<string> {
+  const path = await readlink(`/proc/${pid}/exe`).catch(() => '')
+  return basename(path.replace(/ \(deleted\)$/, ''))
+}

@@ -1,0 +1,171 @@
+import x11 from 'x11'
+import type { Display } from '../desktop/display'
+import type { Key, Modifier } from './keys'
+
+/** The keysyms of one key: plain, with Shift, then the second layout's two, then with AltGr, with AltGr and Shift. */
+type Symbols = number[]
+
+const PLAIN = 0
+const SHIFT = 1
+const ALT_GR = 4
+const ALT_GR_SHIFT = 5
+
+const MODIFIER_SYMBOLS: Record<string, Modifier> = {
+  XK_Control_L: 'leftCtrl',
+  XK_Control_R: 'rightCtrl',
+  XK_Super_L: 'leftSuper',
+  XK_Super_R: 'rightSuper',
+  XK_Alt_L: 'leftAlt',
+  XK_Alt_R: 'rightAlt',
+  XK_ISO_Level3_Shift: 'rightAlt',
+  XK_Shift_L: 'leftShift',
+  XK_Shift_R: 'rightShift',
+}
+
+/** Shortcuts name their keys by the key codes of Windows, on Linux too. */
+const PUNCTUATION: Record<string, number> = {
+  ';': 186,
+  '=': 187,
+  ',': 188,
+  '-': 189,
+  '.': 190,
+  '/': 191,
+  '`': 192,
+  '[': 219,
+  '\\': 220,
+  ']': 221,
+  "'": 222,
+  ' ': 32,
+}
+
+const NAMED: Record<string, number> = {
+  XK_Return: 13,
+  XK_Tab: 9,
+  XK_BackSpace: 8,
+  ...Object.fromEntries(Array.from({ length: 12 }, (_, index) => [`XK_F${index + 1}`, 112 + index])),
+}
+
+/** Where the letters are on a keyboard whose layout has no Latin ones. */
+const LETTER_ROWS: Array<[firstKeycode: number, letters: string]> = [
+  [24, 'QWERTYUIOP'],
+  [38, 'ASDFGHJKL'],
+  [52, 'ZXCVBNM'],
+]
+
+const modifierOf = new Map(
+  Object.entries(MODIFIER_SYMBOLS).map(([name, key]) => [x11.keySyms[name]!.code, key]),
+)
+const namedCode = new Map(Object.entries(NAMED).map(([name, code]) => [x11.keySyms[name]!.code, code]))
+
+/** Keysyms of the older tables (Polish, Greek, …) have no rule; the package's table names their character. */
+const characterOf = new Map(
+  Object.values(x11.keySyms).flatMap(({ code, description }) => {
+    const character = /^\((.)\)/u.exec(description ?? '')?.[1]
+    return character ? [[code, character] as const] : []
+  }),
+)
+
+/** How to type one character: which key, and which modifiers with it. */
+export interface Stroke {
+  keycode: number
+  shift: boolean
+  altGr: boolean
+}
+
+/** What the keys of the current keyboard layout mean. */
+export class Keymap {
+  readonly keys = new Map<number, Key>()
+  private readonly strokes = new Map<string, Stroke>()
+
+  private constructor(
+    private readonly symbols: Map<number, Symbols>,
+    /** For each of Shift, Lock, Control and Mod1 to Mod5, the keys that switch it. */
+    readonly modifierRows: number[][],
+  ) {
+    for (const [keycode, row] of symbols) {
+      this.keys.set(keycode, keyOf(keycode, row))
+      for (const level of [PLAIN, SHIFT, ALT_GR, ALT_GR_SHIFT]) {
+        const character = toCharacter(row[level])
+        if (!character || this.strokes.has(character)) continue
+        const shift = level === SHIFT || level === ALT_GR_SHIFT
+        this.strokes.set(character, { keycode, shift, altGr: level >= ALT_GR })
+      }
+    }
+  }
+
+  static async read(display: Display): Promise<Keymap> {
+    const { min_keycode: first, max_keycode: last } = display.info
+    const [rows, modifierRows] = await Promise.all([
+      display.ask<Symbols[]>('GetKeyboardMapping', first, last - first + 1),
+      display.ask<number[][]>('GetModifierMapping'),
+    ])
+    return new Keymap(new Map(rows.map((row, index) => [first + index, row])), modifierRows)
+  }
+
+  /** The key that carries a symbol, for example "Return". */
+  keycodeOf(name: string): number | undefined {
+    const code = x11.keySyms[`XK_${name}`]?.code
+    for (const [keycode, row] of this.symbols) if (row[PLAIN] === code) return keycode
+    return undefined
+  }
+
+  strokeOf(character: string): Stroke | undefined {
+    return this.strokes.get(character)
+  }
+
+  /** Keys that mean nothing, and can be lent a meaning. */
+  get unused(): number[] {
+    return [...this.symbols]
+      .filter(([, row]) => row.every((symbol) => symbol === 0))
+      .map(([keycode]) => keycode)
+  }
+
+  /** Which characters AltGr types with the letters, and null for a layout whose right Alt is an ordinary Alt. */
+  get altGrLetters(): Record<string, string> | null {
+    if (this.keycodeOf('ISO_Level3_Shift') === undefined) return null
+    const letters: Record<string, string> = {}
+    for (const [keycode, row] of this.symbols) {
+      const key = this.keys.get(keycode)
+      if (typeof key !== 'number' || key < 65 || key > 90 || !row[ALT_GR]) continue
+      letters[String.fromCharCode(key)] = toCharacter(row[ALT_GR]) ?? 'dead'
+    }
+    return letters
+  }
+}
+
+function keyOf(keycode: number, row: Symbols): Key {
+  const modifier = modifierOf.get(row[PLAIN]!)
+  if (modifier) return modifier
+  const named = namedCode.get(row[PLAIN]!)
+  if (named) return named
+  const characters = row.map((symbol) => toCharacter(symbol)?.toUpperCase() ?? '')
+  const letter = characters.slice(0, ALT_GR).find((character) => /^[A-Z]$/.test(character))
+  if (letter) return letter.charCodeAt(0)
+  // French keyboards type their digits with Shift.
+  const digit = characters.slice(0, 2).find((character) => /^\d$/.test(character))
+  if (digit) return digit.charCodeAt(0)
+  return PUNCTUATION[characters[PLAIN]!] ?? letterByPlace(keycode) ?? 0
+}
+
+function letterByPlace(keycode: number): number | undefined {
+  for (const [first, letters] of LETTER_ROWS) {
+    if (keycode >= first && keycode < first + letters.length) return letters.charCodeAt(keycode - first)
+  }
+  return undefined
+}
+
+function toCharacter(symbol: number | undefined): string | undefined {
+  if (!symbol) return undefined
+  if ((symbol >= 0x20 && symbol <= 0x7e) || (symbol >= 0xa0 && symbol <= 0xff))
+    return String.fromCharCode(symbol)
+  if (symbol >= 0x0100_0000 && symbol <= 0x0110_ffff) return String.fromCodePoint(symbol - 0x0100_0000)
+  return characterOf.get(symbol)
+}
+
+/** The keysym that types a character, for lending it to an unused key. */
+export function symbolFor(character: string): number {
+  if (character === '\n') return x11.keySyms.XK_Return!.code
+  if (character === '\t') return x11.keySyms.XK_Tab!.code
+  const code = character.codePointAt(0)!
+  return code <= 0xff ? code : 0x0100_0000 + code
+}

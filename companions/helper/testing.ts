@@ -1,0 +1,153 @@
+import { type ChildProcess, execFile, spawn } from 'node:child_process'
+import { accessSync, constants, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { promisify } from 'node:util'
+
+const run = promisify(execFile)
+
+const PROGRAMS = [
+  'Xvfb',
+  'openbox',
+  'xdotool',
+  'pulseaudio',
+  'parec',
+  'pactl',
+  'paplay',
+  'dbus-daemon',
+  'flite',
+]
+
+/** Which of the programs that a virtual desktop needs are not installed here. */
+export function missingPrograms(also: string[] = []): string[] {
+  const folders = (process.env.PATH ?? '').split(delimiter)
+  return [...PROGRAMS, ...also].filter(
+    (program) => !folders.some((folder) => isExecutable(join(folder, program))),
+  )
+}
+
+function isExecutable(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK)
+    return true
+  } catch {
+    return false
+  }
+}
+
+/**
+ * The sound server's set-up: "speaker" plays the computer's sound, and what is played into "mouth" comes out of the
+ * microphone "mic". Without `norewinds` these virtual devices hand over their sound in bursts of two seconds.
+ */
+const SOUND = `
+load-module module-native-protocol-unix auth-anonymous=1
+load-module module-null-sink sink_name=speaker norewinds=1 sink_properties=device.description=Speaker
+load-module module-null-sink sink_name=mouth norewinds=1 sink_properties=device.description=Mouth
+load-module module-remap-source source_name=mic master=mouth.monitor source_properties=device.description=Microphone
+set-default-sink speaker
+set-default-source mic
+`
+
+/** A desktop of its own for a test: display, window manager, microphone, loudspeaker, session bus. */
+export class VirtualDesktop {
+  private constructor(
+    readonly folder: string,
+    /** Programs started with this environment are on this desktop. */
+    readonly env: NodeJS.ProcessEnv,
+    private readonly processes: ChildProcess[],
+  ) {}
+
+  static async start(): Promise<VirtualDesktop> {
+    const folder = mkdtempSync(join(tmpdir(), 'ravvel-desktop-'))
+    const runtime = join(folder, 'run')
+    mkdirSync(runtime, { mode: 0o700 })
+    writeFileSync(join(folder, 'sound.pa'), SOUND)
+    const { WAYLAND_DISPLAY: _, DBUS_SESSION_BUS_ADDRESS: __, DISPLAY: ___, ...inherited } = process.env
+    const env: NodeJS.ProcessEnv = { ...inherited, HOME: folder, XDG_RUNTIME_DIR: runtime }
+    const desktop = new VirtualDesktop(folder, env, [])
+
+    const bus = desktop.spawn('dbus-daemon', ['--session', '--nofork', '--print-address=1'])
+    env.DBUS_SESSION_BUS_ADDRESS = await firstLine(bus)
+    const screen = desktop.spawn('Xvfb', [
+      '-displayfd',
+      '1',
+      '-screen',
+      '0',
+      '1280x800x24',
+      '-nolisten',
+      'tcp',
+    ])
+    env.DISPLAY = `:${await firstLine(screen)}`
+    desktop.spawn('openbox', [])
+    desktop.spawn('pulseaudio', [
+      '-n',
+      `--file=${join(folder, 'sound.pa')}`,
+      '--daemonize=no',
+      '--exit-idle-time=-1',
+      '--use-pid-file=no',
+    ])
+    await until('the sound server', () => desktop.run('pactl', 'get-default-source'))
+    await until('the window manager', () => desktop.run('xdotool', 'get_desktop'))
+    return desktop
+  }
+
+  /** Starts a program on this desktop; it ends with the desktop. */
+  spawn(program: string, args: string[], env: NodeJS.ProcessEnv = {}): ChildProcess {
+    const child = spawn(program, args, { env: { ...this.env, ...env }, stdio: ['pipe', 'pipe', 'ignore'] })
+    child.on('error', () => {})
+    this.processes.push(child)
+    return child
+  }
+
+  /** Runs a program on this desktop to its end; answers what it prints. */
+  async run(program: string, ...args: string[]): Promise<string> {
+    const { stdout } = await run(program, args, { env: this.env })
+    return stdout.trim()
+  }
+
+  /** Says something into the microphone; resolves when it has been said. */
+  async speak(words: string): Promise<void> {
+    const recording = join(this.folder, 'words.wav')
+    await run('flite', ['-voice', 'slt', '-t', words, recording])
+    await this.run('paplay', '--device=mouth', recording)
+  }
+
+  /** Waits until a window with this title has the keyboard. */
+  async windowInFront(title: string): Promise<void> {
+    await until(`the window "${title}"`, async () => {
+      const inFront = await this.run('xdotool', 'getactivewindow', 'getwindowname')
+      if (inFront !== title) throw new Error(`"${inFront}" is in front`)
+    })
+  }
+
+  async close(): Promise<void> {
+    const ended = this.processes.map(
+      (child) =>
+        new Promise((resolve) => {
+          if (child.exitCode !== null || child.signalCode !== null || !child.pid) resolve(null)
+          else child.on('exit', resolve).kill('SIGKILL')
+        }),
+    )
+    await Promise.all(ended)
+    rmSync(this.folder, { recursive: true, force: true })
+  }
+}
+
+/** Tries something until it succeeds. */
+export async function until<T>(what: string, attempt: () => T | Promise<T>, ms = 10_000): Promise<T> {
+  const end = Date.now() + ms
+  for (;;) {
+    try {
+      return await attempt()
+    } catch (error) {
+      if (Date.now() > end) throw new Error(`waited ${ms} ms for ${what}: ${String(error)}`)
+      await new Promise((resolve) => setTimeout(resolve, 25))
+    }
+  }
+}
+
+async function firstLine(child: ChildProcess): Promise<string> {
+  for await (const line of createInterface({ input: child.stdout! })) return line
+  throw new Error('the program ended without a word')
+}
