@@ -1,16 +1,71 @@
+import { spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
-import { homedir } from 'node:os'
 import path from 'node:path'
+import type { WebContents } from './contents'
+import { refusable } from './event'
+import { processMetrics } from './metrics'
+import { knownPath } from './paths'
 import { settings, startPlatform, stopPlatform } from './platform'
-import { BrowserWindow } from './window'
+import { openWindows } from './registry'
+import { SingleInstance } from './single-instance'
+import type { BrowserWindow } from './window'
 
-class App extends EventEmitter {
+interface AppEvents {
+  ready: [event: object]
+  'window-all-closed': []
+  'before-quit': [event: Electron.Event]
+  'will-quit': [event: Electron.Event]
+  quit: [event: object, exitCode: number]
+  activate: [event: object, hasVisibleWindows: boolean]
+  'open-url': [event: Electron.Event, url: string]
+  'open-file': [event: Electron.Event, path: string]
+  'second-instance': [event: object, argv: string[], workingDirectory: string, additionalData: unknown]
+  'web-contents-created': [event: object, contents: WebContents]
+  'browser-window-created': [event: object, window: BrowserWindow]
+  'browser-window-focus': [event: object, window: BrowserWindow]
+  'browser-window-blur': [event: object, window: BrowserWindow]
+  'render-process-gone': [event: object, contents: WebContents, details: Electron.RenderProcessGoneDetails]
+  'child-process-gone': [event: object, details: Electron.Details]
+}
+
+class App extends EventEmitter<AppEvents> {
   name = 'Electron'
-  isPackaged = false
+  readonly isPackaged = false
+  accessibilitySupportEnabled = false
+  readonly commandLine = new CommandLine()
+
+  /** Members that Electron has on macOS or Windows only: absent here, as they are in Electron on Linux. */
+  declare readonly dock: Electron.Dock | undefined
+  declare setActivationPolicy: Electron.App['setActivationPolicy']
+  declare isInApplicationsFolder: Electron.App['isInApplicationsFolder']
+  declare moveToApplicationsFolder: Electron.App['moveToApplicationsFolder']
+  declare setAppUserModelId: Electron.App['setAppUserModelId']
+
+  #version = process.versions.electron ?? ''
+  #folder = process.cwd()
+  #paths = new Map<string, string>()
+  #instance?: SingleInstance
   #ready = false
   #quitting = false
-  #paths = new Map<string, string>()
+  #successor?: Electron.RelaunchOptions
   #whenReady = new Promise<void>((resolve) => this.once('ready', () => resolve()))
+
+  /** The application's main script has been found: what its package says about it. */
+  describe(folder: string, { name, version }: { name?: string; version?: string }): void {
+    this.#folder = folder
+    this.#version = version ?? this.#version
+    this.name = name ?? this.name
+  }
+
+  /** The main script has been read: start what it needs, then tell it. */
+  async start(): Promise<void> {
+    settings.profile = path.join(this.getPath('userData'), 'pages')
+    settings.switches = this.commandLine.switches()
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.quit())
+    await startPlatform()
+    this.#ready = true
+    this.emit('ready', {})
+  }
 
   getName(): string {
     return this.name
@@ -20,18 +75,45 @@ class App extends EventEmitter {
     this.name = name
   }
 
+  getVersion(): string {
+    return this.#version
+  }
+
+  getAppPath(): string {
+    return this.#folder
+  }
+
   getPath(name: string): string {
-    const known = this.#paths.get(name)
-    if (known) return known
-    const home = homedir()
-    if (name === 'home') return home
-    if (name === 'appData') return process.env.XDG_CONFIG_HOME || path.join(home, '.config')
+    const set = this.#paths.get(name)
+    if (set) return set
     if (name === 'userData') return path.join(this.getPath('appData'), this.name)
-    throw new Error(`Failed to get '${name}' path`)
+    if (name === 'sessionData') return this.getPath('userData')
+    if (name === 'logs') return path.join(this.getPath('userData'), 'logs')
+    const known = knownPath(name)
+    if (!known) throw new Error(`Failed to get '${name}' path`)
+    return known
   }
 
   setPath(name: string, to: string): void {
     this.#paths.set(name, to)
+  }
+
+  getLocale(): string {
+    return this.getPreferredSystemLanguages()[0]!
+  }
+
+  getSystemLocale(): string {
+    return this.getLocale()
+  }
+
+  /** The languages of the session, the best one first: "de_AT.UTF-8" is "de-AT". */
+  getPreferredSystemLanguages(): string[] {
+    const { LANGUAGE = '', LC_ALL, LC_MESSAGES, LANG } = process.env
+    const named = [...LANGUAGE.split(':'), LC_ALL || LC_MESSAGES || LANG || '']
+    const languages = named
+      .map((name) => name.replace(/[.@].*/, '').replace('_', '-'))
+      .filter((name) => /^[a-z]{2,3}(-\w+)*$/i.test(name))
+    return languages.length ? [...new Set(languages)] : ['en-US']
   }
 
   isReady(): boolean {
@@ -42,27 +124,118 @@ class App extends EventEmitter {
     return this.#whenReady
   }
 
+  focus(): void {
+    ;[...openWindows].find((window) => window.isVisible())?.focus()
+  }
+
+  /** Asks every window first; one that refuses to close keeps the application running. */
   quit(): void {
     if (this.#quitting) return
+    const event = refusable()
+    this.emit('before-quit', event)
+    if (event.defaultPrevented) return
     this.#quitting = true
-    this.emit('before-quit', {})
-    for (const window of BrowserWindow.getAllWindows()) window.close()
-    this.emit('will-quit', {})
-    void this.exit(0)
+    for (const window of [...openWindows]) window.close()
+    if (openWindows.size) this.#quitting = false
+    else this.#lastWindowClosed()
   }
 
-  async exit(code = 0): Promise<void> {
+  exit(code = 0): void {
+    this.#quitting = true
+    for (const window of [...openWindows]) window.destroy()
     this.emit('quit', {}, code)
+    void this.#end(code)
+  }
+
+  relaunch(options: Electron.RelaunchOptions = {}): void {
+    this.#successor = options
+  }
+
+  windowClosed(): void {
+    if (openWindows.size || this.#quitting) return
+    if (this.listenerCount('window-all-closed')) this.emit('window-all-closed')
+    else this.quit()
+  }
+
+  requestSingleInstanceLock(additionalData?: Record<string, unknown>): boolean {
+    this.#instance ??= new SingleInstance(this.getPath('userData'), (launch) =>
+      this.emit('second-instance', {}, launch.argv, launch.workingDirectory, launch.additionalData),
+    )
+    return this.#instance.claim(additionalData)
+  }
+
+  hasSingleInstanceLock(): boolean {
+    return this.#instance?.held ?? false
+  }
+
+  releaseSingleInstanceLock(): void {
+    this.#instance?.release()
+  }
+
+  /** A run from the source tree registers nothing with the desktop. */
+  setAsDefaultProtocolClient(_scheme: string): boolean {
+    return false
+  }
+
+  getLoginItemSettings(_options?: Electron.LoginItemSettingsOptions) {
+    return { openAtLogin: false, wasOpenedAtLogin: false }
+  }
+
+  setLoginItemSettings(_settings: Electron.Settings): void {}
+
+  setAccessibilitySupportEnabled(enabled: boolean): void {
+    this.accessibilitySupportEnabled = enabled
+  }
+
+  getAppMetrics() {
+    return processMetrics()
+  }
+
+  #lastWindowClosed(): void {
+    const event = refusable()
+    this.emit('will-quit', event)
+    if (event.defaultPrevented) {
+      this.#quitting = false
+      return
+    }
+    this.emit('quit', {}, 0)
+    void this.#end(0)
+  }
+
+  async #end(code: number): Promise<void> {
     await stopPlatform()
+    this.#instance?.release()
+    if (this.#successor) {
+      const { execPath = process.execPath, args = process.argv.slice(1) } = this.#successor
+      const launcher = execPath === process.execPath ? [path.join(__dirname, 'launch.cjs')] : []
+      spawn(execPath, [...launcher, ...args], { detached: true, stdio: 'inherit' }).unref()
+    }
     process.exit(code)
   }
+}
 
-  /** The main script has been read: start what it needs, then tell it. */
-  async start(): Promise<void> {
-    settings.profile = path.join(this.getPath('userData'), 'pages')
-    await startPlatform()
-    this.#ready = true
-    this.emit('ready', {})
+class CommandLine {
+  #switches = new Map<string, string>()
+
+  appendSwitch(name: string, value = ''): void {
+    this.#switches.set(name, value)
+  }
+
+  hasSwitch(name: string): boolean {
+    return (
+      this.#switches.has(name) ||
+      process.argv.some((arg) => arg === `--${name}` || arg.startsWith(`--${name}=`))
+    )
+  }
+
+  getSwitchValue(name: string): string {
+    const given = process.argv.find((arg) => arg.startsWith(`--${name}=`))
+    return this.#switches.get(name) ?? given?.slice(name.length + 3) ?? ''
+  }
+
+  /** As Chromium takes them. */
+  switches(): string[] {
+    return [...this.#switches].map(([name, value]) => (value ? `--${name}=${value}` : `--${name}`))
   }
 }
 

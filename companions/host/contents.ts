@@ -1,186 +1,381 @@
 import { EventEmitter } from 'node:events'
-import { readFileSync } from 'node:fs'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
+import { app } from './app'
 import type { OpenedWindow, Session } from './chromium'
+import { type ConsoleLine, followConsole } from './console'
+import { refusable } from './event'
 import { NativeImage } from './image'
+import { sendInput } from './input'
 import { answerInvoke, hearSend } from './ipc'
-import type { PageSetup } from './page/setup'
-import { server } from './platform'
+import { Navigation } from './navigation'
+import { pageScript } from './page-script'
+import { chromium, headless, server } from './platform'
+import { openContents } from './registry'
 import { type FromPage, PageChannel, type PageListener, type ToPage } from './server'
+import { nativeTheme } from './theme'
 
-const all = new Map<number, WebContents>()
+type OpenHandler = (details: { url: string; frameName: string; disposition: string }) => { action: 'deny' }
+
+interface ContentsEvents {
+  'did-start-loading': []
+  'did-stop-loading': []
+  'did-finish-load': []
+  'did-fail-load': [
+    event: Electron.Event,
+    code: number,
+    description: string,
+    url: string,
+    isMainFrame: boolean,
+  ]
+  'did-start-navigation': [
+    event: Electron.Event<{ url: string; isSameDocument: boolean; isMainFrame: boolean }>,
+    url: string,
+    isSameDocument: boolean,
+    isMainFrame: boolean,
+  ]
+  'did-navigate': [event: Electron.Event, url: string]
+  'did-navigate-in-page': [event: Electron.Event, url: string]
+  'will-navigate': [event: Electron.Event<{ url: string; isMainFrame: boolean }>, url: string]
+  'dom-ready': []
+  'page-title-updated': [event: Electron.Event, title: string]
+  'console-message': [event: Electron.Event<ConsoleLine>]
+  'render-process-gone': [event: Electron.Event, details: Electron.RenderProcessGoneDetails]
+  'ipc-message': [event: object, channel: string, ...args: unknown[]]
+  destroyed: []
+  /** For the window alone: the page has drawn something; the person closes it by the desktop's means. */
+  'first-paint': []
+  'close-requested': []
+}
+
+/** In inches. */
+const PAPER: Record<string, Electron.Size> = {
+  Letter: { width: 8.5, height: 11 },
+  Legal: { width: 8.5, height: 14 },
+  A4: { width: 8.27, height: 11.69 },
+}
+
 let lastId = 0
 
 /** One page: its document, its channel and its process. */
-export class WebContents extends EventEmitter implements PageListener {
+export class WebContents extends EventEmitter<ContentsEvents> implements PageListener {
   readonly id = ++lastId
   readonly mainFrame = new MainFrame()
   #channel = new PageChannel(this)
-  #connected = false
+  #navigation = new Navigation(this)
+  /** Whether the present document listens; what is sent before waits for it. */
+  #listening = false
   #early: ToPage[] = []
-  #loading = false
-  #gone = false
-  #session: Promise<Session>
+  #crashed = false
+  #destroyed = false
+  #muted = false
+  #page: Promise<Session>
+  #openHandler: OpenHandler = () => ({ action: 'deny' })
 
   constructor(
-    opened: Promise<OpenedWindow>,
-    private readonly preferences: Electron.WebPreferences,
+    private readonly window: Promise<OpenedWindow>,
+    private readonly options: Electron.BrowserWindowConstructorOptions,
   ) {
     super()
-    all.set(this.id, this)
+    this.setMaxListeners(0)
+    openContents.set(this.id, this)
     server.add(this.#channel)
-    this.#session = opened.then(({ session }) => this.#prepare(session))
-    this.#session.catch(() => {})
+    this.#page = window.then(({ session }) => this.#prepare(session))
+    this.#page.catch(() => this.gone())
+    app.emit('web-contents-created', refusable(), this)
+  }
+
+  get secret(): string {
+    return this.#channel.secret
   }
 
   send(channel: string, ...args: unknown[]): void {
     const message: ToPage = ['push', channel, args]
-    if (this.#connected) this.#channel.say(message)
+    if (this.#listening) this.#channel.say(message)
     else this.#early.push(message)
   }
 
   async loadURL(url: string): Promise<void> {
-    this.#loading = true
-    this.#connected = false
-    this.emit('did-start-loading')
-    const session = await this.#session
-    const finished = new Promise<void>((resolve) => session.once('Page.loadEventFired', () => resolve()))
-    const { errorText } = await session.send('Page.navigate', { url })
-    if (errorText) throw this.#failed(errorText, url)
-    await finished
+    this.#listening = false
+    this.#navigation.begin()
+    await this.#navigation.open(await this.#page, url)
   }
 
   loadFile(file: string, options: Electron.LoadFileOptions = {}): Promise<void> {
-    const url = pathToFileURL(path.resolve(file))
+    const url = pathToFileURL(path.resolve(app.getAppPath(), file))
     url.search = options.search ?? new URLSearchParams(options.query).toString()
     url.hash = options.hash ?? ''
     return this.loadURL(url.href)
   }
 
   reload(): void {
-    this.#loading = true
-    this.#session.then((session) => session.send('Page.reload')).catch(() => {})
+    this.#listening = false
+    this.#navigation.begin()
+    this.#do('Page.reload')
+  }
+
+  stop(): void {
+    this.#do('Page.stopLoading')
   }
 
   getURL(): string {
     return this.mainFrame.url
   }
 
+  getTitle(): string {
+    return this.#navigation.title
+  }
+
   isLoading(): boolean {
-    return this.#loading
+    return this.#navigation.loading
+  }
+
+  isLoadingMainFrame(): boolean {
+    return this.#navigation.loading
+  }
+
+  isCrashed(): boolean {
+    return this.#crashed
   }
 
   isDestroyed(): boolean {
-    return this.#gone
+    return this.#destroyed
   }
 
+  focus(): void {
+    this.#do('Page.bringToFront')
+  }
+
+  /** Kept as a fact only: Chromium has no switch for the sound of one page. */
+  setAudioMuted(muted: boolean): void {
+    this.#muted = muted
+  }
+
+  isAudioMuted(): boolean {
+    return this.#muted
+  }
+
+  /** Pages may only be refused a window; the host opens none for them. */
+  setWindowOpenHandler(handler: OpenHandler): void {
+    this.#openHandler = handler
+  }
+
+  /** Waits while the page loads, as the script is meant for the new document. */
   async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
-    if (this.#loading) await new Promise((resolve) => this.once('did-stop-loading', resolve))
-    const session = await this.#session
-    const { result, exceptionDetails } = await session.send('Runtime.evaluate', {
+    if (this.isLoading()) await new Promise<void>((resolve) => this.once('did-stop-loading', resolve))
+    const page = await this.#page
+    const { result, exceptionDetails } = await page.send('Runtime.evaluate', {
       expression: code,
       awaitPromise: true,
       returnByValue: true,
       userGesture,
     })
-    if (exceptionDetails) {
-      throw new Error(exceptionDetails.exception?.description?.split('\n')[0] ?? exceptionDetails.text)
-    }
-    return result.value
+    if (!exceptionDetails) return result.value
+    const { exception, text } = exceptionDetails
+    throw new Error(exception?.description?.split('\n')[0] ?? String(exception?.value ?? text))
   }
 
-  async capturePage(): Promise<NativeImage> {
-    const session = await this.#session
-    const { data } = await session.send('Page.captureScreenshot', { format: 'png' })
+  async capturePage(rect?: Electron.Rectangle): Promise<NativeImage> {
+    const page = await this.#page
+    const { offscreen } = this.options.webPreferences ?? {}
+    const scale = (typeof offscreen === 'object' && offscreen.deviceScaleFactor) || 1
+    const { cssLayoutViewport: view } = await page.send('Page.getLayoutMetrics')
+    const area = rect ?? { x: 0, y: 0, width: view.clientWidth, height: view.clientHeight }
+    const { data } = await page.send('Page.captureScreenshot', { format: 'png', clip: { ...area, scale } })
     return new NativeImage(Buffer.from(data, 'base64'))
   }
 
-  /** The window has closed. */
+  async printToPDF(options: Electron.PrintToPDFOptions): Promise<Buffer> {
+    const { margins = {}, pageSize = 'Letter' } = options
+    const paper = typeof pageSize === 'object' ? pageSize : PAPER[pageSize]
+    if (!paper) throw new Error(`The host doesn't know the paper ${pageSize}`)
+    const page = await this.#page
+    const { data } = await page.send('Page.printToPDF', {
+      landscape: options.landscape,
+      printBackground: options.printBackground,
+      paperWidth: paper.width,
+      paperHeight: paper.height,
+      marginTop: margins.top,
+      marginBottom: margins.bottom,
+      marginLeft: margins.left,
+      marginRight: margins.right,
+    })
+    return Buffer.from(data, 'base64')
+  }
+
+  async insertText(text: string): Promise<void> {
+    const page = await this.#page
+    await page.send('Input.insertText', { text })
+  }
+
+  sendInputEvent(event: Parameters<typeof sendInput>[1]): void {
+    this.#page.then((page) => sendInput(page, event)).catch(() => {})
+  }
+
+  copy(): void {
+    this.#edit('Copy')
+  }
+
+  cut(): void {
+    this.#edit('Cut')
+  }
+
+  paste(): void {
+    this.#edit('Paste')
+  }
+
+  selectAll(): void {
+    this.#edit('SelectAll')
+  }
+
+  undo(): void {
+    this.#edit('Undo')
+  }
+
+  redo(): void {
+    this.#edit('Redo')
+  }
+
+  forcefullyCrashRenderer(): void {
+    this.#do('Page.crash')
+  }
+
+  /** Ends the page without asking it. */
+  close(): void {
+    this.window
+      .then(async ({ targetId }) => (await chromium()).browser.send('Target.closeTarget', { targetId }))
+      .catch(() => {})
+    this.gone()
+  }
+
+  setBackground(color: string): void {
+    this.#do('Emulation.setDefaultBackgroundColorOverride', { color: rgba(color) })
+  }
+
+  /** Without a display only this moves the page's edges, and tells the page that it has the focus. */
+  follow({ focused, bounds }: { focused: boolean; bounds: Electron.Rectangle }): void {
+    if (!headless) return
+    this.#do('Emulation.setFocusEmulationEnabled', { enabled: focused })
+    const { x: left, y: top, width, height } = bounds
+    this.window
+      .then(async ({ windowId }) =>
+        (await chromium()).browser.send('Browser.setWindowBounds', {
+          windowId,
+          bounds: { left, top, width, height },
+        }),
+      )
+      .catch(() => {})
+  }
+
   gone(): void {
-    this.#gone = true
-    all.delete(this.id)
+    if (this.#destroyed) return
+    this.#destroyed = true
+    openContents.delete(this.id)
     server.remove(this.#channel)
+    nativeTheme.off('updated', this.#followTheme)
     this.emit('destroyed')
   }
 
   opened(): void {
-    this.#connected = true
+    this.#listening = true
     for (const message of this.#early.splice(0)) this.#channel.say(message)
   }
 
   heard(message: FromPage): void {
     if (message[0] === 'send') return void hearSend(this, message[1], message[2])
     const [, call, channel, args] = message
-    answerInvoke(this, channel, args).then(
-      (value) => this.#channel.say(['answer', call, value]),
-      (error) => this.#channel.say(['failure', call, `Error invoking remote method '${channel}': ${error}`]),
-    )
+    answerInvoke(this, channel, args)
+      .then((value) => this.#channel.say(['answer', call, value]))
+      .catch((error) =>
+        this.#channel.say(['failure', call, `Error invoking remote method '${channel}': ${error}`]),
+      )
   }
 
   answerSync(channel: string, args: unknown[]): unknown {
     return hearSend(this, channel, args)
   }
 
-  async #prepare(session: Session): Promise<Session> {
-    session.on('Page.frameNavigated', ({ frame }) => {
-      if (frame.parentId) return
-      this.mainFrame.url = frame.url
-      this.emit('did-navigate', {}, frame.url)
+  /** The page's process has ended, or Chromium as a whole. */
+  processGone(details: Electron.RenderProcessGoneDetails): void {
+    if (this.#destroyed || this.#crashed) return
+    this.#crashed = true
+    this.#listening = false
+    this.emit('render-process-gone', refusable(), details)
+    app.emit('render-process-gone', refusable(), this, details)
+  }
+
+  async #prepare(page: Session): Promise<Session> {
+    page.once('close', () => this.gone())
+    page.on('Inspector.targetCrashed', () => this.processGone({ reason: 'crashed', exitCode: 133 }))
+    page.on('Inspector.targetReloadedAfterCrash', () => {
+      this.#crashed = false
     })
-    session.on('Page.domContentEventFired', () => this.emit('dom-ready'))
-    session.on('Page.loadEventFired', () => {
-      this.#loading = false
-      this.emit('did-finish-load')
-      this.emit('did-stop-loading')
+    page.on('Page.windowOpen', ({ url, windowName }) => {
+      this.#openHandler({ url, frameName: windowName, disposition: 'new-window' })
     })
-    session.on('Page.lifecycleEvent', ({ name }) => {
-      if (name === 'firstPaint') this.emit('first-paint')
-    })
+    page.on('Page.javascriptDialogOpening', ({ type }) => this.#answerDialog(type))
+    const { transparent, backgroundColor = '#ffffff', webPreferences } = this.options
     await Promise.all([
-      session.send('Page.enable'),
-      session.send('Page.setLifecycleEventsEnabled', { enabled: true }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', { source: this.#script(false) }),
-      session.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: this.#script(true),
+      this.#navigation.follow(page),
+      followConsole(page, (line) => this.emit('console-message', refusable(line))),
+      page.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(this.secret) }),
+      page.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: pageScript(this.secret, webPreferences?.preload ?? ''),
         worldName: 'bridge',
       }),
-      session.send('Runtime.runIfWaitingForDebugger'),
+      page.send('Runtime.runIfWaitingForDebugger'),
     ])
-    return session
+    this.setBackground(transparent ? '#00000000' : backgroundColor)
+    nativeTheme.on('updated', this.#followTheme)
+    this.#followTheme()
+    return page
   }
 
-  /** The page's start-up script, for its own world or for that of its bridge script. */
-  #script(bridge: boolean): string {
-    const setup: Omit<PageSetup, 'preload'> = {
-      address: `${server.origin}/${this.#channel.secret}`,
-      crossing: this.#channel.secret,
-      process: { platform: process.platform, env: process.env },
-    }
-    const preload = bridge && this.preferences.preload ? readFileSync(this.preferences.preload, 'utf8') : ''
-    const script = readFileSync(path.join(__dirname, 'page.js'), 'utf8')
-    return `((hostSetup) => {${script}
-})({ ...${JSON.stringify(setup)}, ${bridge ? `preload(require, process, module, exports) {${preload}\n}` : ''} })`
+  #followTheme = (): void => {
+    const value = nativeTheme.shouldUseDarkColors ? 'dark' : 'light'
+    this.#do('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] })
   }
 
-  #failed(errorText: string, url: string): Error {
-    this.#loading = false
-    const description = errorText.replace('net::', '')
-    this.emit('did-fail-load', {}, -2, description, url, true)
-    this.emit('did-stop-loading')
-    return new Error(`${description} (-2) loading '${url}'`)
+  /** Only a close that the desktop asks for is held up: the window decides about it. */
+  #answerDialog(type: string): void {
+    const closing = type === 'beforeunload' && !this.#navigation.leaving
+    this.#do('Page.handleJavaScriptDialog', { accept: type !== 'confirm' && !closing })
+    if (closing) this.emit('close-requested')
+  }
+
+  /** Editing commands go with a key press that means nothing by itself. */
+  #edit(command: string): void {
+    this.#do('Input.dispatchKeyEvent', { type: 'rawKeyDown', commands: [command] })
+  }
+
+  /** For what the application doesn't wait for; a page that has gone has nothing left to do. */
+  #do: Session['send'] = (method, params) => {
+    const done = this.#page.then((page) => page.send(method, params))
+    done.catch(() => {})
+    return done
   }
 }
 
 class MainFrame {
   url = ''
   readonly parent = null
+
   get top(): MainFrame {
     return this
   }
 }
 
 export const webContents = {
-  getAllWebContents: () => [...all.values()],
-  fromId: (id: number) => all.get(id),
+  getAllWebContents: () => [...openContents.values()],
+  fromId: (id: number) => openContents.get(id),
+}
+
+/** Reads "#rgb", "#rrggbb" and "#aarrggbb". */
+function rgba(color: string): { r: number; g: number; b: number; a: number } {
+  const digits = color.replace('#', '')
+  const full = digits.length < 6 ? digits.replace(/./g, '$&$&') : digits
+  const [a = 255, r = 0, g = 0, b = 0] = (full.length === 6 ? `ff${full}` : full)
+    .match(/../g)!
+    .map((it) => parseInt(it, 16))
+  return { r, g, b, a: a / 255 }
 }

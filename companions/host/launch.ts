@@ -17,25 +17,37 @@ async function launch(): Promise<void> {
 
   const host = require(path.join(__dirname, 'index.cjs'))
   provideElectron(host)
-  if (application.name) host.app.setName(application.name)
+  host.app.describe(application.folder, application)
   await (application.main.endsWith('.mjs')
     ? import(pathToFileURL(application.main).href)
     : createRequire(application.main)(application.main))
   await host.app.start()
 }
 
-function findApplication(target: string): { main: string; name?: string } {
-  const folder = statSync(target).isDirectory() ? target : path.dirname(target)
-  const description = nearestPackage(folder)
-  const main = folder === target ? path.join(folder, description.main ?? 'index.js') : target
-  return { main, name: description.productName ?? description.name }
+interface Application {
+  folder: string
+  main: string
+  name?: string
+  version?: string
 }
 
-function nearestPackage(folder: string): { main?: string; name?: string; productName?: string } {
-  const file = path.join(folder, 'package.json')
-  if (existsSync(file)) return JSON.parse(readFileSync(file, 'utf8'))
+function findApplication(target: string): Application {
+  const isFolder = statSync(target).isDirectory()
+  const folder = folderWithPackage(isFolder ? target : path.dirname(target))
+  if (!folder) return { folder: path.dirname(target), main: target }
+  const {
+    name,
+    productName,
+    version,
+    main = 'index.js',
+  } = JSON.parse(readFileSync(path.join(folder, 'package.json'), 'utf8'))
+  return { folder, main: isFolder ? path.join(folder, main) : target, name: productName ?? name, version }
+}
+
+function folderWithPackage(folder: string): string | undefined {
+  if (existsSync(path.join(folder, 'package.json'))) return folder
   const parent = path.dirname(folder)
-  return parent === folder ? {} : nearestPackage(parent)
+  return parent === folder ? undefined : folderWithPackage(parent)
 }
 
 function provideElectron(host: object): void {

@@ -3,6 +3,7 @@ import { createServer, type IncomingMessage, type ServerResponse } from 'node:ht
 import type { AddressInfo } from 'node:net'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { decode, encode } from './codec'
+import { answerScheme } from './protocol'
 
 /** What a page says: a message without answer, or a call whose answer carries its number. */
 export type FromPage =
@@ -78,14 +79,11 @@ export class PageChannel {
   }
 }
 
-export type SchemeAnswer = (url: string, request: IncomingMessage, response: ServerResponse) => void
-
 /** Serves the pages of this process on a loopback port: their channels, and the bodies of the application's schemes. */
 export class Server {
   #channels = new Map<string, PageChannel>()
   #http = createServer((request, response) => this.#serve(request, response))
   #sockets = new WebSocketServer({ noServer: true, maxPayload: 0 })
-  answerScheme?: SchemeAnswer
 
   constructor() {
     this.#http.on('upgrade', (request, socket, head) => {
@@ -120,8 +118,8 @@ export class Server {
     const channel = this.#channels.get(secret)
     response.setHeader('Access-Control-Allow-Origin', '*')
     if (!channel) return void response.writeHead(404).end()
-    if (kind === 'scheme' && this.answerScheme) {
-      return this.answerScheme(decodeURIComponent(rest.join('/')), request, response)
+    if (kind === 'scheme') {
+      return answerScheme(decodeURIComponent(rest.join('/')), request, response)
     }
     const chunks: Buffer[] = []
     for await (const chunk of request) chunks.push(chunk)

@@ -1,42 +1,105 @@
 import { EventEmitter } from 'node:events'
-import type { OpenedWindow } from './chromium'
+import { app } from './app'
 import { WebContents } from './contents'
+import { refusable } from './event'
 import type { NativeImage } from './image'
-import { chromium } from './platform'
+import { chromium, openSurface } from './platform'
+import { openWindows } from './registry'
+import { screen } from './screen'
+import type { Stance, Surface } from './surface'
 
-const open = new Set<BrowserWindow>()
+interface WindowEvents {
+  'ready-to-show': []
+  'page-title-updated': [event: Electron.Event, title: string]
+  close: [event: Electron.Event]
+  closed: []
+  show: []
+  hide: []
+  focus: []
+  blur: []
+  move: []
+  moved: []
+  resize: []
+  resized: []
+  minimize: []
+  restore: []
+  maximize: []
+  unmaximize: []
+  'enter-full-screen': []
+  'leave-full-screen': []
+}
+
+/** Which events tell that a window's stance has changed: the first when it became so, the second when it no longer is. */
+const NEWS = {
+  visible: ['show', 'hide'],
+  focused: ['focus', 'blur'],
+  minimized: ['minimize', 'restore'],
+  maximized: ['maximize', 'unmaximize'],
+  fullScreen: ['enter-full-screen', 'leave-full-screen'],
+} as const
+
 let lastId = 0
 
-export class BrowserWindow extends EventEmitter {
+export class BrowserWindow extends EventEmitter<WindowEvents> {
   readonly id = ++lastId
   readonly webContents: WebContents
-  #opened: Promise<OpenedWindow>
-  #bounds: Electron.Rectangle
-  #visible: boolean
-  #closed = false
+  #surface: Surface
+  #stance: Stance
+  #options: Electron.BrowserWindowConstructorOptions
+  #title: string
+  #onTop: boolean
+  #destroyed = false
 
   static getAllWindows(): BrowserWindow[] {
-    return [...open]
+    return [...openWindows]
+  }
+
+  static getFocusedWindow(): BrowserWindow | null {
+    return BrowserWindow.getAllWindows().find((window) => window.isFocused()) ?? null
   }
 
   static fromWebContents(contents: WebContents): BrowserWindow | null {
     return BrowserWindow.getAllWindows().find((window) => window.webContents === contents) ?? null
   }
 
+  static fromId(id: number): BrowserWindow | null {
+    return BrowserWindow.getAllWindows().find((window) => window.id === id) ?? null
+  }
+
   constructor(options: Electron.BrowserWindowConstructorOptions = {}) {
     super()
-    this.#bounds = {
-      x: options.x ?? 0,
-      y: options.y ?? 0,
-      width: options.width ?? 800,
-      height: options.height ?? 600,
+    this.#options = options
+    this.#title = options.title ?? app.name
+    this.#onTop = options.alwaysOnTop ?? false
+    const bounds = firstBounds(options)
+    this.#stance = {
+      bounds,
+      visible: false,
+      focused: false,
+      minimized: false,
+      maximized: false,
+      fullScreen: false,
     }
-    this.#visible = options.show ?? true
-    this.#opened = chromium().then((running) => running.openWindow(this.#bounds))
-    this.#opened.then(({ session }) => session.once('close', () => this.#gone())).catch(() => {})
-    this.webContents = new WebContents(this.#opened, options.webPreferences ?? {})
+    const opened = chromium().then((running) => running.openWindow(bounds))
+    const build = {
+      frame: options.frame ?? true,
+      focusable: options.focusable ?? true,
+      transparent: options.transparent ?? false,
+    }
+    this.#surface = openSurface(opened, (change) => this.#changed(change), build, bounds)
+    this.webContents = new WebContents(opened, options)
+    this.webContents.once('destroyed', () => this.#gone())
     this.webContents.once('first-paint', () => this.emit('ready-to-show'))
-    open.add(this)
+    this.webContents.on('page-title-updated', (event, title) => {
+      this.emit('page-title-updated', event, title)
+      if (!event.defaultPrevented) this.setTitle(title)
+    })
+    this.webContents.on('close-requested', () => this.close())
+    openWindows.add(this)
+    if (options.skipTaskbar) this.setSkipTaskbar(true)
+    if (options.alwaysOnTop) this.setAlwaysOnTop(true)
+    if (options.show ?? true) this.show()
+    app.emit('browser-window-created', refusable(), this)
   }
 
   loadURL(url: string): Promise<void> {
@@ -47,48 +110,229 @@ export class BrowserWindow extends EventEmitter {
     return this.webContents.loadFile(file, options)
   }
 
-  capturePage(): Promise<NativeImage> {
-    return this.webContents.capturePage()
+  reload(): void {
+    this.webContents.reload()
+  }
+
+  capturePage(rect?: Electron.Rectangle): Promise<NativeImage> {
+    return this.webContents.capturePage(rect)
   }
 
   show(): void {
-    this.#visible = true
-    this.emit('show')
+    this.#surface.show(true)
+  }
+
+  showInactive(): void {
+    this.#surface.show(false)
   }
 
   hide(): void {
-    this.#visible = false
-    this.emit('hide')
+    this.#surface.hide()
+  }
+
+  focus(): void {
+    this.#surface.focus()
+  }
+
+  blur(): void {
+    this.#surface.blur()
+  }
+
+  minimize(): void {
+    this.#surface.minimize()
+  }
+
+  restore(): void {
+    if (this.isMinimized()) this.#surface.restore()
+    else this.unmaximize()
+  }
+
+  maximize(): void {
+    if (!this.isMaximized()) this.#surface.setMaximized(true)
+    if (!this.isVisible()) this.show()
+  }
+
+  unmaximize(): void {
+    if (this.isMaximized()) this.#surface.setMaximized(false)
+  }
+
+  setFullScreen(on: boolean): void {
+    if (on !== this.isFullScreen()) this.#surface.setFullScreen(on)
   }
 
   isVisible(): boolean {
-    return this.#visible
+    return this.#stance.visible && !this.#stance.minimized
+  }
+
+  isFocused(): boolean {
+    return this.#stance.focused
+  }
+
+  isMinimized(): boolean {
+    return this.#stance.minimized
+  }
+
+  isMaximized(): boolean {
+    return this.#stance.maximized
+  }
+
+  isFullScreen(): boolean {
+    return this.#stance.fullScreen
   }
 
   isDestroyed(): boolean {
-    return this.#closed
+    return this.#destroyed
+  }
+
+  isFocusable(): boolean {
+    return this.#options.focusable ?? true
+  }
+
+  isResizable(): boolean {
+    return this.#options.resizable ?? true
   }
 
   getBounds(): Electron.Rectangle {
-    return { ...this.#bounds }
+    return { ...this.#stance.bounds }
   }
 
+  setBounds(bounds: Partial<Electron.Rectangle>): void {
+    const { x, y, width, height } = { ...this.#stance.bounds, ...bounds }
+    const { minWidth = 0, minHeight = 0 } = this.#options
+    this.#surface.setBounds({
+      x: Math.round(x),
+      y: Math.round(y),
+      width: Math.round(Math.max(width, minWidth)),
+      height: Math.round(Math.max(height, minHeight)),
+    })
+  }
+
+  getContentBounds(): Electron.Rectangle {
+    return this.getBounds()
+  }
+
+  getSize(): number[] {
+    return [this.#stance.bounds.width, this.#stance.bounds.height]
+  }
+
+  getContentSize(): number[] {
+    return this.getSize()
+  }
+
+  setSize(width: number, height: number): void {
+    this.setBounds({ width, height })
+  }
+
+  getPosition(): number[] {
+    return [this.#stance.bounds.x, this.#stance.bounds.y]
+  }
+
+  setPosition(x: number, y: number): void {
+    this.setBounds({ x, y })
+  }
+
+  center(): void {
+    this.setBounds(centred(this.getBounds()))
+  }
+
+  getTitle(): string {
+    return this.#title
+  }
+
+  setTitle(title: string): void {
+    this.#title = title
+    this.#surface.setTitle(title)
+  }
+
+  setBackgroundColor(color: string): void {
+    this.webContents.setBackground(color)
+  }
+
+  isAlwaysOnTop(): boolean {
+    return this.#onTop
+  }
+
+  setAlwaysOnTop(on: boolean, _level?: string, _relativeLevel?: number): void {
+    this.#onTop = on
+    this.#surface.setAlwaysOnTop(on)
+  }
+
+  moveTop(): void {
+    this.#surface.moveTop()
+  }
+
+  setSkipTaskbar(skip: boolean): void {
+    this.#surface.setSkipTaskbar(skip)
+  }
+
+  setVisibleOnAllWorkspaces(on: boolean, _options?: Electron.VisibleOnAllWorkspacesOptions): void {
+    this.#surface.setVisibleOnAllWorkspaces(on)
+  }
+
+  setIgnoreMouseEvents(ignore: boolean, _options?: Electron.IgnoreMouseEventsOptions): void {
+    this.#surface.setIgnoreMouseEvents(ignore)
+  }
+
+  /** An empty list gives the whole window back. */
+  setShape(rects: Electron.Rectangle[]): void {
+    this.#surface.setShape(rects)
+  }
+
+  /** Asks first: a listener of `close` may refuse. */
   close(): void {
-    let refused = false
-    this.emit('close', { preventDefault: () => (refused = true) })
-    if (!refused) this.destroy()
+    if (this.#destroyed) return
+    const event = refusable()
+    this.emit('close', event)
+    if (!event.defaultPrevented) this.destroy()
   }
 
   destroy(): void {
-    this.#opened.then(({ session }) => session.send('Page.close')).catch(() => {})
-    this.#gone()
+    this.webContents.close()
+  }
+
+  #changed(change: Partial<Stance>): void {
+    if (this.#destroyed) return
+    const before = this.#stance
+    this.#stance = { ...before, ...change }
+    const { bounds } = this.#stance
+    this.webContents?.follow(this.#stance)
+    if (bounds.width !== before.bounds.width || bounds.height !== before.bounds.height) {
+      this.emit('resize')
+      this.emit('resized')
+    }
+    if (bounds.x !== before.bounds.x || bounds.y !== before.bounds.y) {
+      this.emit('move')
+      this.emit('moved')
+    }
+    for (const [key, [began, ended]] of Object.entries(NEWS) as [
+      keyof typeof NEWS,
+      [keyof WindowEvents, keyof WindowEvents],
+    ][]) {
+      if (this.#stance[key] !== before[key]) this.emit(this.#stance[key] ? began : ended)
+    }
+    if (this.#stance.focused === before.focused) return
+    app.emit(this.#stance.focused ? 'browser-window-focus' : 'browser-window-blur', refusable(), this)
   }
 
   #gone(): void {
-    if (this.#closed) return
-    this.#closed = true
-    open.delete(this)
-    this.webContents.gone()
+    if (this.#destroyed) return
+    this.#surface.destroy()
+    this.#destroyed = true
+    openWindows.delete(this)
     this.emit('closed')
+    app.windowClosed()
   }
+}
+
+function firstBounds(options: Electron.BrowserWindowConstructorOptions): Electron.Rectangle {
+  const size = { width: options.width ?? 800, height: options.height ?? 600 }
+  const middle = centred({ x: 0, y: 0, ...size })
+  return { x: options.x ?? middle.x, y: options.y ?? middle.y, ...size }
+}
+
+function centred({ width, height }: Electron.Rectangle): Electron.Rectangle {
+  const { workArea } = screen.getPrimaryDisplay()
+  const x = Math.max(workArea.x, Math.round(workArea.x + (workArea.width - width) / 2))
+  const y = Math.max(workArea.y, Math.round(workArea.y + (workArea.height - height) / 2))
+  return { x, y, width, height }
 }

@@ -44,9 +44,6 @@ document.addEventListener(`${hostSetup.crossing}-${incoming}`, (event) => {
   }
 })
 
-/** Loading this module already listens; the name says why the page's world loads it. */
-export function acceptExposed(): void {}
-
 export function exposeInMainWorld(name: string, api: unknown): void {
   dispatch({ kind: 'expose', name, value: wrap(api) })
 }

@@ -1,11 +1,12 @@
-import { acceptExposed, exposeInMainWorld } from './crossing'
+import { exposeInMainWorld } from './crossing'
 import { ipcRenderer } from './ipc'
+import { fetchOwnSchemes } from './schemes'
 import './setup'
 
 // This script runs once in the page's own world and once in that of its bridge script, before any other.
 if (window === window.top) {
   if (hostSetup.preload) startBridge(hostSetup.preload)
-  else acceptExposed()
+  else fetchOwnSchemes()
 }
 
 function startBridge(preload: NonNullable<typeof hostSetup.preload>): void {

@@ -4,6 +4,13 @@ export interface PageSetup {
   address: string
   /** The name of the events that carry values between the page's own world and that of its bridge script. */
   crossing: string
+  /** The application's own schemes. */
+  schemes: string[]
+  process: {
+    platform: string
+    env: Record<string, string | undefined>
+    versions: Record<string, string | undefined>
+  }
   /** The window's bridge script; absent in the page's own world. */
   preload?: (
     require: (id: string) => unknown,
@@ -11,7 +18,6 @@ export interface PageSetup {
     module: { exports: object },
     exports: object,
   ) => void
-  process: { platform: string; env: Record<string, string | undefined> }
 }
 
 declare global {

@@ -1,0 +1,74 @@
+import path from 'node:path'
+import { headless } from './platform'
+import { has, run } from './programs'
+import type { BrowserWindow } from './window'
+
+type Choice = Pick<Electron.OpenDialogOptions, 'title' | 'defaultPath' | 'filters'>
+type Asked<Options> = [window: BrowserWindow, options: Options] | [options: Options]
+
+/** Dialogs of the desktop through `zenity`; where it can't show one, every question counts as cancelled. */
+export const dialog = {
+  async showMessageBox(...asked: Asked<Electron.MessageBoxOptions>) {
+    const options = optionsOf(asked)
+    const buttons = options.buttons?.length ? options.buttons : ['OK']
+    const cancelled = options.cancelId ?? Math.max(0, buttons.length - 1)
+    const text = [options.message, options.detail].filter(Boolean).join('\n\n')
+    const kind = options.type === 'error' || options.type === 'warning' ? options.type : 'info'
+    const chosen = await ask([
+      ...(buttons.length > 1
+        ? ['--question', '--switch', `--icon=dialog-${kind}`]
+        : [`--${kind}`, `--ok-label=${buttons[0]}`]),
+      ...(buttons.length > 1 ? buttons.map((label) => `--extra-button=${label}`) : []),
+      '--no-markup',
+      `--title=${options.title ?? ''}`,
+      `--text=${text}`,
+    ])
+    const response = buttons.indexOf(chosen.text)
+    return { response: response >= 0 ? response : chosen.accepted ? 0 : cancelled, checkboxChecked: false }
+  },
+
+  async showOpenDialog(...asked: Asked<Electron.OpenDialogOptions>) {
+    const options = optionsOf(asked)
+    const properties = options.properties ?? []
+    const { accepted, text } = await ask([
+      ...chooser(options),
+      ...(properties.includes('openDirectory') ? ['--directory'] : []),
+      ...(properties.includes('multiSelections') ? ['--multiple', '--separator=\n'] : []),
+    ])
+    return { canceled: !accepted, filePaths: accepted ? text.split('\n') : [] }
+  },
+
+  async showSaveDialog(...asked: Asked<Electron.SaveDialogOptions>) {
+    const options = optionsOf(asked)
+    const { accepted, text } = await ask([...chooser(options), '--save', '--confirm-overwrite'])
+    const extension = options.filters?.[0]?.extensions[0]
+    const bare = extension && extension !== '*' && !path.extname(text)
+    return { canceled: !accepted, filePath: accepted ? (bare ? `${text}.${extension}` : text) : '' }
+  },
+
+  showErrorBox(title: string, content: string): void {
+    console.error(`${title}\n${content}`)
+    void ask(['--error', '--no-markup', `--title=${title}`, `--text=${content}`])
+  },
+}
+
+function optionsOf<Options>(asked: Asked<Options>): Options {
+  return asked.at(-1) as Options
+}
+
+function chooser({ title, defaultPath, filters = [] }: Choice): string[] {
+  return [
+    '--file-selection',
+    ...(title ? [`--title=${title}`] : []),
+    ...(defaultPath ? [`--filename=${defaultPath}`] : []),
+    ...filters.map(
+      ({ name, extensions }) => `--file-filter=${name} | ${extensions.map((it) => `*.${it}`).join(' ')}`,
+    ),
+  ]
+}
+
+async function ask(args: string[]): Promise<{ accepted: boolean; text: string }> {
+  if (headless || !has('zenity')) return { accepted: false, text: '' }
+  const { code, output } = await run('zenity', args)
+  return { accepted: code === 0, text: output.toString().replace(/\n$/, '') }
+}
