@@ -1,16 +1,23 @@
-/** One dictation as History shows it. */
+import type { StyleKind } from './library'
+
+/** One dictation as the rest of the system sees it; a field that nothing is known of is absent. */
 export interface HistoryItem {
   id: string
+  /** The polished text that was inserted. */
   formatted: string
+  /** The text as recognised from speech. */
   raw: string
-  appName: string | null
-  bundleId: string | null
-  language: string | null
-  styleKind: string | null
+  appName?: string
+  /** The bundle or executable identifier of that application. */
+  appBundleId?: string
+  language?: string
+  styleKind?: StyleKind
   durationMs: number
   createdAt: number
-  audioPath: string | null
-  deviceId: string | null
+  /** The recording, when it is on this computer. */
+  audioPath?: string
+  /** The device that recorded it. */
+  deviceId?: string
 }
 
 export interface HistoryPageRequest {
@@ -27,5 +34,6 @@ export interface HistoryPage {
 export interface HistorySources {
   thisDeviceId: string
   thisKind: string
+  /** Which kind of device each known device id is. */
   kinds: Record<string, string>
 }

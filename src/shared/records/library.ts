@@ -22,13 +22,23 @@ export interface SnippetRow {
   createdAt: number
 }
 
+/** What a person set on one style; a missing member was never set. */
+export interface StyleOptions {
+  capitals?: 'on' | 'off'
+  punctuation?: 'full' | 'light'
+  emoji?: 'asSpoken' | 'leftOut'
+}
+
 export interface StyleRow {
   kind: StyleKind
   tone: StyleTone
-  picked: Record<string, unknown>
+  picked: StyleOptions
+  set: true
 }
 
+/** The formatting that applies in every style. */
 export interface StyleFormatting {
+  /** Whether the period that ends a line stays. */
   finalPeriod: boolean
   lists: 'numbers' | 'bullets'
 }

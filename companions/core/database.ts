@@ -1,0 +1,116 @@
+import { closeSync, openSync } from 'node:fs'
+import Libsql from 'libsql'
+
+export type Value = string | number | boolean | null | undefined
+export type Row = Record<string, unknown>
+
+/** One SQLite file. Statements are compiled once; a write is a transaction that holds or leaves no trace. */
+export class Database {
+  private readonly connection: Libsql.Database
+  private readonly statements = new Map<string, Libsql.Statement>()
+  private writing = false
+  private closed = false
+
+  constructor(path: string) {
+    // SQLite gives the files beside the database the same permissions.
+    closeSync(openSync(path, 'a', 0o600))
+    this.connection = new Libsql(path)
+    try {
+      this.run('PRAGMA busy_timeout = 2000')
+      this.run('PRAGMA journal_mode = WAL')
+      // A committed row also survives a power cut.
+      this.run('PRAGMA synchronous = FULL')
+      this.run('PRAGMA cache_size = -16000')
+    } catch (error) {
+      this.close()
+      throw error
+    }
+  }
+
+  all<T = Row>(sql: string, ...values: Value[]): T[] {
+    return this.using(sql, (statement) => statement.all(values.map(bound)) as T[])
+  }
+
+  get<T = Row>(sql: string, ...values: Value[]): T | undefined {
+    return this.all<T>(sql, ...values)[0]
+  }
+
+  /** Answers how many rows changed. */
+  run(sql: string, ...values: Value[]): number {
+    return this.using(sql, (statement) =>
+      statement.reader ? statement.all(values.map(bound)).length : statement.run(values.map(bound)).changes,
+    )
+  }
+
+  /** Runs several statements, of which none takes values. */
+  script(sql: string): void {
+    this.refuseWhenClosed()
+    this.connection.exec(sql)
+  }
+
+  /** A write inside another joins it. */
+  write<T>(work: () => T): T {
+    if (this.writing) return work()
+    this.run('BEGIN IMMEDIATE')
+    this.writing = true
+    try {
+      const answer = work()
+      this.run('COMMIT')
+      return answer
+    } catch (error) {
+      // A full disk has already ended the transaction.
+      if (this.connection.inTransaction) this.run('ROLLBACK')
+      throw error
+    } finally {
+      this.writing = false
+    }
+  }
+
+  close(): void {
+    if (this.closed) return
+    this.closed = true
+    // The driver lets go of the file only when nothing refers to it any more; this leaves it complete until then.
+    try {
+      this.connection.pragma('wal_checkpoint(TRUNCATE)')
+    } catch {}
+    this.statements.clear()
+    this.connection.close()
+  }
+
+  private using<T>(sql: string, work: (statement: Libsql.Statement) => T): T {
+    this.refuseWhenClosed()
+    try {
+      let statement = this.statements.get(sql)
+      if (!statement) {
+        statement = this.connection.prepare(sql)
+        this.statements.set(sql, statement)
+      }
+      return work(statement)
+    } catch (error) {
+      throw explained(error)
+    }
+  }
+
+  private refuseWhenClosed(): void {
+    if (this.closed) throw new Error('the database is closed')
+  }
+}
+
+const EXPLANATIONS: Record<string, string> = {
+  SQLITE_FULL: 'the disk is full, nothing was saved',
+  SQLITE_CORRUPT: 'damaged: the database can’t be read',
+  SQLITE_NOTADB: 'damaged: the file is no database',
+}
+
+function explained(error: unknown): unknown {
+  const explanation = EXPLANATIONS[(error as { code?: string }).code ?? '']
+  return explanation ? new Error(explanation, { cause: error }) : error
+}
+
+/** The driver binds every number as a fraction, cuts a text at its first NUL, and ends the process on a boolean. */
+function bound(value: Value): string | number | bigint | null {
+  if (typeof value === 'boolean') return value ? 1n : 0n
+  if (typeof value === 'number') return Number.isSafeInteger(value) ? BigInt(value) : value
+  if (typeof value === 'string') return value.replaceAll('\0', '')
+  return value ?? null
+}

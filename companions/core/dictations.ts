@@ -1,0 +1,139 @@
+import { search } from '@ravvel/contract/search'
+import { StyleCategory } from '@ravvel/contract/styles'
+import type { Row, Value } from './database'
+import type { DataFile, Scope } from './file'
+import { type Page, type PageRequest, pageOf, record, wholeLimit } from './paging'
+import { oneOf } from './refusal'
+import { countWords } from './words'
+
+export interface DictationInput {
+  rawText: string
+  formattedText: string
+  language?: string | null
+  appName?: string | null
+  appBundleId?: string | null
+  durationMs: number
+  audioPath?: string | null
+  styleKind?: string | null
+  createdAt?: number | null
+}
+
+const MS_PER_TYPED_WORD = 60_000 / 40
+
+/** A page of a search first looks through this many of the newest dictations, which is where common words are found. */
+const RECENT = 2000
+
+const SHOWN = 'deleted_at IS NULL AND workspace_id = ? AND owner_id = ?'
+
+export function dictationCalls(file: DataFile) {
+  const { db } = file
+
+  return {
+    addDictation(scope: Scope, input: DictationInput): Row {
+      return record(file.add('dictation', scope, dictationRow(input, file.identity().deviceId, file.now())))
+    },
+
+    listDictations(scope: Scope, page: PageRequest): Page<Row> {
+      return read(scope, page, [])
+    },
+
+    /** Every word of the query must occur, in the text as spoken, as written, or in the application's name. */
+    searchDictationsPage(scope: Scope, query: string, page: PageRequest): Page<Row> {
+      return read(scope, page, search.terms(query))
+    },
+
+    getDictation: (id: string): Row => record(file.get('dictation', id)),
+
+    deleteDictation: (id: string): void => file.remove('dictation', id),
+  }
+
+  function read(scope: Scope, page: PageRequest, terms: string[]): Page<Row> {
+    const limit = wholeLimit(page)
+    const before = Number(page.cursor) || Number.MAX_SAFE_INTEGER
+    const short = terms.filter((term) => [...term].length < 3)
+    const indexed = terms.filter((term) => !short.includes(term))
+    const rows =
+      terms.length === 0
+        ? newest(scope, before, limit + 1)
+        : indexed.length > 0
+          ? matching(scope, before, limit + 1, indexed.map(quoted).join(' AND '), short)
+          : lettersOnly(scope, before, limit + 1, short)
+    return pageOf(rows, limit, (row) => String(row.place))
+  }
+
+  function newest(scope: Scope, before: number, count: number): Row[] {
+    return db.all(
+      `SELECT * FROM dictation WHERE ${SHOWN} AND place < ? ORDER BY place DESC LIMIT ?`,
+      ...placed(scope, before),
+      count,
+    )
+  }
+
+  function matching(scope: Scope, before: number, count: number, match: string, contained: string[]): Row[] {
+    return db.all(
+      `SELECT dictation.* FROM dictation_search JOIN dictation ON place = dictation_search.rowid
+       WHERE dictation_search MATCH ? AND dictation_search.rowid < ? AND ${SHOWN} ${containing(contained)}
+       ORDER BY dictation_search.rowid DESC LIMIT ?`,
+      match,
+      before,
+      scope.workspaceId,
+      scope.ownerId,
+      ...contained,
+      count,
+    )
+  }
+
+  /** The index knows groups of three letters; one or two letters are found as the beginnings of such groups. */
+  function lettersOnly(scope: Scope, before: number, count: number, letters: string[]): Row[] {
+    const recent = db.all(
+      `SELECT * FROM (SELECT * FROM dictation WHERE ${SHOWN} AND place < ? ORDER BY place DESC LIMIT ${RECENT}) AS recent
+       WHERE true ${containing(letters)} LIMIT ?`,
+      ...placed(scope, before),
+      ...letters,
+      count,
+    )
+    if (recent.length === count) return recent
+    const groups = letters.map((start) =>
+      db
+        .all<{ term: string }>(
+          'SELECT term FROM dictation_letters WHERE term >= ? AND term < ?',
+          start,
+          `${start}\u{10ffff}`,
+        )
+        .map(({ term }) => quoted(term)),
+    )
+    if (groups.some((group) => group.length === 0)) return []
+    return matching(scope, before, count, groups.map((group) => `(${group.join(' OR ')})`).join(' AND '), [])
+  }
+}
+
+export function dictationRow(input: DictationInput, deviceId: string, now: number): Row {
+  const words = countWords(input.formattedText)
+  const duration = Math.max(0, Math.round(input.durationMs) || 0)
+  return {
+    device_id: deviceId,
+    raw_text: input.rawText,
+    formatted_text: input.formattedText,
+    language: input.language,
+    app_name: input.appName,
+    app_bundle_id: input.appBundleId,
+    style_kind: input.styleKind ? oneOf('the style', input.styleKind, StyleCategory.options) : null,
+    duration_ms: duration,
+    word_count: words,
+    saved_ms: Math.max(0, words * MS_PER_TYPED_WORD - duration),
+    audio_path: input.audioPath,
+    created_at: Math.max(0, Math.floor(input.createdAt ?? now)),
+  }
+}
+
+function placed(scope: Scope, before: number): Value[] {
+  return [scope.workspaceId, scope.ownerId, before]
+}
+
+function containing(letters: string[]): string {
+  return letters.map(() => 'AND instr(search_text, ?) > 0').join(' ')
+}
+
+function quoted(term: string): string {
+  return `"${term.replaceAll('"', '""')}"`
+}

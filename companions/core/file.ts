@@ -1,0 +1,171 @@
+import { randomUUID } from 'node:crypto'
+import type { SyncEntity } from '@ravvel/contract/sync'
+import { Clock } from './clock'
+import { Database, type Row, type Value } from './database'
+import { DERIVED } from './derived'
+import { refuse } from './refusal'
+import { PLACES_PER_MS, prepareSchema } from './schema'
+import { ENTITIES, OTHER_COLUMNS, ROW_COLUMNS, TABLES } from './tables'
+
+/** The workspace that a call works in, and the person who makes it. */
+export interface Scope {
+  workspaceId: string
+  ownerId: string
+}
+
+export interface Identity {
+  personId: string
+  workspaceId: string
+  deviceId: string
+}
+
+/** One database file: its owner, its rows, and the changes that wait for the service. */
+export class DataFile {
+  readonly db: Database
+  readonly clock: Clock
+  /** Called after every write that the service should hear of. */
+  onLocalChange = () => {}
+
+  constructor(
+    path: string,
+    readonly now: () => number = Date.now,
+  ) {
+    this.db = new Database(path)
+    try {
+      prepareSchema(this.db)
+      this.db.write(() => this.introduce())
+    } catch (error) {
+      this.db.close()
+      throw error
+    }
+    this.clock = new Clock(this.identity().deviceId, now)
+  }
+
+  identity(): Identity {
+    return {
+      personId: this.about('personId') ?? '',
+      workspaceId: this.about('workspaceId') ?? '',
+      deviceId: this.about('deviceId') ?? '',
+    }
+  }
+
+  about(key: string): string | undefined {
+    return this.db.get<{ value: string }>('SELECT value FROM about WHERE key = ?', key)?.value
+  }
+
+  setAbout(key: string, value: string): void {
+    this.db.run('INSERT OR REPLACE INTO about VALUES (?, ?)', key, value)
+  }
+
+  /** The row, unless it is unknown or deleted. */
+  find(entity: SyncEntity, id: string): Row | undefined {
+    const row = this.stored(entity, id)
+    return row?.deleted_at === null ? row : undefined
+  }
+
+  get(entity: SyncEntity, id: string): Row {
+    return this.find(entity, id) ?? refuse('not found', `no ${entity.replace('_', ' ')} with this id`)
+  }
+
+  add(entity: SyncEntity, scope: Scope, values: Row, id: string = randomUUID()): Row {
+    return this.change(() => {
+      if (this.find(entity, id)) refuse('conflict', `this ${entity} exists`)
+      const now = this.now()
+      return this.save(entity, {
+        id,
+        owner_id: scope.ownerId,
+        workspace_id: scope.workspaceId,
+        created_at: now,
+        updated_at: now,
+        deleted_at: null,
+        ...values,
+      })
+    })
+  }
+
+  update(entity: SyncEntity, id: string, values: Row): Row {
+    return this.change(() =>
+      this.save(entity, { ...this.get(entity, id), updated_at: this.now(), ...values }),
+    )
+  }
+
+  remove(entity: SyncEntity, id: string): void {
+    this.change(() => {
+      const row = this.get(entity, id)
+      const emptied = (TABLES[entity].emptied ?? []).map((column) => [column, ''])
+      const now = this.now()
+      this.save(entity, { ...row, ...Object.fromEntries(emptied), updated_at: now, deleted_at: now })
+    })
+  }
+
+  /** Writes a row as it stands, whoever made it. */
+  put(entity: SyncEntity, row: Row): Row {
+    const full: Row = { ...row, ...DERIVED[entity]?.(row) }
+    const id = String(row.id)
+    const columns = [...COLUMNS[entity]]
+    const values = columns.map((column) => full[column] as Value)
+    if (this.stored(entity, id)) {
+      this.db.run(
+        `UPDATE ${entity} SET ${columns.map((name) => `${name} = ?`).join(', ')} WHERE id = ?`,
+        ...values,
+        id,
+      )
+      return this.stored(entity, id)!
+    }
+    if (entity === 'dictation') {
+      columns.push('place')
+      values.push(this.freePlace(Number(row.created_at)))
+    }
+    this.db.run(
+      `INSERT INTO ${entity} (${columns.join(', ')}) VALUES (${columns.map(() => '?').join(', ')})`,
+      ...values,
+    )
+    return this.stored(entity, id)!
+  }
+
+  close(): void {
+    this.db.close()
+  }
+
+  /** The row as it stands, a deleted one too. */
+  stored(entity: SyncEntity, id: string): Row | undefined {
+    return this.db.get(`SELECT * FROM ${entity} WHERE id = ?`, id)
+  }
+
+  private change<T>(work: () => T): T {
+    const answer = this.db.write(work)
+    this.onLocalChange()
+    return answer
+  }
+
+  private save(entity: SyncEntity, row: Row): Row {
+    const id = String(row.id)
+    const hlc = this.clock.next(String(this.stored(entity, id)?.hlc ?? ''))
+    this.db.run('INSERT OR REPLACE INTO outbox (entity, id, hlc) VALUES (?, ?, ?)', entity, id, hlc)
+    return this.put(entity, { ...row, hlc })
+  }
+
+  private freePlace(createdAt: number): number {
+    const first = createdAt * PLACES_PER_MS
+    const taken = this.db.get<{ place: number | null }>(
+      'SELECT max(place) AS place FROM dictation WHERE place BETWEEN ? AND ?',
+      first,
+      first + PLACES_PER_MS - 1,
+    )?.place
+    if (taken === null || taken === undefined) return first
+    return taken + 1 < first + PLACES_PER_MS ? taken + 1 : this.freePlace(createdAt + 1)
+  }
+
+  private introduce(): void {
+    for (const key of ['personId', 'workspaceId', 'deviceId']) {
+      if (!this.about(key)) this.setAbout(key, randomUUID())
+    }
+  }
+}
+
+const COLUMNS = Object.fromEntries(
+  ENTITIES.map((entity) => {
+    const { synced, local } = TABLES[entity]
+    return [entity, [...Object.keys({ ...ROW_COLUMNS, ...synced, ...local }), OTHER_COLUMNS]]
+  }),
+) as Record<SyncEntity, string[]>

@@ -1,0 +1,99 @@
+import type { SyncEntity } from '@ravvel/contract/sync'
+
+export type ColumnType = 'text' | 'integer' | 'json'
+type Columns = Record<string, ColumnType>
+
+interface Table {
+  /** What travels to the person's other devices, besides the columns that every table has. */
+  synced: Columns
+  /** What stays in this file. */
+  local?: Columns
+  /** Emptied when the row is deleted. The rest of it stays, so that other devices hear of the deletion. */
+  emptied?: string[]
+  /** Two rows that agree in these columns are one thing, written on two devices: the later one stays. */
+  twins?: string[]
+}
+
+/** Long texts stand last: SQLite then reads the columns before them without touching the texts. */
+export const TABLES: Record<SyncEntity, Table> = {
+  dictation: {
+    synced: {
+      device_id: 'text',
+      language: 'text',
+      app_name: 'text',
+      app_bundle_id: 'text',
+      style_kind: 'text',
+      duration_ms: 'integer',
+      word_count: 'integer',
+      saved_ms: 'integer',
+      raw_text: 'text',
+      formatted_text: 'text',
+    },
+    local: { audio_path: 'text', search_text: 'text' },
+    emptied: ['raw_text', 'formatted_text'],
+  },
+  word: {
+    synced: { visibility: 'text', text: 'text' },
+    local: { folded: 'text' },
+    twins: ['visibility', 'text'],
+  },
+  snippet: {
+    synced: { visibility: 'text', phrase: 'text', expansion: 'text' },
+    local: { folded: 'text' },
+    twins: ['visibility', 'phrase', 'expansion'],
+  },
+  style: {
+    synced: { kind: 'text', tone: 'text', options: 'text' },
+    twins: ['kind'],
+  },
+  setting: {
+    synced: { device_id: 'text', key: 'text', value: 'text' },
+    twins: ['key', 'device_id'],
+  },
+  folder: { synced: { visibility: 'text', name: 'text' } },
+  note: {
+    synced: {
+      kind: 'text',
+      visibility: 'text',
+      shared_with: 'json',
+      folder_id: 'text',
+      started_at: 'integer',
+      ended_at: 'integer',
+      title: 'text',
+      body_text: 'text',
+      transcript: 'text',
+    },
+    local: { written_words: 'integer', search_text: 'text' },
+    emptied: ['title', 'body_text', 'transcript'],
+  },
+  listen_item: {
+    synced: {
+      word_count: 'integer',
+      position_chars: 'integer',
+      finished_at: 'integer',
+      title: 'text',
+      original_title: 'text',
+      source_url: 'text',
+      favicon_url: 'text',
+      email: 'json',
+      body_text: 'text',
+    },
+    local: { body_length: 'integer', search_text: 'text' },
+    emptied: ['title', 'body_text'],
+  },
+}
+
+export const ENTITIES = Object.keys(TABLES) as SyncEntity[]
+
+export const ROW_COLUMNS: Columns = {
+  id: 'text',
+  owner_id: 'text',
+  workspace_id: 'text',
+  created_at: 'integer',
+  updated_at: 'integer',
+  deleted_at: 'integer',
+  hlc: 'text',
+}
+
+/** Columns that other devices know and this version doesn't: kept and handed on as one JSON object. */
+export const OTHER_COLUMNS = 'other_columns'

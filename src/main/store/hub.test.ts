@@ -1,0 +1,198 @@
+import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, describe, expect, test } from 'vitest'
+import * as core from '../../../companions/core'
+import { coreMessage } from './core'
+import { StoreHub, type StoreHubOptions } from './hub'
+import type { CoreModule } from './module'
+
+const mod = core as unknown as CoreModule
+const ANNA = '0a1b2c3d-0000-4000-8000-00000000000a'
+const BEN = '0a1b2c3d-0000-4000-8000-00000000000b'
+
+let dataDir: string
+let writes: number
+let lines: string[]
+
+beforeEach(() => {
+  dataDir = mkdtempSync(join(tmpdir(), 'ravvel-store-'))
+  writes = 0
+  lines = []
+})
+
+function openHub(options: Partial<StoreHubOptions> = {}): StoreHub {
+  return new StoreHub({
+    dataDir,
+    mod,
+    workspace: () => null,
+    onWrite: () => {
+      writes += 1
+    },
+    log: (line) => lines.push(line),
+    ...options,
+  })
+}
+
+const said = (formatted: string, createdAt?: number) => ({
+  formatted,
+  raw: formatted,
+  durationMs: 1000,
+  createdAt,
+})
+const texts = async (hub: StoreHub) => (await hub.list()).map(({ formatted }) => formatted)
+
+describe.each(['core', 'jsonl'] as const)('History in the %s store', (prefer) => {
+  test('keeps, pages, searches and deletes dictations, also after a restart', async () => {
+    let hub = openHub({ prefer })
+    expect(hub.kind).toBe(prefer)
+    for (let n = 1; n <= 5; n++) await hub.add(said(`Text ${n}`, n < 4 ? 1000 : 2000))
+    await hub.add({ ...said('In a mail', 500), appName: 'Mail' })
+    const first = await hub.page({ limit: 4 })
+    const rest = await hub.page({ limit: 4, cursor: first.nextCursor! })
+    expect(rest.nextCursor).toBeNull()
+    const all = [...first.items, ...rest.items]
+    expect(new Set(all.map(({ id }) => id)).size).toBe(6)
+    expect(all.map(({ createdAt }) => createdAt)).toEqual([2000, 2000, 1000, 1000, 1000, 500])
+    expect((await hub.page({ query: ' MAIL ' })).items).toMatchObject([
+      { formatted: 'In a mail', appName: 'Mail' },
+    ])
+    expect((await hub.page({ query: '  ', limit: 0 })).items).toHaveLength(1)
+
+    await hub.delete(all[0]!.id)
+    await hub.setSetting('home_time_range', '"week"')
+    hub.close()
+    hub = openHub({ prefer })
+    expect(await hub.get(all[0]!.id)).toBeNull()
+    expect(await hub.list()).toEqual(all.slice(1))
+    expect(await hub.getSetting('home_time_range')).toBe('"week"')
+    expect(await hub.deleteAllHistory()).toBe(5)
+    expect(await hub.list()).toEqual([])
+  })
+})
+
+test('a dictation’s length and style are made to fit', async () => {
+  const item = await openHub().add({ ...said('x'), durationMs: -3.6, styleKind: 'poem' })
+  expect(item).toMatchObject({ durationMs: 0 })
+  expect(item.styleKind).toBeUndefined()
+  expect(writes).toBe(1)
+})
+
+test('the recording goes with its dictation, if it lies among the recordings', async () => {
+  const deleted: string[] = []
+  const hub = openHub({
+    recordingsDir: '/data/recordings',
+    deleteRecording: async (path) => void deleted.push(path),
+  })
+  for (const audioPath of [
+    '/data/recordings/a.wav',
+    '/data/recordings/../secret.wav',
+    '/data/recordings-2/b.wav',
+  ]) {
+    await hub.add({ ...said('x'), audioPath })
+  }
+  await hub.deleteAllHistory()
+  expect(deleted).toEqual(['/data/recordings/a.wav'])
+})
+
+describe('two persons on one computer', () => {
+  test('keep their rows apart, and what was made signed out joins who returns', async () => {
+    let hub = openHub()
+    await hub.add(said('before any account'))
+    expect(existsSync(join(dataDir, 'stores.json'))).toBe(false)
+
+    expect(hub.signIn(ANNA)).toMatchObject({ returning: false })
+    expect(await texts(hub)).toEqual(['before any account'])
+    await hub.add(said('by Anna'))
+    hub.signOut()
+    expect(await hub.list()).toEqual([])
+
+    hub.signIn(BEN)
+    await hub.add(said('by Ben'))
+    hub.addWord('Kubernetes', 'private')
+    hub.signOut()
+    await hub.add(said('signed out'))
+    hub.addWord('kubernetes', 'private')
+    hub.addWord('Ravvel', 'private')
+    hub.setStyle('email', 'formal')
+    hub.close()
+
+    hub = openHub()
+    expect(await texts(hub)).toEqual(['signed out'])
+    expect(hub.signIn(BEN)).toMatchObject({ returning: true })
+    writes = 0
+    expect(await hub.adoptDeviceRows()).toBe(4)
+    expect(writes).toBe(1)
+    expect(await hub.adoptDeviceRows()).toBe(0)
+    expect(new Set(await texts(hub))).toEqual(new Set(['by Ben', 'signed out']))
+    expect(await hub.words()).toEqual(['Kubernetes', 'Ravvel'])
+    expect(hub.listStyles()).toMatchObject([{ kind: 'email', tone: 'formal' }])
+
+    hub.signOut()
+    expect([await hub.list(), hub.listWords(), hub.listStyles()]).toEqual([[], [], []])
+    hub.signIn(ANNA)
+    expect(new Set(await texts(hub))).toEqual(new Set(['before any account', 'by Anna']))
+  })
+
+  test('localIdentity is the device file’s, whoever is signed in', () => {
+    const hub = openHub()
+    const first = hub.localIdentity()
+    hub.signIn(ANNA)
+    const next = hub.localIdentity()
+    expect(next).not.toEqual(first)
+    hub.signOut()
+    expect(hub.localIdentity()).toEqual(next)
+  })
+})
+
+describe('damaged files', () => {
+  test('a damaged device database gives way to the plain file, and still signs in', async () => {
+    writeFileSync(join(dataDir, 'ravvel.db'), 'no database '.repeat(500))
+    const hub = openHub()
+    expect(hub.kind).toBe('jsonl')
+    expect(lines[0]).toMatch(/^the core store did not open \(damaged: .*\); using history.jsonl$/)
+    await hub.add(said('kept'))
+    expect(hub.signIn(ANNA)).not.toBeNull()
+    expect(hub.kind).toBe('core')
+    expect(readdirSync(dataDir)).toContain('ravvel.db')
+  })
+
+  test('an unreadable stores map counts as a first start', () => {
+    writeFileSync(join(dataDir, 'stores.json'), '{"device":"x.db"')
+    openHub().signIn(ANNA)
+    const map = JSON.parse(readFileSync(join(dataDir, 'stores.json'), 'utf8'))
+    expect(map).toMatchObject({
+      device: expect.stringMatching(/^device-.*\.db$/),
+      people: { [ANNA]: 'ravvel.db' },
+    })
+  })
+})
+
+test('refusals of the core become sentences', () => {
+  const hub = openHub()
+  const refusal = (work: () => unknown) => {
+    try {
+      work()
+    } catch (error) {
+      return coreMessage(error)
+    }
+  }
+  hub.addWord('Ravvel', 'private')
+  const { id } = hub.addSnippet('sig', 'Best, Mira', 'private')
+  hub.removeSnippet(id)
+  expect([
+    refusal(() => hub.addWord('ravvel', 'private')),
+    refusal(() => hub.addWord('x'.repeat(101), 'private')),
+    refusal(() => hub.addSnippet('a', 'x'.repeat(10_001), 'private')),
+    refusal(() => hub.editSnippet(id, 'sig', 'Yours', 'private')),
+    refusal(() => hub.setStyle('poem' as 'email', 'formal')),
+    coreMessage(new Error('')),
+  ]).toEqual([
+    'That is already in the list.',
+    'Keep it under 100 characters.',
+    'Keep the text under 10,000 characters.',
+    'That was removed on another device.',
+    'That can’t be saved. Check it and try again.',
+    'That couldn’t be saved. Try again.',
+  ])
+})

@@ -1,0 +1,371 @@
+import { randomUUID } from 'node:crypto'
+import { existsSync, mkdirSync } from 'node:fs'
+import { join, sep } from 'node:path'
+import { setImmediate as otherWork } from 'node:timers/promises'
+import type {
+  HistoryItem,
+  HistoryPage,
+  HistoryPageRequest,
+  HistorySources,
+} from '../../shared/records/history'
+import type {
+  SnippetRow,
+  StyleFormatting,
+  StyleKind,
+  StyleOptions,
+  StyleRow,
+  StyleTone,
+  Visibility,
+  WordRow,
+} from '../../shared/records/library'
+import { moveRows } from './adoption'
+import { type AccountSetting, CoreStore, type HistoryInput } from './core'
+import { JsonlStore } from './jsonl'
+import { migrateLegacyStore, readStoresMap, type StoresMap, writeStoresMap } from './legacy'
+import type {
+  CompetitorChoice,
+  CompetitorReport,
+  CoreHandle,
+  CoreHomeSummary,
+  CoreModule,
+  CoreTimeSaved,
+} from './module'
+import { DEFAULT_STYLE_FORMATTING } from './style-texts'
+
+export interface StoreHubOptions {
+  dataDir: string
+  /** Null when there is no core module: then only History works, in a plain file. */
+  mod: CoreModule | null
+  /** "jsonl" does without the core module. */
+  prefer?: string
+  /** The workspace picked in the switcher. */
+  workspace(): string | null
+  /** Deletes a recording with all that belongs to it. Only paths within `recordingsDir` are passed. */
+  deleteRecording?(path: string): Promise<void>
+  recordingsDir?: string
+  onWrite?(): void
+  log?(line: string): void
+}
+
+const HISTORY_AT_ONCE = 500
+/** Deletions between two moments in which the rest of the application gets its turn. */
+const DELETIONS_AT_ONCE = 20
+
+/**
+ * The one local data object. Nobody signed in: the device's own database file is current; otherwise the person's,
+ * which stays on disk for their return.
+ */
+export class StoreHub {
+  private readonly mod: CoreModule | null
+  private readonly map: StoresMap
+  private readonly handles = new Map<string, CoreHandle>()
+  private current: CoreStore | JsonlStore
+  private person: string | null = null
+  private onWrite: () => void
+
+  constructor(private readonly options: StoreHubOptions) {
+    mkdirSync(options.dataDir, { recursive: true })
+    this.mod = options.prefer === 'jsonl' ? null : options.mod
+    this.onWrite = options.onWrite ?? (() => {})
+    migrateLegacyStore(options.dataDir, (line) => this.log(line))
+    this.map = readStoresMap(this.path('stores.json')) ?? { device: 'ravvel.db', people: {} }
+    this.current = this.deviceStore()
+  }
+
+  /** Called right after every write, and after an adoption that moved rows. */
+  setOnWrite(onWrite: () => void): void {
+    this.onWrite = onWrite
+  }
+
+  get kind(): 'core' | 'jsonl' {
+    return this.current.kind
+  }
+
+  get available(): boolean {
+    return this.core !== null
+  }
+
+  /** The signed-in person whose file is current. */
+  get personId(): string | null {
+    return this.person
+  }
+
+  /** The ids that the device gave its rows before anybody signed in; a new account takes them over. */
+  localIdentity(): { personId: string; workspaceId: string } | null {
+    if (!this.mod || !this.core) return null
+    const { personId, workspaceId } = this.open(this.map.device).localIdentity()
+    return { personId, workspaceId }
+  }
+
+  /** Makes the person's file current. At their first sign-in on this device, the device's file becomes theirs. */
+  signIn(personId: string): { handle: CoreHandle; returning: boolean } | null {
+    if (!this.mod) return null
+    const known = this.fileOf(personId)
+    const returning = known !== undefined && existsSync(this.path(known))
+    const file = returning ? known : this.map.device
+    try {
+      this.usePersonFile(personId, file)
+    } catch (error) {
+      if (!/^damaged/.test(messageOf(error))) throw error
+      this.log(`the person’s database did not open (${messageOf(error)}); started a new one`)
+      return { handle: this.newFileFor(personId), returning }
+    }
+    if (!returning) {
+      this.saveMap({ device: `device-${randomUUID()}.db`, people: { ...this.map.people, [personId]: file } })
+      this.log('the device database became the person’s; History made before sign-in is adopted')
+    }
+    return { handle: this.open(file), returning }
+  }
+
+  /** For a person whose file turned out to hold another person's rows. */
+  freshFileFor(personId: string): CoreHandle {
+    const handle = this.newFileFor(personId)
+    this.log('the person’s database held another person’s rows; started a new one')
+    return handle
+  }
+
+  /** Moves what this device recorded while nobody was signed in to the person; answers how many rows. */
+  async adoptDeviceRows(): Promise<number> {
+    const person = this.person
+    if (!this.mod || !person || !this.core || !existsSync(this.path(this.map.device))) return 0
+    const moved = await moveRows(this.open(this.map.device), this.core.handle, () => this.person === person)
+    if (moved > 0) {
+      this.log(`moved ${moved} rows recorded while signed out into the person’s database`)
+      this.onWrite()
+    }
+    return moved
+  }
+
+  signOut(): void {
+    this.person = null
+    this.current = this.deviceStore()
+  }
+
+  close(): void {
+    for (const handle of this.handles.values()) {
+      try {
+        handle.close?.()
+      } catch {}
+    }
+    this.handles.clear()
+  }
+
+  add(input: HistoryInput): Promise<HistoryItem> {
+    return this.current.add(input)
+  }
+
+  list(limit?: number): Promise<HistoryItem[]> {
+    return this.current.list(limit)
+  }
+
+  page(request: HistoryPageRequest): Promise<HistoryPage> {
+    return this.current.page(request)
+  }
+
+  get(id: string): Promise<HistoryItem | null> {
+    return this.current.get(id)
+  }
+
+  /** Deletes the dictation, then its recording. */
+  async delete(id: string): Promise<void> {
+    const item = await this.current.get(id)
+    await this.current.delete(id)
+    const { recordingsDir, deleteRecording } = this.options
+    if (recordingsDir && item?.audioPath && isWithin(recordingsDir, item.audioPath)) {
+      await deleteRecording?.(item.audioPath)
+    }
+  }
+
+  /** Deletes every dictation of the current workspace; answers how many there were. */
+  async deleteAllHistory(): Promise<number> {
+    let deleted = 0
+    for (;;) {
+      const items = await this.list(HISTORY_AT_ONCE)
+      if (items.length === 0) return deleted
+      for (const item of items) {
+        await this.delete(item.id)
+        deleted += 1
+        if (deleted % DELETIONS_AT_ONCE === 0) await otherWork()
+      }
+    }
+  }
+
+  words(): Promise<string[]> {
+    return this.current.words()
+  }
+
+  getSetting(key: string): Promise<string | null> {
+    return this.current.getSetting(key)
+  }
+
+  setSetting(key: string, value: string): Promise<void> {
+    return this.current.setSetting(key, value)
+  }
+
+  sources(): HistorySources | null {
+    return this.core?.sources() ?? null
+  }
+
+  publishDeviceProfile(): void {
+    this.core?.publishDeviceProfile()
+  }
+
+  inspectAccountSetting(key: string): AccountSetting | null {
+    return this.core?.inspectAccountSetting(key) ?? null
+  }
+
+  setAccountSetting(key: string, value: string): void {
+    this.library.setAccountSetting(key, value)
+  }
+
+  deleteSettingRow(id: string): void {
+    this.core?.deleteSettingRow(id)
+  }
+
+  timeSaved(nowMs: number): CoreTimeSaved | null {
+    return this.core?.timeSaved(nowMs) ?? null
+  }
+
+  homeSummary(nowMs: number): CoreHomeSummary | null {
+    return this.core?.homeSummary(nowMs) ?? null
+  }
+
+  /** The store that Listen and notes work through; its `handle` has the note calls. */
+  listen(): CoreStore | null {
+    return this.core?.hasListen ? this.core : null
+  }
+
+  get hasCompetitorImport(): boolean {
+    return this.core?.hasCompetitorImport ?? false
+  }
+
+  importCompetitor(choice: CompetitorChoice): CompetitorReport {
+    return this.library.importCompetitor(choice)
+  }
+
+  me(): string {
+    return this.core?.me() ?? ''
+  }
+
+  listWords(): WordRow[] {
+    return this.core?.listWords() ?? []
+  }
+
+  addWord(text: string, visibility: Visibility): WordRow {
+    return this.library.addWord(text, visibility)
+  }
+
+  editWord(id: string, text: string, visibility: Visibility): WordRow {
+    return this.library.editWord(id, text, visibility)
+  }
+
+  removeWord(id: string): void {
+    this.library.removeWord(id)
+  }
+
+  listSnippets(): SnippetRow[] {
+    return this.core?.listSnippets() ?? []
+  }
+
+  snippetsForDictation(): SnippetRow[] {
+    return this.core?.snippetsForDictation() ?? []
+  }
+
+  addSnippet(phrase: string, expansion: string, visibility: Visibility): SnippetRow {
+    return this.library.addSnippet(phrase, expansion, visibility)
+  }
+
+  editSnippet(id: string, phrase: string, expansion: string, visibility: Visibility): SnippetRow {
+    return this.library.editSnippet(id, phrase, expansion, visibility)
+  }
+
+  removeSnippet(id: string): void {
+    this.library.removeSnippet(id)
+  }
+
+  listStyles(): StyleRow[] {
+    return this.core?.listStyles() ?? []
+  }
+
+  setStyle(kind: StyleKind, tone: StyleTone, picked?: StyleOptions): StyleRow {
+    return this.library.setStyle(kind, tone, picked)
+  }
+
+  getStyleFormatting(): StyleFormatting {
+    return this.core?.getStyleFormatting() ?? { ...DEFAULT_STYLE_FORMATTING }
+  }
+
+  setStyleFormatting(formatting: StyleFormatting): StyleFormatting {
+    return this.library.setStyleFormatting(formatting)
+  }
+
+  private get core(): CoreStore | null {
+    return this.current.kind === 'core' ? this.current : null
+  }
+
+  private get library(): CoreStore {
+    if (!this.core) throw new Error('the Library needs the core store, which is not present')
+    return this.core
+  }
+
+  private deviceStore(): CoreStore | JsonlStore {
+    if (this.mod) {
+      try {
+        return this.coreStore(this.map.device, () => null)
+      } catch (error) {
+        this.log(`the core store did not open (${messageOf(error)}); using history.jsonl`)
+      }
+    }
+    return new JsonlStore(this.path('history.jsonl'))
+  }
+
+  private usePersonFile(personId: string, file: string): void {
+    this.current = this.coreStore(file, this.options.workspace)
+    this.person = personId
+  }
+
+  private coreStore(file: string, workspace: () => string | null): CoreStore {
+    return new CoreStore({ handle: this.open(file), workspace, onWrite: () => this.onWrite() })
+  }
+
+  private newFileFor(personId: string): CoreHandle {
+    const file = `person-${randomUUID()}.db`
+    this.usePersonFile(personId, file)
+    this.saveMap({ ...this.map, people: { ...this.map.people, [personId]: file } })
+    return this.open(file)
+  }
+
+  private open(file: string): CoreHandle {
+    let handle = this.handles.get(file)
+    if (!handle) {
+      handle = this.mod!.Store.open(this.path(file))
+      this.handles.set(file, handle)
+    }
+    return handle
+  }
+
+  private fileOf(personId: string): string | undefined {
+    return Object.hasOwn(this.map.people, personId) ? this.map.people[personId] : undefined
+  }
+
+  private saveMap(map: StoresMap): void {
+    writeStoresMap(this.path('stores.json'), map)
+    Object.assign(this.map, map)
+  }
+
+  private path(name: string): string {
+    return join(this.options.dataDir, name)
+  }
+
+  private log(line: string): void {
+    this.options.log?.(line)
+  }
+}
+
+function isWithin(folder: string, path: string): boolean {
+  return join(path).startsWith(join(folder, sep))
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error)
+}

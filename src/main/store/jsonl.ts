@@ -1,0 +1,158 @@
+import { randomUUID } from 'node:crypto'
+import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import type { HistoryItem, HistoryPage, HistoryPageRequest } from '../../shared/records/history'
+import { replaceFile } from '../files'
+import { type HistoryInput, historyPageSize } from './core'
+
+type Line =
+  | { op: 'add'; item: HistoryItem }
+  | { op: 'delete'; id: string }
+  | { op: 'setting'; key: string; value: string }
+
+const LINE_FEED = 0x0a
+
+/** History in one text file, a JSON object a line, for when there is no core module. */
+export class JsonlStore {
+  readonly kind = 'jsonl'
+  private readonly items = new Map<string, HistoryItem>()
+  private readonly settings = new Map<string, string>()
+  /** A crash or a full disk can leave half a line, which the next one must not continue. */
+  private endsInHalfALine = false
+
+  constructor(private readonly path: string) {
+    mkdirSync(dirname(path), { recursive: true })
+    if (existsSync(path)) this.replay(readFileSync(path))
+  }
+
+  async add(input: HistoryInput): Promise<HistoryItem> {
+    const item = { ...input, id: randomUUID(), createdAt: input.createdAt ?? Date.now() } as HistoryItem
+    this.append({ op: 'add', item })
+    this.items.set(item.id, item)
+    return item
+  }
+
+  async list(limit = 500): Promise<HistoryItem[]> {
+    return this.newestFirst().slice(0, limit)
+  }
+
+  async page({ limit, cursor, query = '' }: HistoryPageRequest): Promise<HistoryPage> {
+    const size = historyPageSize(limit)
+    const wanted = query.trim().toLowerCase()
+    const candidates = this.newestFirst().filter(
+      (item) => (!cursor || place(item) < cursor) && searched(item).includes(wanted),
+    )
+    const items = candidates.slice(0, size)
+    return { items, nextCursor: candidates.length > size ? place(items.at(-1)!) : null }
+  }
+
+  async get(id: string): Promise<HistoryItem | null> {
+    return this.items.get(id) ?? null
+  }
+
+  async delete(id: string): Promise<void> {
+    if (this.items.delete(id)) this.append({ op: 'delete', id })
+  }
+
+  async words(): Promise<string[]> {
+    return []
+  }
+
+  async getSetting(key: string): Promise<string | null> {
+    return this.settings.get(key) ?? null
+  }
+
+  async setSetting(key: string, value: string): Promise<void> {
+    this.settings.set(key, value)
+    this.append({ op: 'setting', key, value })
+  }
+
+  close(): void {}
+
+  private newestFirst(): HistoryItem[] {
+    return [...this.items.values()]
+      .map((item) => ({ item, place: place(item) }))
+      .sort((a, b) => (a.place < b.place ? 1 : -1))
+      .map(({ item }) => item)
+  }
+
+  private append(line: Line): void {
+    const separator = this.endsInHalfALine ? '\n' : ''
+    this.endsInHalfALine = true
+    appendFileSync(this.path, `${separator}${JSON.stringify(line)}\n`, { mode: 0o600 })
+    this.endsInHalfALine = false
+  }
+
+  private replay(file: Buffer): void {
+    const lines = linesOf(file).map((text) => ({ text, line: parsed(text) }))
+    const deleted = new Set<string>()
+    for (const { line } of lines) {
+      if (line?.op === 'add') {
+        this.items.set(line.item.id, line.item)
+        deleted.delete(line.item.id)
+      } else if (line?.op === 'delete') {
+        if (this.items.delete(line.id)) deleted.add(line.id)
+      } else if (line) {
+        this.settings.set(line.key, line.value)
+      }
+    }
+    if (deleted.size > 0) {
+      const kept = lines.filter(({ line }) => !deleted.has(dictationOf(line)))
+      replaceFile(this.path, Buffer.concat(kept.map(({ text }) => text)))
+    }
+    const last = lines.findLast(({ line }) => !deleted.has(dictationOf(line)))
+    this.endsInHalfALine = last !== undefined && last.text.at(-1) !== LINE_FEED
+  }
+}
+
+/** The lines with their ends, as bytes: half a line may end within a letter and must stay as it is. */
+function linesOf(file: Buffer): Buffer[] {
+  const lines: Buffer[] = []
+  for (let start = 0; start < file.length; ) {
+    const end = file.indexOf(LINE_FEED, start)
+    const next = end === -1 ? file.length : end + 1
+    lines.push(file.subarray(start, next))
+    start = next
+  }
+  return lines
+}
+
+function parsed(text: Buffer): Line | null {
+  try {
+    const line = JSON.parse(text.toString())
+    return isLine(line) ? line : null
+  } catch {
+    return null
+  }
+}
+
+function isLine(line: Partial<Record<string, unknown>> | null): line is Line {
+  const item = line?.item as Partial<HistoryItem> | undefined
+  switch (line?.op) {
+    case 'add':
+      return [item?.id, item?.formatted, item?.raw].every(isText) && typeof item?.createdAt === 'number'
+    case 'delete':
+      return isText(line.id)
+    case 'setting':
+      return isText(line.key) && isText(line.value)
+    default:
+      return false
+  }
+}
+
+function isText(value: unknown): value is string {
+  return typeof value === 'string'
+}
+
+function dictationOf(line: Line | null): string {
+  return line?.op === 'add' ? line.item.id : line?.op === 'delete' ? line.id : ''
+}
+
+/** Sorts as text by time, then by id, and serves as the cursor. */
+function place(item: HistoryItem): string {
+  return `${String(item.createdAt).padStart(16, '0')}_${item.id}`
+}
+
+function searched(item: HistoryItem): string {
+  return `${item.formatted} ${item.raw} ${item.appName ?? ''}`.toLowerCase()
+}
