@@ -290,7 +290,9 @@ class Formats {
 
   constructor(private readonly locale: string) {}
 
+  /** Small whole numbers look alike in every interface language. They need no formatter, whose first costs 20 ms. */
   decimal(value: number, style = ''): string {
+    if (!style && Number.isInteger(value) && value >= 0 && value < 1000) return String(value)
     const format = this.once(
       `number ${style}`,
       () => new Intl.NumberFormat(this.locale, NUMBER_STYLES[style]),

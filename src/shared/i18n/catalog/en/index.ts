@@ -14,20 +14,20 @@ import setup from './setup'
 import shell from './shell'
 import workspace from './workspace'
 
-export default {
-  ...appmenu,
-  ...bar,
-  ...common,
-  ...home,
-  ...importing,
-  ...library,
-  ...listen,
-  ...listenask,
-  ...main,
-  ...notes,
-  ...recent,
-  ...settings,
-  ...setup,
-  ...shell,
-  ...workspace,
-}
+export default [
+  appmenu,
+  bar,
+  common,
+  home,
+  importing,
+  library,
+  listen,
+  listenask,
+  main,
+  notes,
+  recent,
+  settings,
+  setup,
+  shell,
+  workspace,
+] as const
