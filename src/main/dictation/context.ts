@@ -2,6 +2,7 @@ import { join } from 'node:path'
 import type { StreamEncoding } from '@ravvel/contract/stream'
 import type { TargetApp } from '../service/dictation'
 import { messageOf } from '../service/failure'
+import type { DictationSessionClient } from '../service/segment-session'
 import type { DictationStreamClient } from '../service/stream'
 import type { Clock, DictationDeps, DictationPractice, HelperRecord, Library, Traffic, Tuning } from './deps'
 import type { DictationEvent, DictationState, Feature, SelectionRead } from './machine'
@@ -48,29 +49,63 @@ export interface DictationContext {
   /** A live stream was opened, whatever became of it. */
   streamed?: true
   encoding: Deferred<StreamEncoding>
+  /** The pieces that the helper has closed, where they go out as a session. */
+  segments: Segment[]
+  uploadBytes: number
+  session?: DictationSessionClient
+  /** The first look at the focus. */
+  focus?: Promise<unknown>
   /** The service has been told how to treat this dictation. */
   announced?: true
+  /** What went out live was taken back, so only the recording counts. */
+  withdrawn?: true
 
   speechMs?: number
   library?: Promise<Library | null>
   /** The work on its text; a new one begins with every `send`. */
   attempt?: AbortController
   via?: Via
+  /** The service's own id of the dictation. */
+  serviceId?: string
   /** History has it, or is about to. */
   saved?: true
+  /** A note beside the recording lets a later run finish it. */
+  noted?: true
 }
 
-export function newContext(desk: Desk, id: string): DictationContext {
-  const { deps, practice } = desk
+export interface Segment {
+  index: number
+  path: string
+  final: boolean
+  seconds: number
+  format: string
+  /** Where it begins in the recording. */
+  startMs?: number
+}
+
+export function newContext(
+  { deps, clock }: Desk,
+  id: string,
+  practice: DictationPractice | null,
+): DictationContext {
   return {
     id,
     path: join(deps.recordingsDir, `${id}.wav`),
-    startedAt: desk.clock.now(),
+    startedAt: clock.now(),
     traffic: { ...deps.traffic() },
     app: practice?.app ?? null,
     practice: practice ?? undefined,
     encoding: deferred(),
+    segments: [],
+    uploadBytes: 0,
   }
+}
+
+/** Adds to the timing of a dictation, while it is the last one that stopped. */
+export function note(desk: Desk, context: DictationContext, news: Partial<DictationTiming>): void {
+  context.via = news.via ?? context.via
+  const times = desk.times(context.id)
+  if (times) Object.assign(times, news)
 }
 
 /** The application as the service takes it, once it is known. */

@@ -1,26 +1,31 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
+import { basename } from 'node:path'
 import { onLocaleChange } from '../../shared/i18n'
+import type { DictationText } from '../service/dictation'
 import { messageOf } from '../service/failure'
 import { type Desk, type DictationContext, newContext } from './context'
 import { type DictationDeps, type DictationPractice, systemClock, type Tuning } from './deps'
 import { saveToHistory } from './history'
 import { Inserter } from './insertion'
 import { Keys } from './keys'
+import { finishLeftovers } from './leftovers'
 import { LiveBar } from './live'
 import {
   type BarAction,
   type DictationEffect,
   type DictationEvent,
+  type DictationRecording,
   type DictationState,
   IDLE,
   idOf,
   reduce,
 } from './machine'
-import { giveUpStream, Recorder } from './recording'
-import { Routes } from './routes'
+import { Recorder } from './recording'
+import { deleteRecording, forgetRecording, noteRecording } from './recordings'
+import { LiveRoad, withdraw } from './road'
+import { send } from './routes'
 import { type DictationReport, type DictationTiming, reportOf, type TimingView, timingView } from './timing'
-import { deleteRecording } from './wav'
 
 const KEPT_REPORTS = 200
 
@@ -31,6 +36,9 @@ export class DictationController {
   private readonly timers = new Map<string, () => void>()
   private last: DictationTiming | null = null
   private practice: DictationPractice | null = null
+  private resuming: Promise<number> | null = null
+  /** The text of an earlier dictation never came. */
+  private isOwed = false
   /** The last reports, newest last. */
   readonly reports: DictationReport[] = []
 
@@ -40,7 +48,7 @@ export class DictationController {
   private readonly live: LiveBar
   private readonly keys: Keys
   private readonly recorder: Recorder
-  private readonly routes: Routes
+  private readonly road: LiveRoad
   private readonly inserter: Inserter
   private readonly offs: Array<() => void>
 
@@ -64,8 +72,8 @@ export class DictationController {
     }
     this.live = new LiveBar(this.desk)
     this.keys = new Keys(this.desk, this.live, this.newId)
-    this.recorder = new Recorder(this.desk, this.live)
-    this.routes = new Routes(this.desk)
+    this.road = new LiveRoad(this.desk)
+    this.recorder = new Recorder(this.desk, this.live, this.road)
     this.inserter = new Inserter(this.desk)
     mkdirSync(deps.recordingsDir, { recursive: true })
     this.offs = this.listen()
@@ -73,7 +81,7 @@ export class DictationController {
   }
 
   private listen(): Array<() => void> {
-    const { deps, keys, live, recorder } = this
+    const { deps, keys, live, recorder, road } = this
     const { helper } = deps
     return [
       helper.on('gesture', ({ kind }) => keys.gesture(kind)),
@@ -83,7 +91,8 @@ export class DictationController {
       helper.on('level', ({ db, speech }) =>
         live.level(Number(db), typeof speech === 'boolean' ? speech : undefined),
       ),
-      helper.on('audioFrame', (record) => recorder.frame(record)),
+      helper.on('audioFrame', (record) => road.frame(record)),
+      helper.on('segment', (record) => road.segment(record)),
       helper.on('recordingStopped', (record) => recorder.stoppedByItself(record)),
       helper.on('postPasteEdited', (record) => deps.onPostPasteEdited?.(record)),
       helper.on('exit', () => recorder.helperExited()),
@@ -134,6 +143,19 @@ export class DictationController {
     if (paste) this.tuning.insertRoute = undefined
   }
 
+  /** Keeps the connection to the service open between dictations. */
+  async warm(): Promise<void> {
+    await this.deps.sessions()?.warm?.()
+  }
+
+  /** Finishes what earlier runs, or a lost network, left behind; answers how many dictations were saved. */
+  resumePending(): Promise<number> {
+    this.resuming ??= finishLeftovers(this.desk, (id) => this.contexts.has(id)).finally(() => {
+      this.resuming = null
+    })
+    return this.resuming
+  }
+
   get lastStopAt(): number | null {
     return this.last?.stopAt ?? null
   }
@@ -148,7 +170,7 @@ export class DictationController {
     for (const cancel of this.timers.values()) cancel()
     for (const context of this.contexts.values()) {
       context.cancelStart?.()
-      giveUpStream(context)
+      context.stream?.cancel()
     }
     this.live.dispose()
   }
@@ -169,14 +191,19 @@ export class DictationController {
 
   /** What a change means for the sound and the text that are on their way. */
   private follow(context: DictationContext, before: DictationState, after: DictationState): void {
-    const left = after.kind !== before.kind
-    if (left && before.kind === 'sending') context.attempt?.abort()
-    if (left && ['idle', 'failed', 'cancelled'].includes(after.kind)) giveUpStream(context)
     if (after.kind === 'listening' && after.feature !== context.feature) {
-      // An edit is never streamed, and a translation says so in the stream's first message.
+      // What is going out live doesn't ask for the feature; the recording will.
       context.feature = after.feature
-      giveUpStream(context)
+      if (context.stream || context.session) withdraw(context)
+      if (context.noted) noteRecording(this.desk, context)
     }
+    if (after.kind === before.kind) return
+    if (before.kind === 'sending') context.attempt?.abort()
+    if (after.kind === 'cancelled') {
+      withdraw(context)
+      forgetRecording(context)
+    }
+    if (before.kind === 'cancelled' && after.kind === 'sending') noteRecording(this.desk, context)
   }
 
   private changed(before: DictationState, after: DictationState, event: DictationEvent): void {
@@ -210,8 +237,12 @@ export class DictationController {
     this.deps.onReport?.(report)
   }
 
+  /** Only what History has, or a later run will finish, outlives its dictation. */
   private leaveScreen(context: DictationContext): void {
     this.contexts.delete(context.id)
+    context.stream?.cancel()
+    if (!context.saved && !context.noted) void deleteRecording(context.path)
+    if (!context.saved && context.noted) this.isOwed = true
   }
 
   private run(effect: DictationEffect): void {
@@ -227,14 +258,28 @@ export class DictationController {
     readSelection: ({ id }) => this.with(id, (context) => this.recorder.readSelection(context)),
     stopRecording: ({ id }) => this.with(id, (context) => this.recorder.stop(context)),
     discardRecording: ({ id }) => this.with(id, (context) => this.recorder.discard(context)),
-    send: (what) => this.with(what.id, (context) => this.routes.send(context, what)),
+    send: (what) => this.with(what.id, (context) => send(this.desk, context, what)),
     insert: (what) => this.with(what.id, (context) => this.inserter.insert(context, what)),
-    save: ({ id, recording, text }) =>
-      this.with(id, (context) => saveToHistory(this.desk, context, recording, text)),
-    deleteAudio: ({ path }) => deleteRecording(path),
+    save: ({ id, recording, text }) => this.with(id, (context) => this.save(context, recording, text)),
+    deleteAudio: ({ path }) => {
+      this.with(basename(path, '.wav'), withdraw)
+      return deleteRecording(path)
+    },
     timer: ({ id, ms }) => this.wait(id, ms),
     openSettings: () => this.deps.onOpenSettings(),
     openSignIn: () => this.deps.onOpenSignIn(),
+  }
+
+  private async save(
+    context: DictationContext,
+    recording: DictationRecording,
+    text: DictationText,
+  ): Promise<void> {
+    const isSaved = await saveToHistory(this.desk, context, recording, text)
+    if (!isSaved || !this.isOwed) return
+    // The service is back, so what failed before may go through now.
+    this.isOwed = false
+    await this.resumePending()
   }
 
   private with(id: string, use: (context: DictationContext) => unknown): void {
@@ -243,7 +288,7 @@ export class DictationController {
   }
 
   private open(id: string): DictationContext {
-    const context = newContext(this.desk, id)
+    const context = newContext(this.desk, id, this.practice)
     this.contexts.set(id, context)
     return context
   }

@@ -3,16 +3,17 @@ import type { DictationText } from '../service/dictation'
 import { messageOf } from '../service/failure'
 import type { Desk, DictationContext } from './context'
 import type { DictationRecording } from './machine'
-import { deleteSegments } from './wav'
+import { deleteSegments, forgetRecording } from './recordings'
 
-/** Keeps a finished dictation in History. A failure costs the person nothing but the entry. */
+/** Keeps a finished dictation in History, and answers whether that worked. A failure keeps its note for later. */
 export async function saveToHistory(
   { deps }: Desk,
   context: DictationContext,
-  recording: DictationRecording,
+  recording: Partial<DictationRecording>,
   text: DictationText,
-): Promise<void> {
+): Promise<boolean> {
   const { id, practice, feature } = context
+  context.saved = true
   const app = practice ? { name: practice.capture?.name ?? t('bar.practice.appName') } : context.app
   try {
     const item = await deps.store.add({
@@ -25,12 +26,19 @@ export async function saveToHistory(
       durationMs: recording.durationMs,
       audioPath: recording.path,
     })
-    await deleteSegments(recording.path)
-    if (!practice && !context.secure && context.via !== 'stream') {
-      deps.uploadRawAudio({ dictationId: id, audioPath: recording.path, startedAt: context.startedAt })
+    forgetRecording(context)
+    void deleteSegments(context.path)
+    if (recording.path && !practice && !context.secure && context.via !== 'stream') {
+      deps.uploadRawAudio({
+        dictationId: context.serviceId ?? id,
+        audioPath: recording.path,
+        startedAt: context.startedAt,
+      })
     }
     deps.onSaved(item.id, feature)
+    return true
   } catch (error) {
     deps.log(`saving to History failed: ${messageOf(error)}`)
+    return false
   }
 }

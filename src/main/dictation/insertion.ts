@@ -1,4 +1,4 @@
-import { codeOf, type Desk, type DictationContext, type Focus, readFocus } from './context'
+import { codeOf, type Desk, type DictationContext, type Focus, note, readFocus } from './context'
 import type { HelperRecord } from './deps'
 
 const STEP_MS = 2000
@@ -141,9 +141,8 @@ export class Inserter {
   }
 
   private note(context: DictationContext, outcome: string, front?: Focus): void {
-    const times = this.desk.times(context.id)
     const bundleId = front?.app?.bundleId ?? context.app?.bundleId
-    if (times) Object.assign(times, { landedAt: this.desk.clock.now(), outcome, bundleId })
+    note(this.desk, context, { landedAt: this.desk.clock.now(), outcome, bundleId })
   }
 
   private isCurrent({ id }: DictationContext): boolean {

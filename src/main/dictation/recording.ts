@@ -1,24 +1,14 @@
-import { randomUUID } from 'node:crypto'
-import type { StreamContext } from '@ravvel/contract/stream'
 import { hotkeySharesModifierWithShortcuts } from '../../shared/shortcuts'
 import type { HelperError } from '../helper/manager'
 import { helperPermissionStatus } from '../helper/microphone'
-import type { StreamMeta } from '../service/stream'
 import { MAX_RECORDING_SECONDS } from './bar'
-import {
-  codeOf,
-  type Desk,
-  type DictationContext,
-  type Focus,
-  libraryOf,
-  readFocus,
-  targetOf,
-  wordsOf,
-} from './context'
+import { codeOf, type Desk, type DictationContext, type Focus, readFocus } from './context'
 import type { HelperRecord } from './deps'
 import type { LiveBar } from './live'
 import { EDIT_MAX_CHARS, type SelectionRead } from './machine'
-import { deleteRecording, salvage } from './wav'
+import { deleteRecording, noteRecording } from './recordings'
+import { keepPrivate, type LiveRoad, withdraw } from './road'
+import { salvage } from './wav'
 
 const HELPER_MS = 5000
 const SELECTION_MS = 3000
@@ -26,30 +16,23 @@ const SELECTION_MS = 3000
 const TAIL_MS = 280
 /** A press that becomes a shortcut within this time never opens the microphone. */
 const SHARED_MODIFIER_MS = 55
-/** How long the stream's first message waits for the application's name. */
-const FOCUS_PATIENCE_MS = 80
-const FRAME_GAP_MS = 2000
 const SHORTEST_SALVAGE_MS = 300
 
-/** Starts, stops and throws away recordings, and passes the sound on while it is recorded. */
+/** Starts, stops and throws away recordings. */
 export class Recorder {
   /** Whose recording the helper is making now. */
   private recording: DictationContext | null = null
   /** Whose stop the helper hasn't answered yet. */
   private stopping: DictationContext | null = null
-  /** Whose frames are arriving, until the next recording begins. */
-  private feeding: DictationContext | null = null
-  private lastFrameAt = 0
 
   constructor(
     private readonly desk: Desk,
     private readonly live: LiveBar,
+    private readonly road: LiveRoad,
   ) {}
 
   start(context: DictationContext): void {
     this.live.reset()
-    this.feeding = context
-    this.lastFrameAt = 0
     const focus = context.practice ? Promise.resolve(null) : this.noteFocus(context)
     const begin = () => {
       context.cancelStart = undefined
@@ -77,14 +60,9 @@ export class Recorder {
     if (!focus) return null
     context.app = focus.app
     context.element = focus.element
-    if (focus.secure) this.keepPrivate(context)
+    if (focus.secure) keepPrivate(context)
+    if (context.noted) noteRecording(this.desk, context)
     return focus
-  }
-
-  /** A password field: a stream that was opened without knowing it is given up for an upload that says so. */
-  private keepPrivate(context: DictationContext): void {
-    context.secure = true
-    if (context.announced) giveUpStream(context)
   }
 
   private async begin(context: DictationContext, focus: Promise<Focus | null>): Promise<void> {
@@ -96,85 +74,23 @@ export class Recorder {
       maxSeconds,
       ...(sourceFile && { sourceFile, ...(sourcePace && { pace: sourcePace }) }),
       ...(this.live.owesCue(context.id) && { startCue: false }),
-      ...this.openRoad(context, focus),
+      ...this.road.open(context, focus),
     }
     this.recording = context
     try {
       const answer = await deps.helper.call('startRecording', fields, HELPER_MS)
       context.encoding.resolve(answer.streamEncoding === 'ogg_opus' ? 'ogg_opus' : 'pcm16')
       if (this.listensFor(context)) this.live.expectAudio(context.id)
+      if (this.isWanted(context)) noteRecording(this.desk, context)
     } catch (error) {
       this.startFailed(context, error)
     }
   }
 
-  /** Opens what will carry the sound while it is recorded, and answers what the helper has to do for it. */
-  private openRoad(context: DictationContext, focus: Promise<Focus | null>): HelperRecord {
-    const { deps } = this.desk
-    if (context.practice || context.feature === 'edit') return {}
-    const openStream = deps.stream()
-    if (!openStream) return {}
-    const sessionId = randomUUID()
-    const meta = () => this.streamMeta(context, sessionId, focus)
-    context.stream = openStream({ sessionId, meta, log: deps.log })
-    context.streamed = true
-    context.stream.open()
-    void this.noteSurroundings(context, focus)
-    return { streamFrames: true, streamEncoding: 'ogg_opus' }
-  }
-
-  private async streamMeta(
-    context: DictationContext,
-    sessionId: string,
-    focus: Promise<Focus | null>,
-  ): Promise<StreamMeta> {
-    const patience = new Promise<void>((resolve) => {
-      this.desk.clock.after(FOCUS_PATIENCE_MS, resolve)
-    })
-    const [encoding] = await Promise.all([context.encoding.promise, Promise.race([focus, patience])])
-    const meta = await this.metaOf(context)
-    context.announced = true
-    return { sessionId, encoding, sampleRateHz: 16_000, ...meta, noLog: context.secure }
-  }
-
-  private async metaOf(context: DictationContext) {
-    const { deps } = this.desk
-    const { language, translateInto } = deps.settings()
-    const library = await libraryOf(deps, context)
-    return {
-      language: language ?? undefined,
-      locale: localeOf(deps.deviceLocale()),
-      translateTo: context.feature === 'translate' ? translateInto : undefined,
-      app: targetOf(context) ?? undefined,
-      words: await wordsOf(deps, context),
-      style: library?.style ?? undefined,
-    }
-  }
-
-  /** Tells the stream what stands around the cursor. A password field's text is never read. */
-  private async noteSurroundings(context: DictationContext, first: Promise<Focus | null>): Promise<void> {
-    if ((await first)?.secure || !context.stream || !this.listensFor(context)) return
-    const focus = await readFocus(this.desk.deps, 200).catch(() => null)
-    if (!focus) return
-    if (focus.secure) return this.keepPrivate(context)
-    context.app ??= focus.app
-    context.element ??= focus.element
-    context.replaces = focus.text?.selected?.length
-    const { text, windowTitle, url } = focus
-    const surroundings: StreamContext = {
-      beforeText: text?.before,
-      afterText: text?.after,
-      selectedText: text?.selected,
-      windowTitle,
-      url,
-    }
-    context.stream?.sendContextUpdate(surroundings)
-  }
-
   private startFailed(context: DictationContext, error: unknown): void {
     const { deps } = this.desk
     if (this.recording === context) this.recording = null
-    giveUpStream(context)
+    withdraw(context)
     let code = codeOf(error, 'engineFailed')
     // The helper may still open the microphone, for nobody.
     if (code === 'timeout') deps.helper.call('cancelRecording', {}, HELPER_MS).catch(() => {})
@@ -233,6 +149,7 @@ export class Recorder {
       this.stopped(context, { durationMs })
     } else {
       this.letGo(context)
+      void deleteRecording(context.path)
       this.desk.dispatch({ type: 'recordingFailed', id: context.id, code })
     }
   }
@@ -254,32 +171,12 @@ export class Recorder {
     context.cancelStart?.()
     context.cancelStart = undefined
     context.attempt?.abort()
-    giveUpStream(context)
+    withdraw(context)
     if (this.recording === context) {
       this.recording = null
       await this.desk.deps.helper.call('cancelRecording', {}, HELPER_MS).catch(() => {})
     }
     await deleteRecording(context.path)
-  }
-
-  frame(record: HelperRecord): void {
-    const context = this.feeding
-    if (!context) return
-    const now = this.desk.clock.now()
-    const gapMs = now - this.lastFrameAt
-    if (this.lastFrameAt && gapMs > FRAME_GAP_MS && this.listensFor(context)) {
-      this.desk.deps.log(`dictation ${context.id}: audio resumed after a ${gapMs} ms gap`)
-    }
-    this.lastFrameAt = now
-    if (!context.stream) return
-
-    const opus = record.encoding === 'ogg_opus'
-    const data = opus ? record.data : (record.pcm16 ?? record.data)
-    if (typeof data !== 'string' || data === '') return
-    context.encoding.resolve(opus ? 'ogg_opus' : 'pcm16')
-    const { samples } = record
-    const durationMs = typeof samples === 'number' && samples >= 0 ? samples / 16 : undefined
-    context.stream.pushFrame(Buffer.from(data, 'base64'), durationMs)
   }
 
   firstSound(record: HelperRecord): void {
@@ -316,16 +213,14 @@ export class Recorder {
     }
   }
 
+  /** Whether the person still waits for the text of this recording. */
+  private isWanted({ id }: DictationContext): boolean {
+    const { state } = this.desk
+    return (state.kind === 'listening' || state.kind === 'sending') && state.id === id
+  }
+
   private listensFor({ id }: DictationContext): boolean {
     const { state } = this.desk
     return state.kind === 'listening' && state.id === id
   }
 }
-
-export function giveUpStream(context: DictationContext): void {
-  context.stream?.cancel()
-  context.stream = undefined
-}
-
-/** The contract takes a language tag of 2 to 35 characters. */
-const localeOf = (tag: string): string | undefined => (tag.length >= 2 ? tag.slice(0, 35) : undefined)

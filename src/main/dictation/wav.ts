@@ -1,4 +1,4 @@
-import { open, rm } from 'node:fs/promises'
+import { type FileHandle, open, writeFile } from 'node:fs/promises'
 
 /** Recordings are 16 kHz, mono, 16 bits, after a header of 44 bytes. */
 const HEADER_BYTES = 44
@@ -14,28 +14,66 @@ export async function salvage(path: string): Promise<number | null> {
   try {
     const bytes = (await file.stat()).size - HEADER_BYTES
     if (bytes <= 0) return null
-    await file.write(uint32(HEADER_BYTES - 8 + bytes), 0, 4, 4)
-    await file.write(uint32(bytes), 0, 4, 40)
+    const header = await read(file, 0, HEADER_BYTES)
+    await file.write(sized(header, bytes), 0, HEADER_BYTES, 0)
     return Math.floor(bytes / BYTES_PER_MS)
   } finally {
     await file.close()
   }
 }
 
-function uint32(value: number): Buffer {
-  const bytes = Buffer.alloc(4)
-  bytes.writeUInt32LE(value)
-  return bytes
+/** Writes a part of the recording beside it, and answers the new file's path. */
+export async function sliceWav(path: string, fromMs: number, toMs: number): Promise<string> {
+  const slice = path.replace(/\.wav$/, `-from-${Math.round(fromMs)}.wav`)
+  const file = await open(path)
+  try {
+    const header = await read(file, 0, HEADER_BYTES)
+    const data = await read(file, HEADER_BYTES + offsetOf(fromMs), offsetOf(toMs) - offsetOf(fromMs))
+    await writeFile(slice, Buffer.concat([sized(header, data.length), data]), { mode: 0o600 })
+    return slice
+  } finally {
+    await file.close()
+  }
 }
 
-export const segmentDirOf = (wavPath: string): string => wavPath.replace(/\.wav$/, '-seg')
+/** The quietest moment of the last seconds before `beforeMs`; the latest of several. */
+export async function quietMoment(path: string, beforeMs: number): Promise<number> {
+  const fromMs = beforeMs - SEARCH_MS
+  const file = await open(path)
+  try {
+    const data = await read(file, HEADER_BYTES + offsetOf(fromMs), offsetOf(SEARCH_MS))
+    let quietest = { atMs: beforeMs, loudness: Number.POSITIVE_INFINITY }
+    for (let ms = 0; offsetOf(ms + QUIET_MS) <= data.length; ms += QUIET_MS) {
+      const loudness = loudnessOf(data.subarray(offsetOf(ms), offsetOf(ms + QUIET_MS)))
+      if (loudness < quietest.loudness) quietest = { atMs: fromMs + ms + QUIET_MS / 2, loudness }
+    }
+    return quietest.atMs
+  } finally {
+    await file.close()
+  }
+}
 
-/** Deletes what was cut from a recording. A file that can't be deleted stays. */
-export const deleteSegments = (wavPath: string): Promise<void> =>
-  rm(segmentDirOf(wavPath), { recursive: true, force: true }).catch(() => {})
+const SEARCH_MS = 10_000
+const QUIET_MS = 200
 
-/** Deletes a recording with everything cut from it. */
-export async function deleteRecording(wavPath: string): Promise<void> {
-  await rm(wavPath, { force: true }).catch(() => {})
-  await deleteSegments(wavPath)
+function loudnessOf(samples: Buffer): number {
+  let sum = 0
+  for (let at = 0; at + 1 < samples.length; at += 2) sum += Math.abs(samples.readInt16LE(at))
+  return sum
+}
+
+/** Where a moment lies in the sound, on a whole sample. */
+const offsetOf = (ms: number): number => Math.floor(ms * 16) * 2
+
+async function read(file: FileHandle, position: number, length: number): Promise<Buffer> {
+  const { buffer, bytesRead } = await file.read(Buffer.alloc(length), 0, length, position)
+  return buffer.subarray(0, bytesRead)
+}
+
+/** The header for so much sound. */
+function sized(header: Buffer, bytes: number): Buffer {
+  const copy = Buffer.from(header)
+  copy.writeUInt32LE(HEADER_BYTES - 8 + bytes, 4)
+  copy.writeUInt32LE(bytes, 40)
+  return copy
 }

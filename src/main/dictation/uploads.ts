@@ -1,0 +1,140 @@
+import { rm } from 'node:fs/promises'
+import { MAX_DICTATION_MS } from '@ravvel/contract/dictation'
+import type { DictationInput, DictationText } from '../service/dictation'
+import { ServiceFailed } from '../service/failure'
+import { type Desk, type DictationContext, libraryOf, targetOf, wordsOf } from './context'
+import type { Library } from './deps'
+import type { DictationRecording, Feature } from './machine'
+import { quietMoment, sliceWav } from './wav'
+
+/** One attempt to get a dictation's text. */
+export interface Job {
+  context: DictationContext
+  recording: DictationRecording
+  feature?: Feature
+  selection?: string
+  /** Aborts when the text isn't needed any more. */
+  signal: AbortSignal
+}
+
+const PIECE_MS = 270_000
+const PIECES_AT_ONCE = 3
+
+/** The text of the whole recording, in as many uploads as the service's limit asks for. */
+export async function upload(desk: Desk, job: Job): Promise<DictationText> {
+  const { recording } = job
+  return recording.durationMs > MAX_DICTATION_MS
+    ? joined(await uploadRest(desk, job, 0))
+    : oneShot(desk, job, recording)
+}
+
+/** The texts of the recording from a moment on, piece by piece. A silent piece has no text; all can't be silent. */
+export async function uploadRest(desk: Desk, job: Job, fromMs: number): Promise<DictationText[]> {
+  const { recording, context } = job
+  const { path, durationMs } = recording
+  const cuts = context.segments.flatMap(({ startMs }) => startMs ?? [])
+  const pieces = piecesOf(fromMs, durationMs, cuts.length > 1 ? cuts : await pauses(path, fromMs, durationMs))
+  const texts = await atOnce(PIECES_AT_ONCE, pieces, async ([from, to]) => {
+    const isWhole = from === 0 && to === durationMs
+    const file = isWhole ? path : await sliceWav(path, from, to)
+    try {
+      return await oneShot(desk, job, { path: file, durationMs: Math.max(1, to - from) })
+    } catch (error) {
+      if (error instanceof ServiceFailed && error.failure === 'no_speech') return null
+      throw error
+    } finally {
+      if (!isWhole) await rm(file, { force: true })
+    }
+  })
+  return texts.filter((text) => text !== null)
+}
+
+/** One text of several that follow one another. */
+export function joined(parts: DictationText[]): DictationText {
+  const [first] = parts
+  if (!first) throw new ServiceFailed('no_speech', 'no speech in any part of the recording')
+  const all = (part: 'formatted' | 'raw') => parts.map((text) => text[part].trim()).join(' ')
+  return { ...first, formatted: all('formatted'), raw: all('raw') }
+}
+
+/** Cuts a stretch into pieces that one upload can take, between words where it can. */
+export function piecesOf(fromMs: number, toMs: number, cuts: number[]): Array<[number, number]> {
+  const pieces: Array<[number, number]> = []
+  for (let at = fromMs; at < toMs; ) {
+    const cut = cuts.findLast((ms) => ms > at && ms <= at + PIECE_MS)
+    const end = toMs - at <= PIECE_MS ? toMs : (cut ?? at + PIECE_MS)
+    pieces.push([at, end])
+    at = end
+  }
+  return pieces
+}
+
+async function pauses(path: string, fromMs: number, toMs: number): Promise<number[]> {
+  const found: number[] = []
+  for (let at = fromMs; toMs - at > PIECE_MS; at = found.at(-1)!) {
+    found.push(await quietMoment(path, at + PIECE_MS))
+  }
+  return found
+}
+
+/** Works through the items, a few at a time; after a failure no further one is begun. */
+async function atOnce<Item, Result>(
+  limit: number,
+  items: Item[],
+  work: (item: Item) => Promise<Result>,
+): Promise<Result[]> {
+  const results: Result[] = []
+  // A loop that fails closes the generator, and with it everybody's supply.
+  const queue = (function* () {
+    yield* items.entries()
+  })()
+  const worker = async () => {
+    for (const [index, item] of queue) results[index] = await work(item)
+  }
+  await Promise.all(Array.from({ length: limit }, worker))
+  return results
+}
+
+async function oneShot(
+  { deps }: Desk,
+  { context, recording, feature, signal }: Job,
+  { path, durationMs }: DictationRecording,
+): Promise<DictationText> {
+  signal.throwIfAborted()
+  const { practice } = context
+  const whole: DictationInput = { requestId: context.id, wavPath: path, durationMs }
+  if (practice && !practice.capture) {
+    // A setup practice is the same for everybody, and nobody learns from it.
+    const style = { kind: practice.kind === 'email' ? 'email' : 'docs', tone: 'neutral' } as const
+    return deps.service().dictate({ ...whole, language: 'en', app: practice.app, style, noLog: true }, signal)
+  }
+  const { language, translateInto } = deps.settings()
+  const library = await libraryOf(deps, context)
+  const text = await deps.service().dictate(
+    {
+      ...whole,
+      ...(path === recording.path && onlySegment(context)),
+      language: language ?? undefined,
+      app: targetOf(context),
+      words: await wordsOf(deps, context),
+      style: library?.style,
+      translateTo: feature === 'translate' ? translateInto : undefined,
+      noLog: context.secure,
+    },
+    signal,
+  )
+  return finished(text, library, feature)
+}
+
+/** A recording of one segment has been made smaller already. */
+function onlySegment({ segments }: DictationContext): Partial<DictationInput> {
+  const [only, other] = segments
+  if (!only || other || only.format !== 'm4a') return {}
+  return { m4aPath: only.path, durationMs: Math.max(1, Math.round(only.seconds * 1000)) }
+}
+
+/** The text with snippets and style applied; a translation stays as the service wrote it. */
+export function finished(text: DictationText, library: Library | null, feature?: Feature): DictationText {
+  if (!library || feature === 'translate') return text
+  return { ...text, formatted: library.finish(text.formatted, text.ownStyle ?? false) }
+}
