@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { resolve } from 'node:path'
 import react from '@vitejs/plugin-react'
 import { defineConfig } from 'vite'
+import { buildSettings } from './scripts/build-settings.mjs'
 
 /** The gallery is for people who build screens: it is served, and built only for our own tests. */
 const PAGES = ['app', 'bar', 'nub', 'prompt', ...(process.env.RAVVEL_GALLERY ? ['gallery'] : [])]
@@ -9,6 +10,7 @@ const PAGES = ['app', 'bar', 'nub', 'prompt', ...(process.env.RAVVEL_GALLERY ? [
 export default defineConfig({
   root: resolve(import.meta.dirname, 'src/pages'),
   base: './',
+  define: buildSettings(),
   plugins: [react()],
   server: { port: 5180, strictPort: true },
   build: {

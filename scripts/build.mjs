@@ -10,6 +10,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { buildSettings } from './build-settings.mjs'
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const out = join(root, 'out')
@@ -23,44 +24,42 @@ const BUNDLES = [
   { from: 'companions/service/index.ts', to: 'service/index.cjs' },
   { from: 'companions/host/index.ts', to: 'host/index.cjs' },
   { from: 'companions/host/launch.ts', to: 'host/launch.cjs' },
+  { from: 'tests/demo.ts', to: 'tests/demo.cjs' },
   { from: 'companions/host/page/index.ts', to: 'host/page.js', browser: true },
 ]
 const EXTERNAL = [
   'electron',
   'libsql',
- 
+
   'x11',
   'electron-updater',
   'bufferutil',
   'utf-8-validate',
 ]
 
-async function bundles(only) {
+/** Bundles one entry for Node, or for a page of Chromium. */
+export async function bundleFor(from, to, browser = false) {
   const { build } = await import('esbuild')
+  await build({
+    absWorkingDir: root,
+    entryPoints: [from],
+    outfile: to,
+    bundle: true,
+    format: browser ? 'iife' : 'cjs',
+    platform: browser ? 'browser' : 'node',
+    target: browser ? 'chrome120' : 'node20',
+    external: browser ? [] : EXTERNAL,
+    define: buildSettings(),
+    sourcemap: true,
+    logLevel: 'warning',
+  })
+}
+
+async function bundles(only) {
   const wanted = BUNDLES.filter(
     ({ from, to }) => existsSync(join(root, from)) && (!only || to.startsWith(only)),
   )
-  await Promise.all(
-    wanted.map(({ from, to, browser }) =>
-      build({
-        absWorkingDir: root,
-        entryPoints: [from],
-        outfile: join(out, to),
-        bundle: true,
-        format: browser ? 'iife' : 'cjs',
-        platform: browser ? 'browser' : 'node',
-        target: browser ? 'chrome120' : 'node20',
-        external: browser ? [] : EXTERNAL,
-        define: browser ? {} : { 'import.meta.url': '__bundleUrl' },
-        banner: browser
-          ? {}
-          : { js: "const __bundleUrl = require('node:url').pathToFileURL(__filename).href;" },
-        sourcemap: true,
-        logLevel: 'warning',
-        loader: { '.txt': 'text' },
-      }),
-    ),
-  )
+  await Promise.all(wanted.map(({ from, to, browser }) => bundleFor(from, join(out, to), browser)))
   const launcher = join(root, 'companions/helper/launcher.sh')
   if (existsSync(launcher)) {
     const target = join(out, 'helper/ravvel-helper')

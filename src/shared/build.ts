@@ -6,3 +6,15 @@ export const SUPPORT_EMAIL =
   typeof BUILD_SUPPORT_EMAIL === 'string' ? BUILD_SUPPORT_EMAIL : 'support@ravvel.app'
 
 export const WEB_DOMAIN = typeof BUILD_WEB_DOMAIN === 'string' ? BUILD_WEB_DOMAIN : 'ravvel.app'
+
+/** Where the released application speaks, and where every other build finds the service on its own computer. */
+export const RELEASE_SERVICE_URL = `https://api.${WEB_DOMAIN}`
+export const DEVELOPMENT_SERVICE_URL = 'http://127.0.0.1:8790'
+
+const DOWNLOADS = `https://downloads.${WEB_DOMAIN}`
+
+/** The update feed of the released application. */
+export function releaseFeedUrlForPlatform(platform: string): string {
+  if (platform === 'win32') return `${DOWNLOADS}/win`
+  return platform === 'linux' ? `${DOWNLOADS}/linux` : DOWNLOADS
+}

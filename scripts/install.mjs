@@ -1,0 +1,115 @@
+import { spawnSync } from 'node:child_process'
+import { accessSync, constants, existsSync, readFileSync, statSync } from 'node:fs'
+import { delimiter, dirname, join } from 'node:path'
+import { fileURLToPath } from 'node:url'
+
+export const root = dirname(dirname(fileURLToPath(import.meta.url)))
+
+/** What the application and its companions call, with the Debian packages that bring it. */
+const PROGRAMS = {
+  chromium: { packages: ['chromium'], for: 'showing the pages without Electron' },
+  parec: { packages: ['pulseaudio-utils'], for: 'recording' },
+  ffmpeg: { packages: ['ffmpeg'], for: 'reading compressed recordings' },
+  pocketsphinx_continuous: { packages: ['pocketsphinx', 'pocketsphinx-en-us'], for: 'understanding speech' },
+  Xvfb: { packages: ['xvfb'], for: 'a display of its own' },
+  openbox: { packages: ['openbox'], for: 'windows on that display' },
+  pulseaudio: { packages: ['pulseaudio'], for: 'a microphone of its own' },
+  'dbus-daemon': { packages: ['dbus'], for: 'the accessibility bus' },
+  'at-spi-bus-launcher': { packages: ['at-spi2-core'], for: 'the accessibility bus', at: ['/usr/libexec'] },
+  flite: { packages: ['flite'], for: 'a voice that speaks the sample' },
+  xclip: { packages: ['xclip'], for: 'the clipboard' },
+  xdotool: { packages: ['xdotool'], for: 'pressing keys' },
+  xterm: { packages: ['xterm'], for: 'a window to type into' },
+  zenity: { packages: ['zenity'], for: 'file dialogs' },
+}
+
+const ON_A_DESKTOP = ['parec', 'ffmpeg', 'pocketsphinx_continuous', 'xclip', 'zenity']
+
+export const say = (line) => console.log(`» ${line}`)
+
+function onPath(program, more = []) {
+  return [...(process.env.PATH ?? '').split(delimiter), ...more].some((folder) => {
+    try {
+      accessSync(join(folder, program), constants.X_OK)
+      return statSync(join(folder, program)).isFile()
+    } catch {
+      return false
+    }
+  })
+}
+
+export function checkNode() {
+  const [major, minor] = process.versions.node.split('.').map(Number)
+  if (major > 20 || (major === 20 && minor >= 19)) return
+  console.error(`Ravvel needs Node 20.19 or newer; this is ${process.versions.node}.`)
+  process.exit(1)
+}
+
+/** Installs the npm packages when they are missing or older than the lock file. */
+export function installPackages() {
+  const installed = join(root, 'node_modules/.package-lock.json')
+  const current =
+    existsSync(installed) && statSync(installed).mtimeMs >= statSync(join(root, 'package-lock.json')).mtimeMs
+  if (current) return
+  say('Installing packages')
+  const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
+  const { status } = spawnSync(npm, ['ci', '--no-fund', '--no-audit', '--loglevel=error'], {
+    cwd: root,
+    stdio: ['ignore', 'inherit', 'inherit'],
+    shell: process.platform === 'win32',
+  })
+  if (status !== 0) process.exit(status ?? 1)
+}
+
+/** Electron's own binary, when it is here or can be fetched; a closed network says no within half a second. */
+export function electronBinary() {
+  const folder = join(root, 'node_modules/electron')
+  const name = join(folder, 'path.txt')
+  if (!existsSync(name) && existsSync(join(folder, 'install.js'))) {
+    spawnSync(process.execPath, [join(folder, 'install.js')], { stdio: 'ignore', timeout: 300_000 })
+  }
+  if (!existsSync(name)) return null
+  const binary = join(folder, 'dist', readFileSync(name, 'utf8'))
+  return existsSync(binary) ? binary : null
+}
+
+/** Installs what is missing on Debian, when it may; elsewhere it names the command and ends. */
+export function installPrograms({ electron, display }) {
+  if (process.platform !== 'linux') return
+  const wanted = display ? [...ON_A_DESKTOP, ...(electron ? [] : ['chromium'])] : Object.keys(PROGRAMS)
+  const missing = wanted.filter((it) => !onPath(it, PROGRAMS[it].at))
+  if (missing.length === 0) return
+
+  const packages = [...new Set(missing.flatMap((it) => PROGRAMS[it].packages))]
+  const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...packages]
+  const asRoot = process.getuid() === 0 ? [] : onPath('sudo') && sudoAnswers() ? ['sudo', '-n'] : null
+  if (!onPath('apt-get') || !asRoot) {
+    console.error('These programs are missing:')
+    for (const it of missing) console.error(`  ${it} (${PROGRAMS[it].for})`)
+    const command = onPath('apt-get')
+      ? `sudo ${install.join(' ')}`
+      : `your package manager, for: ${packages.join(' ')}`
+    console.error(`Install them with:\n  ${command}`)
+    process.exit(1)
+  }
+  say(`Installing ${packages.join(', ')}`)
+  const run = (...command) => {
+    const [program, ...args] = [...asRoot, ...command]
+    return spawnSync(program, args, {
+      stdio: ['ignore', 'ignore', 'inherit'],
+      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
+    }).status
+  }
+  run('apt-get', 'update', '-qq')
+  if (run(...install) !== 0) {
+    console.error(`This did not work: ${install.join(' ')}`)
+    process.exit(1)
+  }
+}
+
+const sudoAnswers = () => spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status === 0
+
+/** The program and first arguments that run the built application. */
+export function runtime(electron) {
+  return electron ? [electron, root] : [process.execPath, join(root, 'out/host/launch.cjs'), root]
+}

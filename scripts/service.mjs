@@ -1,0 +1,27 @@
+import { spawn } from 'node:child_process'
+import { join } from 'node:path'
+import { root, say } from './install.mjs'
+
+const ADDRESS = 'http://127.0.0.1:8790'
+
+const answers = () =>
+  fetch(`${ADDRESS}/health`, { signal: AbortSignal.timeout(500) }).then(
+    (answer) => answer.ok,
+    () => false,
+  )
+
+/** Starts the local service unless one is running already, and waits until it answers. */
+export async function startService() {
+  if (await answers()) return { stop() {} }
+  say(`Starting the local service on ${ADDRESS}`)
+  const child = spawn(process.execPath, [join(root, 'out/service/index.cjs')], {
+    stdio: ['ignore', 'ignore', 'inherit'],
+  })
+  for (let tries = 0; tries < 100 && child.exitCode === null; tries++) {
+    if (await answers()) return { stop: () => child.kill() }
+    await new Promise((resolve) => setTimeout(resolve, 50))
+  }
+  child.kill()
+  console.error('The local service did not start.')
+  process.exit(1)
+}

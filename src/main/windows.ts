@@ -1,0 +1,294 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { BrowserWindow, type BrowserWindowConstructorOptions, ipcMain, nativeTheme, screen } from 'electron'
+import { type AppPage, CH, normalizeAppPage } from '../shared/ipc'
+import {
+  BAR_SIZE,
+  barBounds,
+  LinuxMouseArea,
+  NUB_SIZE,
+  nubBounds,
+  PROMPT_WIDTH,
+  promptBounds,
+  type Rect,
+  sameBounds,
+  sanitizeHitRects,
+} from './placement'
+
+/** How a window comes up: in front, without taking the focus, or not at all. */
+export type Show = 'focus' | 'inactive' | 'none'
+
+const BRIDGE_SCRIPT = join(__dirname, '../bridge/index.cjs')
+const PAGES = join(__dirname, '../pages')
+const ICON = join(__dirname, '../../assets/icon.png')
+
+const offscreen = (): boolean =>
+  process.env.RAVVEL_OFFSCREEN === '1' || (process.env.RAVVEL_E2E === '1' && process.platform === 'darwin')
+
+const fakeAudio = (): boolean => process.env.RAVVEL_FAKE_AUDIO === '1'
+
+export const windowBackgroundColor = (): string => (nativeTheme.shouldUseDarkColors ? '#000000' : '#ffffff')
+
+/** None on macOS, which takes the icon from the application's bundle. */
+export function windowIcon(): string | undefined {
+  return process.platform !== 'darwin' && existsSync(ICON) ? ICON : undefined
+}
+
+const developmentServer = (): string | undefined =>
+  process.env.RAVVEL_RENDERER_URL?.replace(/\/$/, '') || undefined
+
+/** Where the pages' documents lie: on a development server when one is named, else in the build. */
+const pagesUrl = (): string => developmentServer() ?? pathToFileURL(PAGES).href
+
+export function rendererUrl(page: string, query = ''): string {
+  return `${pagesUrl()}/${page}/index.html${query && `?${query}`}`
+}
+
+/** Whether an address is a document of ours, whatever its query. */
+export function isOwnPage(url: string): boolean {
+  return url.startsWith(`${pagesUrl()}/`)
+}
+
+async function load(window: BrowserWindow, page: string, search = ''): Promise<void> {
+  const loaded = developmentServer()
+    ? window.loadURL(rendererUrl(page, search))
+    : window.loadFile(join(PAGES, page, 'index.html'), search ? { search } : undefined)
+  // A page that fails to load says so through `did-fail-load`; a window closed meanwhile is no failure.
+  await loaded.catch(() => undefined)
+}
+
+const isolatedPage = { contextIsolation: true, sandbox: true, nodeIntegration: false }
+
+interface PageOptions {
+  bridge?: string
+  offscreen?: boolean
+  backgroundColor?: string
+  icon?: string
+}
+
+function pagePreferences({ bridge = BRIDGE_SCRIPT, offscreen }: PageOptions) {
+  return {
+    ...isolatedPage,
+    preload: bridge,
+    ...(offscreen ? { offscreen: { useSharedTexture: false, deviceScaleFactor: 2 } } : {}),
+  }
+}
+
+export function floatingWindowOptions(
+  platform: string,
+  options: PageOptions & { width: number; height: number; alwaysOnTop?: boolean; autoplay?: boolean },
+): BrowserWindowConstructorOptions {
+  const mac = platform === 'darwin'
+  return {
+    width: options.width,
+    height: options.height,
+    show: false,
+    frame: false,
+    transparent: true,
+    backgroundColor: '#00000000',
+    hasShadow: false,
+    resizable: false,
+    movable: false,
+    minimizable: false,
+    maximizable: false,
+    fullscreenable: false,
+    focusable: false,
+    skipTaskbar: true,
+    ...(mac
+      ? {
+          type: 'panel',
+          hiddenInMissionControl: true,
+          roundedCorners: false,
+          alwaysOnTop: options.alwaysOnTop === true,
+        }
+      : { type: 'toolbar', alwaysOnTop: true }),
+    webPreferences: {
+      ...pagePreferences(options),
+      backgroundThrottling: false,
+      ...(options.autoplay ? { autoplayPolicy: 'no-user-gesture-required' as const } : {}),
+    },
+  }
+}
+
+export function setupWindowOptions(platform: string, options: PageOptions): BrowserWindowConstructorOptions {
+  return {
+    width: 960,
+    height: 640,
+    title: 'Ravvel',
+    show: false,
+    skipTaskbar: false,
+    resizable: false,
+    maximizable: false,
+    fullscreenable: false,
+    backgroundColor: options.backgroundColor,
+    ...(platform === 'darwin'
+      ? { titleBarStyle: 'hiddenInset', trafficLightPosition: { x: 18, y: 18 } }
+      : { frame: false, ...(options.icon ? { icon: options.icon } : {}) }),
+    webPreferences: pagePreferences(options),
+  }
+}
+
+export function appWindowOptions(platform: string, options: PageOptions): BrowserWindowConstructorOptions {
+  const setup = setupWindowOptions(platform, options)
+  return {
+    ...setup,
+    width: 1200,
+    height: 760,
+    minWidth: 880,
+    minHeight: 560,
+    resizable: true,
+    maximizable: true,
+    ...(platform === 'darwin' ? { trafficLightPosition: { x: 20, y: 20 } } : {}),
+    webPreferences: { ...setup.webPreferences, autoplayPolicy: 'no-user-gesture-required' },
+  }
+}
+
+const ordinaryOptions = (): PageOptions => ({
+  backgroundColor: windowBackgroundColor(),
+  icon: windowIcon(),
+  offscreen: offscreen(),
+})
+
+export function createBarWindow(): BrowserWindow {
+  const window = new BrowserWindow(
+    floatingWindowOptions(process.platform, { ...BAR_SIZE, autoplay: true, offscreen: offscreen() }),
+  )
+  wireFloatingWindow(window, 'floating')
+  placeBar(window)
+  window.once('ready-to-show', () => window.showInactive())
+  void load(window, 'bar', fakeAudio() ? 'fakeAudio=1' : '')
+  return window
+}
+
+/** Stays hidden: the meeting prompt's host shows it. */
+export function createPromptWindow(): BrowserWindow {
+  const window = new BrowserWindow(
+    floatingWindowOptions(process.platform, {
+      width: PROMPT_WIDTH,
+      height: promptBounds(workArea(), 0).height,
+      alwaysOnTop: true,
+      offscreen: offscreen(),
+    }),
+  )
+  wireFloatingWindow(window, 'screen-saver')
+  placePrompt(window)
+  void load(window, 'prompt')
+  return window
+}
+
+/** The recording pill; it stays hidden until its host shows it. */
+export function createNubWindow(): BrowserWindow {
+  const window = new BrowserWindow(
+    floatingWindowOptions(process.platform, { ...NUB_SIZE, alwaysOnTop: true, offscreen: offscreen() }),
+  )
+  wireFloatingWindow(window, 'screen-saver')
+  placeNub(window)
+  void load(window, 'nub')
+  return window
+}
+
+export function createSetupWindow(show: Show): BrowserWindow {
+  const window = new BrowserWindow(setupWindowOptions(process.platform, ordinaryOptions()))
+  window.once('ready-to-show', () => {
+    if (show === 'focus') reveal(window)
+    else window.showInactive()
+  })
+  void load(window, 'app', 'view=setup')
+  return window
+}
+
+export function createAppWindow(page: string | undefined, show: Show): BrowserWindow {
+  const shown: AppPage = normalizeAppPage(page)
+  const window = new BrowserWindow(appWindowOptions(process.platform, ordinaryOptions()))
+  wireMaximizeEvents(window)
+  window.once('ready-to-show', () => {
+    if (show === 'focus') reveal(window)
+    else if (show === 'inactive') window.showInactive()
+  })
+  void load(window, 'app', `page=${shown}${fakeAudio() ? '&fakeAudio=1' : ''}`)
+  return window
+}
+
+function reveal(window: BrowserWindow): void {
+  window.show()
+  window.focus()
+}
+
+/** Tells the page when its window fills the screen, so that its own title area draws the right button. */
+export function wireMaximizeEvents(window: BrowserWindow): void {
+  const tell = (maximized: boolean) => () => {
+    if (!window.isDestroyed()) window.webContents.send(CH.windowMaximizedChanged, maximized)
+  }
+  window.on('maximize', tell(true))
+  window.on('unmaximize', tell(false))
+}
+
+/** Keeps a floating window above everything, and lets clicks through to what lies under it. */
+export function wireFloatingWindow(window: BrowserWindow, macLevel: 'floating' | 'screen-saver'): void {
+  const report = shapeFloatingWindowOnLinux(window, process.platform)
+  if (report) {
+    const listener = (event: Electron.IpcMainEvent, rects: unknown) => {
+      if (!window.isDestroyed() && event.sender === window.webContents) report(sanitizeHitRects(rects))
+    }
+    ipcMain.on(CH.floatingHitRects, listener)
+    window.once('closed', () => ipcMain.removeListener(CH.floatingHitRects, listener))
+  }
+  if (process.platform === 'darwin') {
+    if (macLevel === 'floating') window.setAlwaysOnTop(true, 'floating')
+    else window.setAlwaysOnTop(true, 'screen-saver', 1)
+    window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true })
+  } else {
+    window.setAlwaysOnTop(true, 'screen-saver', 1)
+    window.setSkipTaskbar(true)
+    window.setVisibleOnAllWorkspaces(true)
+  }
+  window.setIgnoreMouseEvents(true, { forward: true })
+}
+
+/** Replaces the window's own click-through; answers what takes the page's rectangles, or nothing elsewhere. */
+export function shapeFloatingWindowOnLinux(
+  window: BrowserWindow,
+  platform: string,
+): ((rects: Rect[]) => void) | undefined {
+  if (platform !== 'linux') return undefined
+  const ignoreAll = window.setIgnoreMouseEvents.bind(window)
+  const mouse = new LinuxMouseArea(
+    () => {
+      const [width = 0, height = 0] = window.getContentSize()
+      return { width, height }
+    },
+    ({ ignore, shape }) => {
+      if (window.isDestroyed()) return
+      ignoreAll(ignore)
+      window.setShape(shape)
+    },
+  )
+  window.setIgnoreMouseEvents = (ignore, options) => mouse.ignoreMouse(ignore, options?.forward === true)
+  return (rects) => mouse.report(rects)
+}
+
+const workArea = (): Rect => screen.getDisplayNearestPoint(screen.getCursorScreenPoint()).workArea
+
+/** Moves a window only when it isn't in place yet; answers whether it moved. */
+function moveTo(window: BrowserWindow, bounds: Rect): boolean {
+  const { x, y } = window.getBounds()
+  if (x === bounds.x && y === bounds.y) return false
+  window.setBounds(bounds)
+  return true
+}
+
+export function placeBar(window: BrowserWindow): void {
+  moveTo(window, barBounds(workArea()))
+}
+
+/** A resize that the prompt's own page asks for keeps its display. */
+export function placePrompt(window: BrowserWindow, height = 108, anchorToWindow = false): void {
+  const area = anchorToWindow ? screen.getDisplayMatching(window.getBounds()).workArea : workArea()
+  const bounds = promptBounds(area, height)
+  if (!sameBounds(window.getBounds(), bounds)) window.setBounds(bounds)
+}
+
+export function placeNub(window: BrowserWindow): boolean {
+  return moveTo(window, nubBounds(workArea()))
+}
