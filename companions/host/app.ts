@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
 import path from 'node:path'
 import type { WebContents } from './contents'
+import { openControl } from './control'
 import { refusable } from './event'
 import { processMetrics } from './metrics'
 import { knownPath } from './paths'
@@ -62,6 +63,7 @@ class App extends EventEmitter<AppEvents> {
     settings.profile = path.join(this.getPath('userData'), 'pages')
     settings.switches = this.commandLine.switches()
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.quit())
+    if (process.env.RAVVEL_HOST_CONTROL) openControl(process.env.RAVVEL_HOST_CONTROL)
     await startPlatform()
     this.#ready = true
     this.emit('ready', {})

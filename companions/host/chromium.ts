@@ -29,6 +29,12 @@ const FLAGS = [
   '--disable-quic',
   '--disable-gpu',
   '--disable-breakpad',
+  '--deny-permission-prompts',
+  '--autoplay-policy=no-user-gesture-required',
+  // A window behind another one is still at work.
+  '--disable-backgrounding-occluded-windows',
+  '--disable-renderer-backgrounding',
+  '--disable-background-timer-throttling',
   '--disable-session-crashed-bubble',
   '--password-store=basic',
   // Pages of a development server reach the loopback channel only without these checks.
@@ -74,7 +80,7 @@ export class Chromium extends EventEmitter<{ gone: [code: number | null, signal:
       [
         ...FLAGS,
         `--user-data-dir=${options.profile}`,
-        ...(options.headless ? ['--headless'] : []),
+        ...(options.headless ? ['--headless', '--screen-info={1440x900}'] : []),
         ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
         ...options.switches,
         `--app=${page}`,

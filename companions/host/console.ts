@@ -17,8 +17,10 @@ const LEVELS: Record<string, ConsoleLine['level']> = {
 
 /** What the page writes to its console, and the errors that nothing in it caught. */
 export async function followConsole(page: Session, tell: (line: ConsoleLine) => void): Promise<void> {
-  const line = (message: string, type: string, lineNumber = 0, sourceId = '') =>
+  const line = (message: string, type: string, lineNumber = 0, sourceId = '') => {
+    if (process.env.RAVVEL_HOST_DEBUG) console.error(`[page] ${message} (${sourceId}:${lineNumber + 1})`)
     tell({ message, level: LEVELS[type] ?? 'info', lineNumber: lineNumber + 1, sourceId })
+  }
 
   page.on('Runtime.consoleAPICalled', ({ type, args, stackTrace }) => {
     const { lineNumber, url } = stackTrace?.callFrames[0] ?? {}
