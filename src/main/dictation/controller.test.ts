@@ -1,18 +1,30 @@
-import { existsSync, readdirSync } from 'node:fs'
-import { afterEach, describe, expect, it, vi } from 'vitest'
-import { createRig, type Rig } from './testing/rig'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterEach, describe, expect, it } from 'vitest'
+import type { DictationInput } from '../service/dictation'
+import type { DictationDeps } from './deps'
+import { createRig, FakeStream, failWith, type Rig, refuse, until, writeWav } from './testing/rig'
 
 let rig: Rig
+let stream: FakeStream
 afterEach(() => rig.dispose())
 
-const until = (check: () => unknown) => vi.waitFor(() => expect(check()).toBeTruthy(), { interval: 1 })
 const kind = () => rig.controller.current.kind
+const toast = () => rig.views.at(-1)?.toast?.text
+const key = (...kinds: string[]) => {
+  for (const gesture of kinds) rig.helper.emit('gesture', { kind: gesture })
+}
+/** The dictation key that people have, and a live stream. */
+const streaming = (change: Partial<DictationDeps> = {}) => {
+  stream = new FakeStream()
+  rig = createRig(() => ({ stream: () => stream.factory, ...change }))
+}
 
 describe('a dictation', () => {
   it('goes from the key to the text in the field, and into History', async () => {
     rig = createRig()
     rig.speak()
-    await until(() => kind() === 'done')
+    await until(() => rig.history.length === 1)
     expect(rig.helper.field).toBe('Hello there.')
     expect(rig.views.map(({ phase }) => phase)).toEqual([
       'ready',
@@ -21,14 +33,232 @@ describe('a dictation', () => {
       'inserting',
       'ready',
     ])
-    await until(() => rig.history.length === 1)
     expect(rig.history[0]).toMatchObject({ formatted: 'Hello there.', appName: 'Editor', durationMs: 2000 })
-    expect(existsSync(rig.history[0]!.audioPath!)).toBe(true)
     expect(rig.reports).toMatchObject([
       { route: 'one-shot', outcome: 'pasted', app: 'org.editor', requests: 1 },
     ])
     rig.clock.pass(300)
     expect(kind()).toBe('idle')
-    expect(readdirSync(rig.recordingsDir)).toHaveLength(1)
+    await until(() => readdirSync(rig.recordingsDir).join() === 'd1.wav')
+  })
+
+  it('takes the live stream’s text', async () => {
+    streaming()
+    rig.speak()
+    await until(() => rig.history.length === 1)
+    expect(rig.helper.field).toBe('Streamed.')
+    expect(rig.service.inputs).toEqual([])
+    expect(rig.reports).toMatchObject([{ route: 'stream', requests: 1, bytes: 64_000 }])
+    expect(await stream.meta).toMatchObject({ app: { name: 'Editor' }, words: ['Ravvel'], locale: 'en-GB' })
+  })
+})
+
+describe('no word is lost', () => {
+  it('when the service can’t be reached: Retry works', async () => {
+    rig = createRig()
+    rig.service.next = [failWith('offline')]
+    rig.speak()
+    await until(() => kind() === 'failed')
+    expect(toast()).toBe('Couldn’t reach Ravvel')
+    rig.controller.act('retry')
+    await until(() => rig.history.length === 1)
+    expect(rig.helper.field).toBe('Hello there.')
+  })
+
+  it('when nobody presses Retry: the next dictation that gets through brings it to History', async () => {
+    rig = createRig()
+    rig.service.next = [failWith('offline')]
+    rig.speak()
+    await until(() => kind() === 'failed')
+    rig.clock.pass(10_000)
+    expect(kind()).toBe('idle')
+    rig.speak()
+    await until(() => rig.history.length === 2)
+    expect(rig.helper.field).toBe('Hello there.')
+    expect(rig.history[1]).toMatchObject({ appName: 'Editor', audioPath: join(rig.recordingsDir, 'd1.wav') })
+  })
+
+  it.each([
+    ['breaks', { answer: failWith('offline') }],
+    ['missed some of it', { audioSentMs: -1 }],
+  ])('when the stream %s: the recording is uploaded', async (_, fault) => {
+    streaming()
+    Object.assign(stream, fault)
+    rig.speak()
+    await until(() => rig.history.length === 1)
+    expect(rig.helper.field).toBe('Hello there.')
+    expect(rig.reports).toMatchObject([{ route: 'fallback' }])
+  })
+
+  it('when the stream of a long dictation breaks: it is uploaded in pieces', async () => {
+    streaming()
+    stream.answer = failWith('timeout')
+    const answer = ({ wavPath, durationMs }: DictationInput) => {
+      const from = wavPath.match(/from-(\d+)/)?.[1]
+      return from === '270000' ? failWith('no_speech')() : { formatted: `${from}+${durationMs}`, raw: '' }
+    }
+    rig.service.next = [answer, answer, answer]
+    rig.speak(600_000)
+    await until(() => rig.history.length === 1)
+    expect(rig.helper.field).toBe('0+270000 540000+60000')
+    await until(() => readdirSync(rig.recordingsDir).length === 1)
+  })
+
+  it('when the pieces fail as well: what the stream understood is typed', async () => {
+    streaming()
+    stream.answer = failWith('timeout')
+    stream.lastPartial = ' as far as I '
+    rig.service.next = [failWith('offline'), failWith('offline'), failWith('offline')]
+    rig.speak(301_000)
+    await until(() => rig.history.length === 1)
+    expect(rig.helper.field).toBe('as far as I')
+  })
+
+  it('when the helper dies while it records: what is on disk is sent', async () => {
+    rig = createRig()
+    key('pressStart', 'holdStart')
+    await until(() => existsSync(join(rig.recordingsDir, 'd1.wav')))
+    writeWav(join(rig.recordingsDir, 'd1.wav'), 4000)
+    rig.helper.emit('exit')
+    await until(() => rig.history.length === 1)
+    expect(rig.history[0]).toMatchObject({ durationMs: 4000 })
+    const header = readFileSync(join(rig.recordingsDir, 'd1.wav')).subarray(0, 44)
+    expect(header.readUInt32LE(40)).toBe(4000 * 32)
+  })
+
+  it('when the helper dies before it heard anything: the person is told', async () => {
+    rig = createRig()
+    key('pressStart', 'holdStart')
+    await until(() => existsSync(join(rig.recordingsDir, 'd1.wav')))
+    rig.helper.emit('exit')
+    await until(() => kind() === 'failed')
+    expect(toast()).toBe('No microphone found')
+  })
+
+  it.each([
+    ['the helper says so itself', true],
+    ['nothing but the file tells', false],
+  ])('when the limit is reached just as the person stops, and %s', async (_, isTold) => {
+    rig = createRig()
+    rig.helper.answers.stopRecording = () => {
+      const record = rig.helper.stopped('maxSeconds')
+      if (isTold) rig.helper.emit('recordingStopped', record)
+      return refuse('notRecording')()
+    }
+    rig.speak()
+    await until(() => rig.history.length === 1)
+    expect(rig.helper.field).toBe('Hello there.')
+  })
+
+  it('when a start fails after the next dictation has begun', async () => {
+    rig = createRig()
+    const { startRecording } = rig.helper.answers
+    let failLate = () => {}
+    rig.helper.answers.startRecording = () =>
+      new Promise((_, reject) => {
+        failLate = () => reject(new Error('too late'))
+      })
+    key('pressStart', 'cancel')
+    rig.helper.answers.startRecording = startRecording!
+    key('pressStart', 'holdStart')
+    failLate()
+    await until(() => rig.log.some((line) => line.startsWith('startRecording failed')))
+    key('holdEnd')
+    await until(() => rig.history.length === 1)
+  })
+
+  it('when the text can’t be typed: Retry types it where the cursor is, and History has it once', async () => {
+    rig = createRig()
+    const { insert } = rig.helper.answers
+    rig.helper.answers.insert = refuse('error')
+    rig.speak()
+    await until(() => kind() === 'failed')
+    rig.helper.answers.insert = insert!
+    rig.helper.front = { ...rig.helper.front, app: { name: 'Browser', pid: 99 } }
+    rig.controller.act('retry')
+    await until(() => kind() === 'done')
+    expect(rig.helper.field).toBe('Hello there.')
+    expect(rig.history).toMatchObject([{ appName: 'Editor' }])
+  })
+
+  it('when the application is killed: the next run finishes it, for the same person', async () => {
+    rig = createRig()
+    key('pressStart', 'holdStart')
+    await until(() => readdirSync(rig.recordingsDir).some((name) => name.endsWith('.json')))
+    writeWav(join(rig.recordingsDir, 'd1.wav'), 4000)
+    const crashed = rig
+    const { recordingsDir } = crashed
+
+    rig = createRig(() => ({ recordingsDir, person: () => 'person-2' }))
+    expect(await rig.controller.resumePending()).toBe(0)
+    rig.dispose()
+
+    rig = createRig(() => ({ recordingsDir }))
+    expect(await rig.controller.resumePending()).toBe(1)
+    expect(rig.history).toMatchObject([{ appName: 'Editor', durationMs: 4000 }])
+    expect(await rig.controller.resumePending()).toBe(0)
+    crashed.dispose()
+  })
+})
+
+describe('Cancel', () => {
+  it('can be undone', async () => {
+    streaming()
+    key('pressStart', 'holdStart')
+    rig.helper.emit('escape')
+    expect(toast()).toBe('Transcript cancelled')
+    expect(stream.isCancelled).toBe(true)
+    rig.controller.act('undo')
+    await until(() => rig.history.length === 1)
+    expect(rig.helper.field).toBe('Hello there.')
+  })
+
+  it('leaves nothing behind, even when the next dictation begins before the recording has stopped', async () => {
+    rig = createRig()
+    const { stopRecording } = rig.helper.answers
+    let answer = () => {}
+    rig.helper.answers.stopRecording = () =>
+      new Promise((resolve) => {
+        const record = rig.helper.stopped()
+        answer = () => resolve(record)
+      })
+    key('pressStart', 'holdStart')
+    rig.helper.emit('escape')
+    key('pressStart', 'holdStart')
+    answer()
+    rig.helper.answers.stopRecording = stopRecording!
+    key('holdEnd')
+    await until(() => rig.history.length === 1)
+    await until(() => readdirSync(rig.recordingsDir).join() === 'd2.wav')
+  })
+})
+
+describe('a password field', () => {
+  const secure = { ...{ app: { name: 'Editor', pid: 42 } }, element: 7, textField: true, secure: true }
+
+  it('leaves no trace at the service', async () => {
+    rig = createRig()
+    rig.helper.front = secure
+    rig.speak()
+    await until(() => rig.history.length === 1)
+    expect(rig.service.inputs).toMatchObject([{ noLog: true }])
+  })
+
+  it('that is noticed after the stream has begun turns it into an upload', async () => {
+    streaming()
+    let tell = () => {}
+    rig.helper.answers.focus = () =>
+      new Promise((resolve) => {
+        tell = () => resolve(secure)
+      })
+    key('pressStart', 'holdStart')
+    rig.clock.pass(80)
+    expect(await stream.meta).toMatchObject({ noLog: undefined })
+    tell()
+    await until(() => stream.isCancelled)
+    rig.helper.answers.focus = () => secure
+    key('holdEnd')
+    await until(() => rig.history.length === 1)
+    expect(rig.service.inputs).toMatchObject([{ noLog: true }])
   })
 })

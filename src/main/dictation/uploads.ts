@@ -5,7 +5,7 @@ import { ServiceFailed } from '../service/failure'
 import { type Desk, type DictationContext, libraryOf, targetOf, wordsOf } from './context'
 import type { Library } from './deps'
 import type { DictationRecording, Feature } from './machine'
-import { quietMoment, sliceWav } from './wav'
+import { pauseBefore, sliceWav } from './wav'
 
 /** One attempt to get a dictation's text. */
 export interface Job {
@@ -72,7 +72,7 @@ export function piecesOf(fromMs: number, toMs: number, cuts: number[]): Array<[n
 async function pauses(path: string, fromMs: number, toMs: number): Promise<number[]> {
   const found: number[] = []
   for (let at = fromMs; toMs - at > PIECE_MS; at = found.at(-1)!) {
-    found.push(await quietMoment(path, at + PIECE_MS))
+    found.push(await pauseBefore(path, at + PIECE_MS))
   }
   return found
 }

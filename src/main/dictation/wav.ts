@@ -36,25 +36,28 @@ export async function sliceWav(path: string, fromMs: number, toMs: number): Prom
   }
 }
 
-/** The quietest moment of the last seconds before `beforeMs`; the latest of several. */
-export async function quietMoment(path: string, beforeMs: number): Promise<number> {
+/** The last pause in the seconds before a moment, or that moment itself when nobody paused. */
+export async function pauseBefore(path: string, beforeMs: number): Promise<number> {
   const fromMs = beforeMs - SEARCH_MS
   const file = await open(path)
   try {
-    const data = await read(file, HEADER_BYTES + offsetOf(fromMs), offsetOf(SEARCH_MS))
-    let quietest = { atMs: beforeMs, loudness: Number.POSITIVE_INFINITY }
-    for (let ms = 0; offsetOf(ms + QUIET_MS) <= data.length; ms += QUIET_MS) {
-      const loudness = loudnessOf(data.subarray(offsetOf(ms), offsetOf(ms + QUIET_MS)))
-      if (loudness < quietest.loudness) quietest = { atMs: fromMs + ms + QUIET_MS / 2, loudness }
+    const sound = await read(file, HEADER_BYTES + offsetOf(fromMs), offsetOf(SEARCH_MS))
+    const loudness: number[] = []
+    for (let ms = 0; offsetOf(ms + PAUSE_MS) <= sound.length; ms += PAUSE_MS) {
+      loudness.push(loudnessOf(sound.subarray(offsetOf(ms), offsetOf(ms + PAUSE_MS))))
     }
-    return quietest.atMs
+    const average = loudness.reduce((sum, one) => sum + one, 0) / loudness.length
+    const pause = loudness.findLastIndex((one) => one < average * PAUSE_SHARE)
+    return pause < 0 ? beforeMs : fromMs + (pause + 0.5) * PAUSE_MS
   } finally {
     await file.close()
   }
 }
 
 const SEARCH_MS = 10_000
-const QUIET_MS = 200
+const PAUSE_MS = 200
+/** A pause is this much quieter than what surrounds it. */
+const PAUSE_SHARE = 0.2
 
 function loudnessOf(samples: Buffer): number {
   let sum = 0

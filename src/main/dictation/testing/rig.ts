@@ -1,12 +1,15 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { StreamContext } from '@ravvel/contract/stream'
+import { expect, vi } from 'vitest'
 import type { BarView } from '../../../shared/records/bar'
 import { defaultShortcutsForPlatform } from '../../../shared/shortcuts'
 import { HelperError } from '../../helper/manager'
 import type { DictationInput, DictationText } from '../../service/dictation'
 import { ServiceFailed } from '../../service/failure'
 import { DictationSessionClient, pendingSessions } from '../../service/segment-session'
+import type { DictationStreamFactory, StreamFinal, StreamMeta, StreamOptions } from '../../service/stream'
 import { DictationController } from '../controller'
 import type { Clock, DictationDeps, HelperLink, HelperRecord, HistoryEntry } from '../deps'
 import type { DictationReport } from '../timing'
@@ -91,6 +94,10 @@ export function createRig(change: (deps: DictationDeps) => Partial<DictationDeps
     },
   }
 }
+
+/** Waits for work that goes through the disk. */
+export const until = (check: () => unknown) =>
+  vi.waitFor(() => expect(check()).toBeTruthy(), { interval: 1, timeout: 5000 })
 
 export type Rig = ReturnType<typeof createRig>
 
@@ -180,6 +187,49 @@ export class FakeHelper implements HelperLink {
 
   asked(cmd: string): HelperRecord[] {
     return this.calls.filter((call) => call.cmd === cmd).map(({ fields }) => fields)
+  }
+}
+
+/** A live stream that has heard everything, and answers as the test says. */
+export class FakeStream {
+  audioSentMs = Number.POSITIVE_INFINITY
+  audioSentBytes = 64_000
+  audioAckedMs = 0
+  encoding = 'pcm16'
+  lastPartial: string | null = null
+  isCancelled = false
+  contexts: StreamContext[] = []
+  meta: Promise<StreamMeta> | null = null
+  answer: () => Partial<StreamFinal> | Promise<Partial<StreamFinal>> = () => ({})
+
+  /** The factory that the dictation asks for. */
+  readonly factory = ((options: Pick<StreamOptions, 'meta'>) => {
+    this.options = options
+    return this
+  }) as unknown as DictationStreamFactory
+  private options!: Pick<StreamOptions, 'meta'>
+
+  open(): void {
+    this.meta = this.options.meta()
+  }
+  pushFrame(): void {}
+  sendContextUpdate(context: StreamContext): void {
+    this.contexts.push(context)
+  }
+  cancel(): void {
+    this.isCancelled = true
+  }
+  async finish() {
+    const timings = { asrFinalizeMs: 0, formattingMs: 0, totalMs: 0 }
+    const style = { kind: 'other', tone: 'neutral' }
+    return {
+      formatted: 'Streamed.',
+      raw: 'streamed',
+      language: 'en',
+      style,
+      timings,
+      ...(await this.answer()),
+    }
   }
 }
 
