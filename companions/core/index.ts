@@ -5,12 +5,29 @@ import { libraryCalls } from './library'
 import { listenCalls } from './listen'
 import { noteCalls } from './notes'
 import { settingCalls } from './settings'
+import { SyncClient as Client, type SyncConfig } from './sync'
 
 export type Handle = ReturnType<typeof handleOf>
 
+const files = new WeakMap<object, DataFile>()
+
 /** Opens a database file, or makes it. Every call on the handle is synchronous, and every write one transaction. */
 export const Store = {
-  open: (path: string): Handle => handleOf(new DataFile(path)),
+  open(path: string): Handle {
+    const file = new DataFile(path)
+    const handle = handleOf(file)
+    files.set(handle, file)
+    return handle
+  },
+}
+
+/** Refuses, with a conflict, a file that holds another person's rows. */
+export const SyncClient = {
+  create(handle: object, config: SyncConfig): Client {
+    const file = files.get(handle)
+    if (!file) throw new Error('invalid: this is no handle of an open file')
+    return new Client(file, config)
+  },
 }
 
 function handleOf(file: DataFile) {

@@ -39,8 +39,10 @@ CREATE INDEX setting_of_owner ON setting (owner_id, key) WHERE deleted_at IS NUL
 -- Changes that the service hasn't confirmed, oldest first.
 CREATE TABLE outbox (entity TEXT NOT NULL, id TEXT NOT NULL, hlc TEXT NOT NULL, UNIQUE (entity, id));
 
--- Where the device stands in each space of the service.
-CREATE TABLE space (id TEXT PRIMARY KEY, cursor INTEGER NOT NULL, backfill_before INTEGER) WITHOUT ROWID;
+-- Where the device stands in each space of the service; one that is renewed drops the rows that don't come again.
+CREATE TABLE space (
+  id TEXT PRIMARY KEY, cursor INTEGER NOT NULL, backfill_before INTEGER, renewing INTEGER NOT NULL
+) WITHOUT ROWID;
 
 CREATE VIRTUAL TABLE dictation_search USING fts5 (
   search_text, content='dictation', content_rowid='place', tokenize='trigram case_sensitive 1'

@@ -1,0 +1,300 @@
+import {
+  PERSON_SPACE,
+  type PullSpace,
+  type PushResult,
+  SYNC_ROWS,
+  type SyncChange,
+  type SyncEntity,
+  type SyncRow,
+} from '@ravvel/contract/sync'
+import type { Row, Value } from './database'
+import type { DataFile } from './file'
+import { refuse } from './refusal'
+import { type ColumnType, ENTITIES, OTHER_COLUMNS, ROW_COLUMNS, TABLES } from './tables'
+
+/** The service takes at most this many changes at once, and bodies of a few megabytes. */
+const CHANGES_AT_ONCE = 500
+const CHARACTERS_AT_ONCE = 2_000_000
+
+interface Account {
+  personId: string
+  workspaceId: string
+}
+
+interface SpaceRow {
+  id: string
+  cursor: number
+  backfill_before: number | null
+  /** The space is read anew; rows that don't come again go. */
+  renewing: number
+}
+
+/** One database file as a copy of what the service holds: what waits to be sent, and what arrives. */
+export class Replica {
+  /** Moves whenever the service changed rows here. */
+  changes = 0
+
+  constructor(private readonly file: DataFile) {}
+
+  private get db() {
+    return this.file.db
+  }
+
+  /** Gives the rows of a file that nobody signed in to the account's ids. */
+  claim({ personId, workspaceId }: Account): void {
+    const owner = this.file.about('account')
+    if (owner && owner !== personId) refuse('conflict', 'this database belongs to another person')
+    const before = this.file.identity()
+    this.db.write(() => {
+      for (const entity of ENTITIES) {
+        if (before.personId !== personId) {
+          this.db.run(`UPDATE ${entity} SET owner_id = ? WHERE owner_id = ?`, personId, before.personId)
+        }
+        if (before.workspaceId !== workspaceId) {
+          this.db.run(
+            `UPDATE ${entity} SET workspace_id = ? WHERE workspace_id = ?`,
+            workspaceId,
+            before.workspaceId,
+          )
+        }
+      }
+      this.file.setAbout('personId', personId)
+      this.file.setAbout('workspaceId', workspaceId)
+      this.file.setAbout('account', personId)
+    })
+  }
+
+  get pending(): number {
+    return this.db.get<{ changes: number }>('SELECT count(*) AS changes FROM outbox')?.changes ?? 0
+  }
+
+  /** The oldest changes that wait, as many as one request takes. */
+  waiting(): SyncChange[] {
+    const changes: SyncChange[] = []
+    let characters = 0
+    for (const { entity, id, hlc } of this.db.all<{ entity: SyncEntity; id: string; hlc: string }>(
+      `SELECT entity, id, hlc FROM outbox ORDER BY rowid LIMIT ${CHANGES_AT_ONCE}`,
+    )) {
+      const row = this.file.stored(entity, id)
+      if (!row) continue
+      characters += Object.values(row).reduce((sum: number, value) => sum + String(value).length, 0)
+      if (changes.length > 0 && characters > CHARACTERS_AT_ONCE) break
+      changes.push({
+        entity,
+        id,
+        workspaceId: row.workspace_id as string | null,
+        op: row.deleted_at === null ? 'upsert' : 'delete',
+        hlc,
+        row: outgoing(entity, row),
+      })
+    }
+    return changes
+  }
+
+  /** Takes note of what became of the changes; answers how many no longer wait. */
+  settle(sent: SyncChange[], results: PushResult[], serviceTime: number): number {
+    const changes = new Map(sent.map((change) => [`${change.entity} ${change.id}`, change]))
+    return this.db.write(() => {
+      let settled = 0
+      for (const result of results) {
+        const change = changes.get(`${result.entity} ${result.id}`)
+        if (!change) continue
+        if (result.reason === 'clock_ahead') {
+          this.file.clock.correct(serviceTime)
+          this.stampAgain(change)
+          continue
+        }
+        settled += 1
+        // A change made in the meantime has a later stamp and keeps waiting.
+        this.db.run(
+          'DELETE FROM outbox WHERE entity = ? AND id = ? AND hlc = ?',
+          change.entity,
+          change.id,
+          change.hlc,
+        )
+        if (result.status === 'rejected') this.giveWay(change, result)
+        else if (result.current) this.receive(result.current)
+      }
+      return settled
+    })
+  }
+
+  cursors(): { cursors: Record<string, number>; backfill?: Record<string, number> } {
+    const spaces = this.db.all<SpaceRow>('SELECT * FROM space')
+    const unfinished = spaces.filter((space) => space.backfill_before)
+    return {
+      cursors: Object.fromEntries(spaces.map(({ id, cursor }) => [id, cursor])),
+      ...(unfinished.length > 0 && {
+        backfill: Object.fromEntries(unfinished.map(({ id, backfill_before }) => [id, backfill_before!])),
+      }),
+    }
+  }
+
+  /** Takes rows over; a row that was changed here later stays as it is. */
+  receiveAll(rows: SyncRow[]): void {
+    this.db.write(() => {
+      for (const row of rows) this.receive(row)
+    })
+  }
+
+  /** Notes how far a space has been read, once its rows are here. Answers whether more of it waits. */
+  advance({ space, cursor, more, reset, backfillBefore }: PullSpace): boolean {
+    return this.db.write(() => {
+      const known = this.db.get<SpaceRow>('SELECT * FROM space WHERE id = ?', space)
+      if (reset) {
+        this.forgetStamps(space)
+        this.db.run('INSERT OR REPLACE INTO space VALUES (?, 0, NULL, 1)', space)
+        return true
+      }
+      const before = backfillBefore === undefined ? (known?.backfill_before ?? null) : backfillBefore
+      const waits = more || Boolean(before)
+      if (known?.renewing && !waits) this.dropUnstamped(space)
+      this.db.run(
+        'INSERT OR REPLACE INTO space VALUES (?, ?, ?, ?)',
+        space,
+        cursor,
+        before,
+        Boolean(known?.renewing && waits),
+      )
+      return waits
+    })
+  }
+
+  /** The person no longer belongs to this workspace. */
+  leave(workspaceId: string): void {
+    this.db.write(() => {
+      for (const entity of ENTITIES) {
+        const unsent = this.db.all<Row>(
+          `SELECT ${entity}.* FROM ${entity} JOIN outbox ON outbox.entity = ? AND outbox.id = ${entity}.id
+           WHERE workspace_id = ?`,
+          entity,
+          workspaceId,
+        )
+        for (const row of unsent) this.bringHome(entity, row)
+        this.changes += this.db.run(`DELETE FROM ${entity} WHERE workspace_id = ?`, workspaceId)
+      }
+      this.db.run('DELETE FROM space WHERE id = ?', workspaceId)
+    })
+  }
+
+  private receive(incoming: SyncRow): void {
+    const { entity, id, hlc } = incoming
+    const present = this.file.stored(entity, id)
+    if (incoming.gone) {
+      this.drop(entity, id)
+      return
+    }
+    if (present && String(present.hlc) >= hlc) return
+    const row = incoming.row ? accepted(entity, incoming.row) : present && { deleted_at: this.file.now() }
+    if (!row) return
+    this.file.clock.observe(hlc)
+    this.db.run('DELETE FROM outbox WHERE entity = ? AND id = ?', entity, id)
+    const next = this.file.put(entity, { ...present, ...row, id, hlc, owner_id: incoming.ownerId })
+    this.changes += 1
+    this.mergeTwins(entity, next)
+  }
+
+  /** The service didn't take a change: what it holds counts, but the person's own words are kept. */
+  private giveWay(change: SyncChange, { reason, current }: PushResult): void {
+    const row = this.file.stored(change.entity, change.id)
+    if (!row) return
+    const isOwn = row.owner_id === this.file.identity().personId
+    // A row of the person's own that breaks a rule of the service stays on this device alone.
+    if (reason === 'invalid' && isOwn && !current) return
+    if (isOwn && !current) this.bringHome(change.entity, row)
+    this.drop(change.entity, change.id)
+    if (current) this.receive(current)
+  }
+
+  /** Keeps what the person wrote for a workspace that doesn't take it any more, in their own one. */
+  private bringHome(entity: SyncEntity, row: Row): void {
+    const { personId, workspaceId } = this.file.identity()
+    if (row.owner_id !== personId || row.deleted_at !== null || row.workspace_id === workspaceId) return
+    const { id, ...values } = row
+    const visibility = 'visibility' in row ? { visibility: 'private' } : {}
+    this.file.add(
+      entity,
+      { ownerId: personId, workspaceId },
+      { ...values, ...visibility, workspace_id: workspaceId },
+    )
+  }
+
+  private drop(entity: SyncEntity, id: string): void {
+    this.db.run('DELETE FROM outbox WHERE entity = ? AND id = ?', entity, id)
+    this.changes += this.db.run(`DELETE FROM ${entity} WHERE id = ?`, id)
+  }
+
+  private stampAgain({ entity, id }: SyncChange): void {
+    const hlc = this.file.clock.next()
+    this.db.run(`UPDATE ${entity} SET hlc = ? WHERE id = ?`, hlc, id)
+    this.db.run('UPDATE outbox SET hlc = ? WHERE entity = ? AND id = ?', hlc, entity, id)
+  }
+
+  /** The same thing written on two devices is one: every device keeps the later row and deletes the other. */
+  private mergeTwins(entity: SyncEntity, row: Row): void {
+    const { twins } = TABLES[entity]
+    if (!twins || row.deleted_at !== null || row.owner_id !== this.file.identity().personId) return
+    const same = ['owner_id', 'workspace_id', ...twins]
+    const rows = this.db.all<{ id: string; hlc: string }>(
+      `SELECT id, hlc FROM ${entity} WHERE deleted_at IS NULL AND ${same.map((name) => `${name} IS ?`).join(' AND ')}
+       ORDER BY hlc DESC`,
+      ...same.map((name) => row[name] as Value),
+    )
+    for (const { id } of rows.slice(1)) this.file.remove(entity, id)
+  }
+
+  private forgetStamps(space: string): void {
+    for (const entity of ENTITIES) {
+      this.db.run(
+        `UPDATE ${entity} SET hlc = '' WHERE ${inSpace(space)}
+         AND NOT EXISTS (SELECT 1 FROM outbox WHERE outbox.entity = ? AND outbox.id = ${entity}.id)`,
+        ...spaceValue(space),
+        entity,
+      )
+    }
+  }
+
+  /** Deleted dictations stay: the service has forgotten them, but not the time that they saved. */
+  private dropUnstamped(space: string): void {
+    for (const entity of ENTITIES) {
+      const kept = entity === 'dictation' ? 'AND deleted_at IS NULL' : ''
+      this.changes += this.db.run(
+        `DELETE FROM ${entity} WHERE hlc = '' AND ${inSpace(space)} ${kept}`,
+        ...spaceValue(space),
+      )
+    }
+  }
+}
+
+function inSpace(space: string): string {
+  return space === PERSON_SPACE ? 'workspace_id IS NULL' : 'workspace_id = ?'
+}
+
+function spaceValue(space: string): string[] {
+  return space === PERSON_SPACE ? [] : [space]
+}
+
+const WIRE_COLUMNS = Object.fromEntries(
+  ENTITIES.map((entity) => [entity, Object.entries({ ...ROW_COLUMNS, ...TABLES[entity].synced })]),
+) as Record<SyncEntity, [name: string, type: ColumnType][]>
+
+function outgoing(entity: SyncEntity, row: Row): Row {
+  const columns = WIRE_COLUMNS[entity].map(([name, type]) => [
+    name,
+    type === 'json' && row[name] ? JSON.parse(String(row[name])) : row[name],
+  ])
+  return { ...JSON.parse(String(row[OTHER_COLUMNS] ?? '{}')), ...Object.fromEntries(columns) }
+}
+
+/** The row as this file keeps it; undefined when it breaks the rules of its table. */
+function accepted(entity: SyncEntity, row: Row): Row | undefined {
+  const checked = SYNC_ROWS[entity].safeParse(row)
+  if (!checked.success) return undefined
+  const { audio_path, ...others } = checked.data as Row
+  const known = WIRE_COLUMNS[entity].map(([name, type]) => {
+    const value = others[name]
+    delete others[name]
+    return [name, type === 'json' && value ? JSON.stringify(value) : value]
+  })
+  return { ...Object.fromEntries(known), [OTHER_COLUMNS]: JSON.stringify(others) }
+}

@@ -1,0 +1,227 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { type Handle, Store, SyncClient } from './index'
+import { type FakeService, startFakeService } from './testing/service'
+
+const ANNA = {
+  personId: '0a1b2c3d-0000-4000-8000-00000000000a',
+  workspaceId: '0a1b2c3d-0000-4000-8000-0000000000a1',
+}
+const TEAM = '0a1b2c3d-0000-4000-8000-0000000000ee'
+
+let service: FakeService
+let open: { handle: Handle; client: ReturnType<typeof SyncClient.create> }[]
+
+beforeEach(async () => {
+  service = await startFakeService()
+  service.workspaces.add(ANNA.workspaceId)
+  open = []
+})
+
+afterEach(() => {
+  for (const { handle, client } of open) {
+    client.stop()
+    handle.close()
+  }
+  service.close()
+})
+
+function computer(
+  account = ANNA,
+  handle = Store.open(join(mkdtempSync(join(tmpdir(), 'ravvel-sync-')), 'a.db')),
+) {
+  const client = SyncClient.create(handle, {
+    baseUrl: service.baseUrl,
+    accessToken: 'token',
+    live: false,
+    ...account,
+  })
+  open.push({ handle, client })
+  return { handle, client, scope: handle.localScope() }
+}
+
+const dictate = (handle: Handle, text: string, createdAt?: number) =>
+  handle.addDictation(handle.localScope(), { rawText: text, formattedText: text, durationMs: 500, createdAt })
+const history = (handle: Handle) =>
+  handle.listDictations(handle.localScope(), { limit: 1000 }).items.map(({ formattedText }) => formattedText)
+
+test('two computers of one person share everything that they keep', async () => {
+  const path = join(mkdtempSync(join(tmpdir(), 'ravvel-sync-')), 'a.db')
+  const before = Store.open(path)
+  dictate(before, 'Before sign-in')
+  const mac = computer(ANNA, before)
+  const pc = computer()
+  expect(mac.scope).toEqual({ ownerId: ANNA.personId, workspaceId: ANNA.workspaceId })
+
+  mac.handle.addWord(mac.scope, 'Ravvel', 'private')
+  mac.handle.addSnippet(mac.scope, 'sig', 'Best,\nAnna', 'private')
+  mac.handle.setStyle(mac.scope, 'email', 'formal', '{"capitals":"on"}')
+  mac.handle.setSetting(ANNA.personId, 'keep_history', '"year"', false)
+  mac.handle.setSetting(ANNA.personId, 'device_profile', '{"kind":"mac"}', true)
+  const folder = mac.handle.addFolder(mac.scope, 'Work', 'private')
+  const note = mac.handle.addNote(mac.scope, {
+    kind: 'meeting',
+    title: 'Plan',
+    bodyText: 'b',
+    transcript: '{}',
+  })
+  mac.handle.updateNote(String(note.id), { folderId: String(folder.id) })
+  const item = mac.handle.addListenItem(mac.scope, 'Essay', 'one two', 'https://example.com/')
+  await mac.client.syncNow()
+  expect(mac.client.status()).toMatchObject({ pending: 0, state: 'idle', lastSyncedAt: expect.any(Number) })
+  await pc.client.syncNow()
+
+  const shown = ({ handle, scope }: typeof mac) => ({
+    history: handle.listDictations(scope, { limit: 9 }).items,
+    words: handle.listWords(scope, { limit: 9 }).items,
+    snippets: handle.snippetsForDictation(scope),
+    styles: handle.listStyles(scope),
+    settings: handle.listSettings(ANNA.personId),
+    folders: handle.listFolders(scope, { limit: 9 }).items,
+    notes: handle.listNotes(scope, { limit: 9 }).items,
+    listen: handle.listListenItems(scope, 'up_next', { limit: 9 }).items,
+    timeSaved: handle.timeSaved(scope, { nowMs: Date.now(), utcOffsetMinutes: 0, gridDays: 3 }),
+  })
+  expect(shown(pc)).toEqual(shown(mac))
+  expect(history(pc.handle)).toEqual(['Before sign-in'])
+
+  pc.handle.setListenPosition(String(item.id), 4, false)
+  pc.handle.deleteDictation(String(pc.handle.listDictations(pc.scope, { limit: 1 }).items[0]!.id))
+  await pc.client.syncNow()
+  const { changes } = mac.client.status()
+  await mac.client.syncNow()
+  expect(mac.client.status().changes).toBeGreaterThan(changes)
+  expect(shown(mac)).toEqual(shown(pc))
+  expect(mac.handle.getListenItem(String(item.id))).toMatchObject({ positionChars: 4 })
+  expect(JSON.stringify(service.rows)).not.toContain('Before sign-in')
+})
+
+test('the same thing written on two computers is there once', async () => {
+  const [a, b] = [computer(), computer()]
+  for (const { handle, scope } of [a, b]) {
+    handle.addWord(scope, 'Ravvel', 'private')
+    handle.addSnippet(scope, 'sig', `Best ${scope === a.scope ? 'A' : 'B'}`, 'private')
+    handle.setStyle(scope, 'email', scope === a.scope ? 'casual' : 'formal', '')
+    handle.setSetting(ANNA.personId, 'k', scope === a.scope ? 'a' : 'b', false)
+  }
+  for (const { client } of [a, b, a, b]) await client.syncNow()
+  for (const { handle, scope } of [a, b]) {
+    expect(handle.listWords(scope, { limit: 9 }).items).toHaveLength(1)
+    expect(handle.listSnippets(scope, { limit: 9 }).items).toHaveLength(2)
+    expect(handle.listStyles(scope)).toMatchObject([{ tone: 'formal' }])
+    expect(handle.listSettings(ANNA.personId)).toMatchObject([{ value: 'b' }])
+  }
+})
+
+test('a first sync brings the newest rows first, then the rest', async () => {
+  const a = computer()
+  for (let n = 0; n < 450; n++) dictate(a.handle, `Text ${n}`, 1000 + n)
+  await a.client.syncNow()
+  const b = computer()
+  await b.client.syncNow()
+  expect(history(b.handle)).toEqual(history(a.handle))
+  const pulls = service.requests.filter(({ path }) => path === '/v1/sync/pull').slice(-3)
+  expect(pulls.map(({ body }) => 'backfill' in (body as object))).toEqual([false, true, true])
+})
+
+test('a file belongs to one account', () => {
+  const { handle } = computer()
+  expect(() => computer({ ...ANNA, personId: '0a1b2c3d-0000-4000-8000-00000000000b' }, handle)).toThrow(
+    /^conflict/,
+  )
+  expect(computer(ANNA, handle).scope.ownerId).toBe(ANNA.personId)
+})
+
+test('leaving a workspace takes its rows away, but not what waited to be sent', async () => {
+  service.workspaces.add(TEAM)
+  const { handle, client, scope } = computer()
+  const team = { ...scope, workspaceId: TEAM }
+  handle.addWord(team, 'Sent', 'private')
+  await client.syncNow()
+  handle.addWord(team, 'Unsent', 'shared')
+  service.workspaces.delete(TEAM)
+  service.rejection = (id) =>
+    handle.listWords(team, { limit: 9 }).items.some((word) => word.id === id)
+      ? { reason: 'not_member', current: null }
+      : undefined
+  await client.syncNow()
+  await client.syncNow()
+  expect(handle.listWords(team, { limit: 9 }).items).toEqual([])
+  expect(handle.listWords(scope, { limit: 9 }).items).toMatchObject([
+    { text: 'Unsent', visibility: 'private' },
+  ])
+})
+
+test('when the service has forgotten deletions, a space is read anew without losing recordings', async () => {
+  const { handle, client, scope } = computer()
+  const kept = handle.addDictation(scope, {
+    rawText: 'a',
+    formattedText: 'a',
+    durationMs: 1,
+    audioPath: '/r/a.wav',
+  })
+  dictate(handle, 'deleted elsewhere')
+  await client.syncNow()
+  service.rows = service.rows.filter(({ id }) => id === kept.id)
+  service.reset = true
+  dictate(handle, 'new')
+  await client.syncNow()
+  expect(new Set(history(handle))).toEqual(new Set(['a', 'new']))
+  expect(handle.getDictation(String(kept.id)).audioPath).toBe('/r/a.wav')
+})
+
+test('a clock that runs ahead is set right by the service’s', async () => {
+  const { handle, client } = computer()
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 7_200_000 })
+  try {
+    const { id } = dictate(handle, 'from the future')
+    let refused = 0
+    service.rejection = () => (refused++ === 0 ? { reason: 'clock_ahead' } : undefined)
+    await client.syncNow()
+    expect(service.rows).toMatchObject([{ id }])
+    expect(client.status().pending).toBe(0)
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
+test('refusals and silence are told as the application reads them', async () => {
+  const { handle, client } = computer()
+  dictate(handle, 'x')
+  const errors: unknown[] = []
+  for (const refusal of [
+    { status: 401 },
+    { status: 429, reason: 'storage_limit', retryAfter: 600 },
+    { status: 500 },
+  ]) {
+    service.refusal = refusal
+    await expect(client.syncNow()).rejects.toThrow()
+    errors.push([client.status().state, client.status().error])
+  }
+  expect(errors).toEqual([
+    ['error', 'unauthorized'],
+    ['error', 'storage_limit, retry-after=600'],
+    ['error', expect.stringContaining('No.')],
+  ])
+  service.close()
+  await expect(client.syncNow()).rejects.toThrow()
+  expect(client.status()).toMatchObject({ state: 'offline', pending: 1 })
+})
+
+test('a change on one computer reaches the other by itself', async () => {
+  const a = computer()
+  const b = computer()
+  const live = SyncClient.create(b.handle, {
+    ...ANNA,
+    baseUrl: service.baseUrl,
+    accessToken: 't',
+    live: true,
+  })
+  live.start()
+  a.client.start()
+  dictate(a.handle, 'heard at once')
+  await vi.waitFor(() => expect(history(b.handle)).toEqual(['heard at once']), { timeout: 10_000 })
+  live.stop()
+})

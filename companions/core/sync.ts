@@ -1,0 +1,230 @@
+import { setImmediate as otherWork, setTimeout as pause } from 'node:timers/promises'
+import { AccountFailure, offlineFailure, refusalOf } from '@ravvel/contract/errors'
+import { PullResponse, PushResponse, SYNC_PATHS } from '@ravvel/contract/sync'
+import type { DataFile } from './file'
+import { Replica } from './replica'
+
+export interface SyncConfig {
+  baseUrl: string
+  accessToken: string
+  personId: string
+  workspaceId: string
+  /** Hear from the service at once when another device changed something. */
+  live: boolean
+}
+
+export interface SyncStatus {
+  changes: number
+  lastSyncedAt?: number
+  pending: number
+  state: 'idle' | 'syncing' | 'offline' | 'error'
+  error?: string
+}
+
+/** Several writes in a row are sent together. */
+const GATHER_MS = 300
+const RETRY_SECONDS = [2, 5, 15, 60]
+const ANSWER_MS = 60_000
+const SILENCE_MS = 60_000
+const ROWS_PER_PULL = 200
+/** Rows taken over between two moments in which the rest of the application gets its turn. */
+const ROWS_AT_ONCE = 25
+
+/** Keeps one database file in step with the service, from `start` to `stop`. */
+export class SyncClient {
+  private readonly replica: Replica
+  private token: string
+  private state: SyncStatus['state'] = 'idle'
+  private error?: string
+  private failures = 0
+  private quietUntil = 0
+  private timer?: NodeJS.Timeout
+  private running?: Promise<void>
+  private next?: Promise<void>
+  private ending?: AbortController
+
+  constructor(
+    private readonly file: DataFile,
+    private readonly config: SyncConfig,
+  ) {
+    this.replica = new Replica(file)
+    this.replica.claim(config)
+    this.token = config.accessToken
+  }
+
+  start(): void {
+    if (this.ending) return
+    this.ending = new AbortController()
+    this.file.onLocalChange = () => this.requestSync()
+    this.requestSync()
+    if (this.config.live) void this.hearOfChanges(this.ending.signal)
+  }
+
+  stop(): void {
+    clearTimeout(this.timer)
+    this.ending?.abort()
+    this.ending = undefined
+    this.file.onLocalChange = () => {}
+  }
+
+  status(): SyncStatus {
+    const lastSyncedAt = Number(this.file.about('lastSyncedAt')) || undefined
+    const { changes, pending } = this.replica
+    return { changes, lastSyncedAt, pending, state: this.state, error: this.error }
+  }
+
+  setAccessToken(token: string): void {
+    this.token = token
+    this.quietUntil = 0
+    this.requestSync()
+  }
+
+  /** Syncs soon, or when the wait after a failure is over. */
+  requestSync(): void {
+    if (!this.ending) return
+    clearTimeout(this.timer)
+    const wait = Math.max(GATHER_MS, this.quietUntil - this.file.now())
+    this.timer = setTimeout(() => this.syncNow().catch(() => {}), wait)
+    this.timer.unref()
+  }
+
+  /** One full cycle that also takes in what was written until now. */
+  syncNow(): Promise<void> {
+    this.next ??= (this.running ?? Promise.resolve())
+      .catch(() => {})
+      .then(() => {
+        this.next = undefined
+        this.running = this.cycle()
+        return this.running
+      })
+    return this.next
+  }
+
+  private async cycle(): Promise<void> {
+    // While it fails, the state stays as it is until a cycle succeeds.
+    if (this.state === 'idle') this.state = 'syncing'
+    try {
+      // A person who may not send more today still hears of their other devices.
+      const limit = await this.push().catch((error) => {
+        if (error.reason === 'storage_limit') return error
+        throw error
+      })
+      await this.pull()
+      if (limit) throw limit
+      this.file.setAbout('lastSyncedAt', String(this.file.now()))
+      this.state = 'idle'
+      this.error = undefined
+      this.failures = 0
+      this.quietUntil = 0
+    } catch (error) {
+      this.waitAfter(error)
+      throw error
+    }
+  }
+
+  private async push(): Promise<void> {
+    let fruitless = 0
+    for (let changes = this.replica.waiting(); changes.length > 0; changes = this.replica.waiting()) {
+      const { results, serverTime } = PushResponse.parse(await this.post(SYNC_PATHS.push, { changes }))
+      fruitless = this.replica.settle(changes, results, serverTime) > 0 ? 0 : fruitless + 1
+      if (fruitless > 1) throw new Error('the service settles no change')
+      await otherWork()
+    }
+  }
+
+  private async pull(): Promise<void> {
+    for (let waits = true; waits; ) {
+      const request = { ...this.replica.cursors(), limit: ROWS_PER_PULL, recent: true }
+      const { spaces, removed } = PullResponse.parse(await this.post(SYNC_PATHS.pull, request))
+      waits = false
+      for (const space of spaces) {
+        for (let from = 0; from < space.changes.length; from += ROWS_AT_ONCE) {
+          this.replica.receiveAll(space.changes.slice(from, from + ROWS_AT_ONCE))
+          await otherWork()
+        }
+        waits = this.replica.advance(space) || waits
+      }
+      for (const workspaceId of removed) this.replica.leave(workspaceId)
+    }
+  }
+
+  private waitAfter(error: unknown): void {
+    const failure = error instanceof AccountFailure ? error : undefined
+    const seconds = failure?.retryAfter ?? RETRY_SECONDS[Math.min(this.failures, RETRY_SECONDS.length - 1)]!
+    this.failures += 1
+    this.quietUntil = this.file.now() + seconds * 1000
+    this.state = failure?.status === 0 ? 'offline' : 'error'
+    this.error = failure ? failureText(failure) : String((error as Error)?.message ?? error)
+    this.requestSync()
+  }
+
+  private async post(path: string, body: unknown): Promise<unknown> {
+    const signal = AbortSignal.any([
+      AbortSignal.timeout(ANSWER_MS),
+      ...(this.ending ? [this.ending.signal] : []),
+    ])
+    const response = await this.request(path, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify(body),
+      signal,
+    })
+    return response.json().catch((error) => {
+      throw offlineFailure(error)
+    })
+  }
+
+  private async request(path: string, init: RequestInit): Promise<Response> {
+    const headers = { ...init.headers, Authorization: `Bearer ${this.token}` }
+    const response = await fetch(this.config.baseUrl.replace(/\/+$/, '') + path, { ...init, headers }).catch(
+      (error) => {
+        throw offlineFailure(error)
+      },
+    )
+    if (!response.ok) throw await refusalOf(response)
+    return response
+  }
+
+  /** Keeps a line to the service open; each notice on it, and each new line, asks for a cycle. */
+  private async hearOfChanges(ending: AbortSignal): Promise<void> {
+    for (let failures = 0; !ending.aborted; failures++) {
+      try {
+        for await (const _notice of this.notices(ending)) {
+          failures = 0
+          this.requestSync()
+        }
+      } catch {}
+      const seconds = RETRY_SECONDS[Math.min(failures, RETRY_SECONDS.length - 1)]!
+      await pause(seconds * 1000, undefined, { ref: false, signal: ending }).catch(() => {})
+      this.requestSync()
+    }
+  }
+
+  private async *notices(ending: AbortSignal): AsyncGenerator<string> {
+    const silence = new AbortController()
+    const timer = setTimeout(() => silence.abort(), SILENCE_MS)
+    timer.unref()
+    try {
+      const { body } = await this.request(SYNC_PATHS.live, {
+        headers: { Accept: 'text/event-stream' },
+        signal: AbortSignal.any([ending, silence.signal]),
+      })
+      let line = ''
+      for await (const chunk of body!.pipeThrough(new TextDecoderStream())) {
+        timer.refresh()
+        const lines = (line + chunk).split('\n')
+        line = lines.pop()!
+        yield* lines.filter((text) => text.startsWith('data:'))
+      }
+    } finally {
+      clearTimeout(timer)
+    }
+  }
+}
+
+/** The application reads "unauthorized", "storage_limit" and "retry-after=" from it. */
+function failureText({ status, reason, code, message, retryAfter }: AccountFailure): string {
+  if (status === 401) return 'unauthorized'
+  if (reason === 'storage_limit') return retryAfter ? `${reason}, retry-after=${retryAfter}` : reason
+  return `${reason ?? code}: ${message}`
+}
