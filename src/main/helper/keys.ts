@@ -1,0 +1,179 @@
+import { type AltGrLayout, avoidAltGrLetters } from '../../shared/altgr'
+import type { Permissions } from '../../shared/records/permissions'
+import type { Settings } from '../../shared/records/settings'
+import { type HelperShortcut, helperSpec, SHORTCUT_NAMES, type ShortcutName } from '../../shared/shortcuts'
+import { messageOf } from '../service/failure'
+import { jisKeyboardPatch, syncSoundEffectsToHelper } from '../settings'
+import type { HelperManager } from './manager'
+
+export interface KeysDeps {
+  helper: Pick<HelperManager, 'call'>
+  settings: { get(): Settings; set(patch: Partial<Settings>): Settings }
+  platform: string
+  permissions(): Permissions
+  /** Whether the other edition of the application holds the key. */
+  checkEdition(): Promise<boolean>
+  /** Test runs: stands for the helper's answer about the keyboard. */
+  keyboardType?: string
+  /** Dictation pauses while new keys are being recorded. */
+  onRecording(on: boolean): void
+  /** The settings changed without the person's doing. */
+  onSettingsChanged(): void
+  onTapChanged(): void
+  log(line: string): void
+}
+
+export type TapState = 'waiting' | 'active' | 'failed'
+
+/** Tells the helper which keys are the person's, and has it listen for them. */
+export class HelperKeys {
+  recordingKeys = false
+  tapState: TapState = 'waiting'
+  /** What the helper last agreed to watch. */
+  registeredShortcuts: HelperShortcut[] = []
+
+  private tapRunning = false
+  private queue: Promise<unknown> = Promise.resolve()
+
+  constructor(private readonly deps: KeysDeps) {}
+
+  /** Runs changes of keys one after the other, so that two of them never mix at the helper. */
+  enqueueShortcutSync<T>(work: () => Promise<T>): Promise<T> {
+    const result = this.queue.then(work)
+    this.queue = result.catch(() => {})
+    return result
+  }
+
+  /** While on, the helper reports single keys and watches no shortcuts. */
+  async setShortcutRecordingMode(on: boolean): Promise<void> {
+    this.recordingKeys = on
+    this.deps.onRecording(on)
+    await this.enqueueShortcutSync(async () => {
+      await this.tell('setShortcutRecording', { on })
+      await this.registerShortcutsLocked()
+    })
+  }
+
+  /** The person changed the settings: the helper hears what concerns it. */
+  async applySettings(before: Settings, now: Settings): Promise<void> {
+    const button = now.mouseButton ?? 'off'
+    if (button !== (before.mouseButton ?? 'off')) await this.tell('setMouseButton', { button })
+    const isNewHotkey = now.hotkey !== before.hotkey
+    if (!isNewHotkey && isSame(now.shortcuts, before.shortcuts)) return
+    if (this.recordingKeys) {
+      this.recordingKeys = false
+      this.deps.onRecording(false)
+    }
+    await this.enqueueShortcutSync(async () => {
+      await this.tell('setShortcutRecording', { on: this.recordingKeys })
+      if (isNewHotkey) await this.tell('setHotkey', { key: now.hotkey })
+      await this.registerShortcutsLocked()
+    })
+  }
+
+  /** Gives a helper that has just started everything it needs, and starts the keys. */
+  async configureHelper(): Promise<void> {
+    const { helper, settings, platform, log } = this.deps
+    if (platform === 'darwin') await this.learnKeyboardType()
+    const { hotkey, mouseButton, microphone, soundEffects } = settings.get()
+    try {
+      await this.enqueueShortcutSync(async () => {
+        await helper.call('setHotkey', { key: hotkey })
+        await this.tell('setMouseButton', { button: mouseButton ?? 'off' })
+        await this.tell('setShortcutRecording', { on: this.recordingKeys })
+        await this.registerShortcutsLocked()
+      })
+      if (microphone) await this.tell('selectDevice', { uid: microphone })
+      await syncSoundEffectsToHelper(helper, soundEffects !== false)
+    } catch (error) {
+      log(`configuring the helper failed: ${messageOf(error)}`)
+    }
+    await this.startTap()
+  }
+
+  /** The helper has gone, and the keys with it. */
+  dropTap(): void {
+    this.tapRunning = false
+  }
+
+  /** Has the helper listen for the keys, once the system and the other edition leave them to this copy. */
+  async startTap(): Promise<void> {
+    const { helper, platform, permissions, checkEdition, onTapChanged, log } = this.deps
+    if (this.tapRunning) return
+    if (await checkEdition()) {
+      this.tapState = 'waiting'
+      return
+    }
+    const { accessibility, inputMonitoring } = permissions()
+    if (platform === 'darwin' && accessibility !== 'granted' && inputMonitoring !== 'granted') {
+      this.tapState = 'waiting'
+      log('the hotkey waits for Accessibility or Input Monitoring')
+      return
+    }
+    try {
+      const { state } = await helper.call('startHotkey')
+      this.tapRunning = state === 'active' || state === 'listenOnly'
+      log(`hotkey tap ${state}`)
+    } catch (error) {
+      this.tapRunning = false
+      log(`startHotkey failed: ${messageOf(error)}`)
+    }
+    this.tapState = this.tapRunning ? 'active' : 'failed'
+    onTapChanged()
+  }
+
+  private async registerShortcutsLocked(): Promise<void> {
+    if (!this.recordingKeys) await this.avoidAltGrCollisionsLocked()
+    const { helper, settings, platform, log } = this.deps
+    const { shortcuts: rows } = settings.get()
+    const shortcuts = this.recordingKeys
+      ? []
+      : SHORTCUT_NAMES.flatMap((name) => helperSpec(name, rows[name], platform) ?? [])
+    try {
+      await helper.call('setShortcuts', { shortcuts })
+      this.registeredShortcuts = shortcuts
+    } catch (error) {
+      log(`setShortcuts failed: ${messageOf(error)}`)
+    }
+  }
+
+  /** Moves shortcuts off the letters that this keyboard types with AltGr; answers whether any moved. */
+  private async avoidAltGrCollisionsLocked(): Promise<boolean> {
+    const { helper, settings, platform, onSettingsChanged, log } = this.deps
+    if (platform !== 'win32' && platform !== 'linux') return false
+    const layout = await helper.call('keyboardLayout', {}, 2000).catch(() => null)
+    if (typeof layout?.altGr !== 'boolean') return false
+    const before = settings.get()
+    const { shortcuts, moves } = avoidAltGrLetters(before.shortcuts, layout as AltGrLayout, platform)
+    // A recorded move is forgotten once the person gives its shortcut other keys.
+    const kept = Object.entries(before.shortcutMoves ?? {}).filter(([name, move]) =>
+      isSame(move.keys, before.shortcuts[name as ShortcutName]),
+    )
+    const shortcutMoves = { ...Object.fromEntries(kept), ...moves }
+    if (isSame(shortcuts, before.shortcuts) && isSame(shortcutMoves, before.shortcutMoves ?? {})) return false
+    settings.set({ shortcuts, shortcutMoves })
+    log(`AltGr layout: moved shortcuts ${Object.keys(moves).join(', ') || 'none'}`)
+    onSettingsChanged()
+    return true
+  }
+
+  /** A Japanese Mac keyboard has no right Option key, which is the usual dictation key. */
+  private async learnKeyboardType(): Promise<void> {
+    const { settings, keyboardType, onSettingsChanged, log } = this.deps
+    const layout = keyboardType ?? (await this.tell('keyboardType', {}, 2000))?.layout
+    if (layout !== 'jis' && layout !== 'iso' && layout !== 'ansi') return
+    if (settings.get().keyboardLayout !== layout) settings.set({ keyboardLayout: layout })
+    const patch = jisKeyboardPatch(settings.get(), layout)
+    if (!patch) return
+    settings.set(patch)
+    log('JIS keyboard: the dictation key is fn')
+    onSettingsChanged()
+  }
+
+  /** A call whose failure costs nothing that the next start of the helper won't mend. */
+  private tell(cmd: string, fields: object, timeoutMs?: number) {
+    return this.deps.helper.call(cmd, fields, timeoutMs).catch(() => null)
+  }
+}
+
+const isSame = (one: unknown, other: unknown): boolean => JSON.stringify(one) === JSON.stringify(other)
