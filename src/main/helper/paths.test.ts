@@ -24,6 +24,8 @@ it('finds the helper of this copy', () => {
   }
   const missing = join(root, 'resources/ravvel-helper')
   expect(resolveHelperBinary(place)).toBe(missing)
+  const own = touch('app/out/helper/ravvel-helper')
+  expect(resolveHelperBinary(place)).toBe(own)
   const debug = touch('app/helper-linux/target/debug/ravvel-helper')
   expect(resolveHelperBinary(place)).toBe(debug)
   touch('resources/ravvel-helper')

@@ -130,11 +130,6 @@ export class DictationSessionClient {
     return this.journal.personId
   }
 
-  /** Whether the session was ever opened: without its start it can't be finished later. */
-  get hasMeta(): boolean {
-    return this.journal.meta !== null
-  }
-
   /** How many segments the service has confirmed from the first on, without a gap. */
   get confirmedPrefix(): number {
     let count = 0
