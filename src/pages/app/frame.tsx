@@ -1,9 +1,11 @@
+import './app.css'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { t } from '../../shared/i18n'
 import type { AppPage } from '../../shared/ipc'
 import { BrandMark } from '../kit/brand'
 import { ravvel } from '../kit/bridge'
-import { Icon, type IconName } from '../kit/icons'
+import { Icon } from '../kit/icons'
+import { WindowControls } from '../kit/window-controls'
 import { Sidebar, type SidebarProps } from './sidebar'
 
 /** What the root gives every screen for its frame. */
@@ -79,7 +81,7 @@ export function Frame(props: Props) {
           {!heading && <div className="crumbs">{crumbs}</div>}
           <div className="top-bar-middle">{middle}</div>
           <div className="top-bar-actions">{actions}</div>
-          {platform !== 'darwin' && <CaptionButtons maximizable={maximizable} />}
+          <WindowControls platform={platform} maximizable={maximizable} />
         </header>
         <main className="page" data-page={active} data-canvas={canvas || undefined}>
           {heading ? (
@@ -147,41 +149,22 @@ function SideToggle({ open, onClick, hover }: { open: boolean; onClick: () => vo
   )
 }
 
-/** Windows and Linux: the page draws the buttons that the system's own title bar would have. */
-export function CaptionButtons({ maximizable }: { maximizable: boolean }) {
-  const [maximized, setMaximized] = useState(false)
-  useEffect(() => {
-    ravvel.window.isMaximized().then(setMaximized, () => {})
-    return ravvel.window.onMaximizedChanged(setMaximized)
-  }, [])
-
-  return (
-    <div className="captions">
-      <CaptionButton icon="minimize" label={t('shell.window.minimize')} onClick={ravvel.window.minimize} />
-      {maximizable && (
-        <CaptionButton
-          icon={maximized ? 'restore' : 'maximize'}
-          label={t(maximized ? 'shell.window.restore' : 'shell.window.maximize')}
-          onClick={async () => setMaximized(await ravvel.window.maximizeToggle())}
-        />
-      )}
-      <CaptionButton icon="close" label={t('common.close')} onClick={ravvel.window.close} />
-    </div>
-  )
+interface CrumbsProps {
+  back: string
+  onBack: () => void
+  title: string
 }
 
-function CaptionButton({ icon, label, onClick }: { icon: IconName; label: string; onClick: () => void }) {
+/** The way back to the list that an open item came from. */
+export function Crumbs({ back, onBack, title }: CrumbsProps) {
   return (
-    <button
-      type="button"
-      className="caption"
-      data-caption={icon}
-      title={label}
-      aria-label={label}
-      tabIndex={-1}
-      onClick={onClick}
-    >
-      <Icon name={icon} />
-    </button>
+    <>
+      <button type="button" className="crumb-back" data-test="crumb-back" onClick={onBack}>
+        <Icon name="chevronLeft" />
+        {back}
+      </button>
+      <span aria-hidden="true">/</span>
+      <strong title={title}>{title}</strong>
+    </>
   )
 }

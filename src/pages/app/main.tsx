@@ -1,9 +1,13 @@
 import '../kit/base.css'
-import './app.css'
+import { bootAnalytics } from '../kit/analytics'
 import { followAccent, followTheme } from '../kit/follow'
 import { startPage } from '../kit/start'
 import { AppRoot } from './root'
+import { Setup } from './setup/setup'
+
+const setup = new URLSearchParams(window.location.search).get('view') === 'setup'
 
 followTheme()
 followAccent()
-startPage(AppRoot)
+bootAnalytics()
+startPage(setup ? Setup : AppRoot)

@@ -1,48 +1,166 @@
-import { useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { t } from '../../shared/i18n'
 import type { AppPage } from '../../shared/ipc'
 import type { AccountView } from '../../shared/records/account'
+import { defaultHotkeyForPlatform, hotkeyLabel } from '../../shared/shortcuts'
+import { useActivityReport } from '../kit/activity'
+import { analytics } from '../kit/analytics'
 import { ravvel } from '../kit/bridge'
+import { readStored, writeStored } from '../kit/storage'
+import { WhatsNewNotice } from '../kit/update'
+import { SignInGate } from './account/sign-in-gate'
 import { Frame, type FrameProps } from './frame'
+import { type History, useHistory } from './history/use-history'
 import { PAGES } from './pages'
-import { followRequest, navigate, startPlace } from './place'
+import { followRequest, navigate, type Place, startPlace } from './place'
+import { PlaceholderPage } from './placeholder'
+import { SCREENS } from './screens'
+import { useAccount } from './use-account'
+
+/** What the window knows and can do: a screen takes from it what it needs. */
+export interface App {
+  account: AccountView
+  place: Place
+  go: (page: AppPage, sub?: string) => void
+  /** Changes where the person is within a page. */
+  move: (change: Partial<Place>) => void
+  frame: FrameProps
+  hotkey: string
+  history: History
+}
 
 export function AppRoot() {
   const [place, setPlace] = useState(() =>
     startPlace(new URLSearchParams(window.location.search).get('page')),
   )
-  const [sideOpen, setSideOpen] = useState(true)
   const account = useAccount()
+  const scope = scopeOf(account)
+  const history = useHistory(scope, place.query, place.dictation)
+  const hotkey = useHotkeyLabel()
+  const [sideOpen, toggleSide] = useSideOpen()
   const go = (page: AppPage, sub?: string) => setPlace((it) => navigate(it, page, sub))
+  const move = (change: Partial<Place>) => setPlace((it) => ({ ...it, ...change }))
 
   useEffect(
     () =>
       ravvel.app.onNavigate((page, sub, meeting) => setPlace((it) => followRequest(it, page, sub, meeting))),
     [],
   )
+  useEffect(() => {
+    window.__ravvelTest = (request) => setPlace((it) => openForTest(it, request))
+  }, [])
+  // Whatever was open belonged to somebody else.
+  useEffect(() => setPlace((it) => ({ ...it, dictation: null, dialog: null, rowMenu: null })), [scope])
+  useMeetingPanel()
+  useActivityReport(place.page, place.sub)
+  useEffect(() => {
+    if (account) analytics.screen(screenName(account, place))
+  }, [account, place])
 
   if (!account) return null
+  if (account.status !== 'signedIn') return <SignInGate account={account} onSignedIn={() => {}} />
+
   const frame: FrameProps = {
     navigate: go,
     sideOpen,
-    toggleSide: () => setSideOpen(!sideOpen),
-    person: account.status === 'signedIn' ? account : null,
+    toggleSide,
+    person: account,
     openAccount: () => go('settings', 'account'),
     workspaceLabel: account.workspace?.name ?? t('shell.workspace.personal'),
     sync: account.syncFairUseNotice ?? account.syncFailing,
   }
+  const app: App = { account, place, go, move, frame, hotkey, history }
+  return (
+    <>
+      {SCREENS[place.page]?.(app) ?? <LaterScreen {...app} />}
+      <WhatsNewNotice onMore={() => go('settings', 'about')} />
+    </>
+  )
+}
+
+function LaterScreen({ frame, place, hotkey, go }: App): ReactNode {
   return (
     <Frame {...frame} active={place.page} heading={t(PAGES[place.page].label)}>
-      <p>{t('shell.placeholder.notes.lead')}</p>
+      <PlaceholderPage page={place.page} hotkey={hotkey} onHistory={() => go('history')} />
     </Frame>
   )
 }
 
-function useAccount(): AccountView | null {
-  const [account, setAccount] = useState<AccountView | null>(null)
+/** Names the person and the workspace whose data the window shows. */
+export function scopeOf(account: AccountView | null): string | null {
+  if (account?.status !== 'signedIn') return null
+  const workspace = account.activeWorkspaceId ?? account.workspace?.id ?? account.ownWorkspaceId
+  return `${account.personId}:${workspace}`
+}
+
+function useHotkeyLabel(): string {
+  const [hotkey, setHotkey] = useState<string>(defaultHotkeyForPlatform(ravvel.platform))
   useEffect(() => {
-    ravvel.account.get().then((first) => setAccount((newer) => newer ?? first))
-    return ravvel.account.onChanged(setAccount)
+    ravvel.settings.get().then(
+      (settings) => setHotkey(settings.hotkey),
+      () => {},
+    )
+    return ravvel.settings.onChanged((settings) => setHotkey(settings.hotkey))
   }, [])
-  return account
+  return hotkeyLabel(hotkey, ravvel.platform)
+}
+
+const SIDE_OPEN_KEY = 'ravvel.sideOpen'
+
+function useSideOpen(): [open: boolean, toggle: () => void] {
+  const [open, setOpen] = useState(() => readStored(SIDE_OPEN_KEY) !== '0')
+  return [
+    open,
+    () => {
+      writeStored(SIDE_OPEN_KEY, open ? '0' : '1')
+      setOpen(!open)
+    },
+  ]
+}
+
+/** Beside a call the window shrinks to a panel that shows nothing but the note. */
+function useMeetingPanel(): void {
+  useEffect(() => {
+    const show = (docked: boolean) => {
+      if (docked) document.documentElement.dataset.panel = 'meeting'
+      else delete document.documentElement.dataset.panel
+    }
+    ravvel.notes.meetingPanel().then(show, () => {})
+    return ravvel.notes.onMeetingPanel(show)
+  }, [])
+}
+
+function screenName(account: AccountView, { page, sub, area }: Place): string {
+  if (account.status !== 'signedIn') return 'sign_in'
+  if (area) return 'workspace'
+  return sub ? `settings/${sub}` : page
+}
+
+/** What a test run asks of the window; absent fields are empty. */
+interface TestRequest {
+  page: string
+  id: string
+  sub: string
+  open: string
+}
+
+declare global {
+  interface Window {
+    __ravvelTest?: (request: TestRequest) => void
+  }
+}
+
+function openForTest(place: Place, { page, id, sub, open }: TestRequest): Place {
+  if (page === 'library') {
+    const screen = sub === 'Snippets' ? 'snippets' : sub.startsWith('Style') ? 'style' : 'dictionary'
+    return navigate(place, screen)
+  }
+  if (page === 'workspace') return { ...place, area: sub === 'members' ? 'members' : 'settings' }
+  const there = page ? followRequest(place, page, sub || null) : place
+  return {
+    ...there,
+    ...(page === 'notes' && { note: id || null }),
+    ...(page === 'listen' && { item: id || null }),
+    ...(open === 'row-menu' ? { rowMenu: id } : { dictation: id || null }),
+  }
 }

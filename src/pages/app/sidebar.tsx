@@ -1,14 +1,32 @@
-import type { ReactNode } from 'react'
-import { t } from '../../shared/i18n'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { localeTag, t } from '../../shared/i18n'
 import type { AppPage } from '../../shared/ipc'
+import type { Photo } from '../../shared/records/account'
+import { Avatar } from '../kit/avatar'
+import { ravvel } from '../kit/bridge'
+import { IconButton } from '../kit/controls'
 import { Icon, type IconName } from '../kit/icons'
+import { Menu, MenuItem, MenuRule } from '../kit/menu'
+import { readStored, writeStored } from '../kit/storage'
+import { UpdatePill, useUpdateState } from '../kit/update'
 import { PAGES } from './pages'
+import { UNFILED } from './place'
 
-export interface Person {
+export interface Person extends Photo {
   name: string | null
   email: string | null
-  photoUrl: string | null
-  photo: string | null
+}
+
+/** The notes folders under the Notes entry, and what can be done with them. */
+export interface NotesFolders {
+  folders: Array<{ id: string; name: string; count: number }>
+  unfiled: number
+  /** A folder's id or `unfiled`, while its notes show. */
+  active: string | null
+  open: (folder: string) => void
+  create: () => void
+  rename: (id: string) => void
+  remove: (id: string) => void
 }
 
 export interface SidebarProps {
@@ -17,7 +35,9 @@ export interface SidebarProps {
   person: Person | null
   openAccount: () => void
   workspaceLabel: string
+  /** Takes the place of the plain workspace row. */
   workspaceRow?: ReactNode
+  folders?: NotesFolders
   invite?: () => void
   getMobile?: () => void
   /** True while syncing fails; a sentence when the service says why it stopped. */
@@ -28,21 +48,32 @@ const MAIN: AppPage[] = ['home', 'notes', 'listen', 'history']
 const LIBRARY: AppPage[] = ['dictionary', 'snippets', 'style']
 
 export function Sidebar(props: SidebarProps) {
-  const { active, navigate, workspaceRow } = props
-  const entry = (page: AppPage) => (
-    <NavRow
-      key={page}
-      icon={PAGES[page].icon}
-      label={t(PAGES[page].label)}
-      on={active === page}
-      test={`nav-${page}`}
-      onClick={() => navigate(page)}
-    />
-  )
+  const { active, navigate, workspaceLabel, workspaceRow, folders, person, sync } = props
+  const update = useUpdateState()
+  const entry = (page: AppPage) =>
+    page === 'notes' && folders ? (
+      <NotesRow key={page} on={active === page} onOpen={() => navigate(page)} folders={folders} />
+    ) : (
+      <NavRow
+        key={page}
+        icon={PAGES[page].icon}
+        label={t(PAGES[page].label)}
+        on={active === page}
+        test={`nav-${page}`}
+        onClick={() => navigate(page)}
+      />
+    )
 
   return (
     <nav className="sidebar-content">
-      {workspaceRow}
+      <div className="sidebar-workspace">
+        {workspaceRow ?? (
+          <button type="button" className="nav-row" onClick={props.openAccount}>
+            <Avatar size={20} name={workspaceLabel} shape="rounded" />
+            <span className="nav-label">{workspaceLabel}</span>
+          </button>
+        )}
+      </div>
       <div className="sidebar-scroll">
         {MAIN.map(entry)}
         <hr className="sidebar-rule" />
@@ -52,10 +83,22 @@ export function Sidebar(props: SidebarProps) {
         {props.getMobile && (
           <NavRow icon="phone" label={t('shell.nav.getMobile')} test="nav-mobile" onClick={props.getMobile} />
         )}
+        <UpdatePill update={update} onRestart={ravvel.update.install} onDownload={ravvel.update.download} />
         {props.invite && (
           <NavRow icon="people" label={t('shell.nav.inviteTeam')} test="nav-invite" onClick={props.invite} />
         )}
         {entry('settings')}
+        {person && <PersonRow person={person} onClick={props.openAccount} />}
+        {sync && (
+          <div
+            className="sync-line"
+            data-test="sync-line"
+            data-degraded={sync === true ? 'sync is failing' : undefined}
+          >
+            <strong>{t('shell.sync.notSyncing')}</strong>
+            {typeof sync === 'string' && <p>{sync}</p>}
+          </div>
+        )}
       </div>
     </nav>
   )
@@ -81,6 +124,143 @@ function NavRow({ icon, label, on = false, test, onClick }: NavRowProps) {
     >
       <Icon name={icon} />
       <span className="nav-label">{label}</span>
+    </button>
+  )
+}
+
+function PersonRow({ person, onClick }: { person: Person; onClick: () => void }) {
+  return (
+    <button
+      type="button"
+      className="person-row"
+      title={t('shell.nav.account')}
+      data-test="nav-account"
+      onClick={onClick}
+    >
+      <Avatar size={28} {...person} />
+      <span className="person-text">
+        <strong>{person.name || person.email?.split('@')[0] || t('shell.nav.account')}</strong>
+        <small>{person.email}</small>
+      </span>
+    </button>
+  )
+}
+
+const FOLDERS_OPEN_KEY = 'ravvel.foldersOpen.v2'
+
+function NotesRow({ on, onOpen, folders }: { on: boolean; onOpen: () => void; folders: NotesFolders }) {
+  const { active, unfiled } = folders
+  const [open, setOpen] = useState(() => readStored(FOLDERS_OPEN_KEY) === '1' || active !== null)
+  const some = folders.folders.length > 0
+  const had = useRef(some)
+  const show = (wanted: boolean) => {
+    setOpen(wanted)
+    writeStored(FOLDERS_OPEN_KEY, wanted ? '1' : '0')
+  }
+
+  // A folder that becomes active, or the very first one, must be seen.
+  useEffect(() => {
+    if (active !== null || (some && !had.current)) show(true)
+    had.current = some
+  }, [active, some])
+
+  return (
+    <>
+      <div className="notes-row">
+        <NavRow
+          icon={PAGES.notes.icon}
+          label={t(PAGES.notes.label)}
+          on={on && active === null}
+          test="nav-notes"
+          onClick={onOpen}
+        />
+        <IconButton
+          icon="chevronRight"
+          label={t(open ? 'shell.folders.hide' : 'shell.folders.show')}
+          aria-expanded={open}
+          test="folders-toggle"
+          onClick={() => show(!open)}
+        />
+      </div>
+      {open && (
+        <div className="folder-list">
+          {folders.folders.map((folder) => (
+            <FolderRow key={folder.id} folder={folder} folders={folders} />
+          ))}
+          {some && unfiled > 0 && (
+            <FolderButton
+              name={t('shell.folders.unfiled')}
+              count={unfiled}
+              on={active === UNFILED}
+              onClick={() => folders.open(UNFILED)}
+            />
+          )}
+          <button type="button" className="folder-row" data-test="folder-new" onClick={folders.create}>
+            <Icon name="plus" size={14} />
+            <span className="nav-label">{t('shell.folders.new')}</span>
+          </button>
+        </div>
+      )}
+    </>
+  )
+}
+
+function FolderRow({ folder, folders }: { folder: NotesFolders['folders'][number]; folders: NotesFolders }) {
+  const [menu, setMenu] = useState(false)
+  const trigger = useRef<HTMLButtonElement>(null)
+  const choose = (action: (id: string) => void) => () => {
+    setMenu(false)
+    action(folder.id)
+  }
+  return (
+    <div className="folder-line" data-menu={menu || undefined}>
+      <FolderButton
+        name={folder.name}
+        count={folder.count}
+        on={folders.active === folder.id}
+        onClick={() => folders.open(folder.id)}
+      />
+      <IconButton
+        ref={trigger}
+        icon="more"
+        label={t('shell.folders.menuAria', { name: folder.name })}
+        aria-expanded={menu}
+        onClick={() => setMenu(!menu)}
+      />
+      {menu && (
+        <Menu trigger={trigger} onClose={() => setMenu(false)}>
+          <MenuItem icon="pencil" onClick={choose(folders.rename)}>
+            {t('shell.folders.rename')}
+          </MenuItem>
+          <MenuRule />
+          <MenuItem icon="trash" danger onClick={choose(folders.remove)}>
+            {t('shell.folders.delete')}
+          </MenuItem>
+        </Menu>
+      )}
+    </div>
+  )
+}
+
+interface FolderButtonProps {
+  name: string
+  count: number
+  on: boolean
+  onClick: () => void
+}
+
+function FolderButton({ name, count, on, onClick }: FolderButtonProps) {
+  return (
+    <button
+      type="button"
+      className="folder-row"
+      title={name}
+      data-on={on || undefined}
+      aria-current={on ? 'page' : undefined}
+      onClick={onClick}
+    >
+      <span className="nav-label">{name}</span>
+      <span className="folder-count">{new Intl.NumberFormat(localeTag()).format(count)}</span>
     </button>
   )
 }

@@ -1,5 +1,4 @@
 import '../kit/base.css'
-import './bar.css'
 import { watchPageErrors } from '../kit/errors'
 import { hitRects } from '../kit/hit-rects'
 import { startPage } from '../kit/start'
@@ -7,4 +6,4 @@ import { Bar } from './bar'
 
 watchPageErrors('bar')
 startPage(Bar)
-hitRects('.pill, .bar-toast')
+hitRects('.pill, .bar-toast[data-shown]')

@@ -72,13 +72,11 @@ export function madeUpHistory(count: number, now = Date.now()): HistoryItem[] {
       formatted,
       raw: formatted.toLowerCase().replace(/[.,!?\n]+/g, ' '),
       appName,
-      appBundleId: null,
       language: 'en',
-      styleKind: null,
       durationMs: 4000 + (place % 9) * 2600,
       createdAt: now - place * 5 * HOUR - HOUR / 4,
-      audioPath: place % 3 ? `d-${place}.wav` : null,
-      deviceId: null,
+      audioPath: place % 3 ? `d-${place}.wav` : undefined,
+      deviceId: 'this',
     }
   })
 }

@@ -1,5 +1,7 @@
 import './controls.css'
-import { type ComponentProps, type ReactNode, useId } from 'react'
+import { type ComponentProps, useId } from 'react'
+import { t } from '../../shared/i18n'
+import { RIGHT_ALT_CAP, RIGHT_OPTION_CAP } from '../../shared/shortcuts'
 import { Icon, type IconName } from './icons'
 
 interface ButtonProps extends ComponentProps<'button'> {
@@ -57,7 +59,15 @@ export function Spinner({ size = 14 }: { size?: number }) {
   return <span className="spinner" style={{ width: size, height: size }} aria-hidden="true" />
 }
 
-export const KeyCap = ({ children }: { children: ReactNode }) => <kbd className="key-cap">{children}</kbd>
+/** One key; the two right-hand keys are written in the interface language. */
+export const KeyCap = ({ children }: { children: string }) => (
+  <kbd className="key-cap">{keycapText(children)}</kbd>
+)
+
+export function keycapText(cap: string): string {
+  if (cap === RIGHT_OPTION_CAP) return t('keys.rightOptionCap')
+  return cap === RIGHT_ALT_CAP ? t('keys.rightAltCap') : cap
+}
 
 interface FieldProps {
   label: string

@@ -201,9 +201,7 @@ export function shortQuery(query: string): string {
 /** The text with everything that the query found in it marked. */
 export function SearchHighlight({ text, query }: { text: string; query: string }): ReactNode {
   const parts = search.parts(text, search.terms(query))
-  return parts.map(({ text: part, hit }, place) =>
-    hit ? <mark key={place}>{part}</mark> : part,
-  )
+  return parts.map(({ text: part, hit }, place) => (hit ? <mark key={place}>{part}</mark> : part))
 }
 
 interface CountProps {

@@ -1,7 +1,15 @@
 export type BarPhase = 'ready' | 'preparing' | 'listening' | 'polishing' | 'inserting' | 'reading'
 
 export type BarToastKind =
-  'idle' | 'inserted' | 'cancelled' | 'failed' | 'noMic' | 'secure' | 'nothingHeard' | 'noSelection'
+  | 'idle'
+  | 'inserted'
+  | 'cancelled'
+  | 'failed'
+  | 'noMic'
+  | 'secure'
+  | 'nothingHeard'
+  | 'noSelection'
+  | 'learned'
 
 export interface BarToastAction {
   label: string

@@ -1,0 +1,211 @@
+import './audio-player.css'
+import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
+import { type MessageKey, t } from '../../../shared/i18n'
+import type { HistoryItem } from '../../../shared/records/history'
+import { createAudio, type Sound } from '../../kit/audio'
+import { ravvel } from '../../kit/bridge'
+import { Icon } from '../../kit/icons'
+import { formatMinSec } from '../../kit/times'
+import { useWaveform, WAVEFORM_BARS } from './waveform'
+
+/** Plays the recording of a dictation; shows nothing for one that has none. */
+export function DictationAudioPlayer({ item }: { item: HistoryItem }) {
+  const { id, audioPath, durationMs } = item
+  const [recording, setRecording] = useState<string | null>(null)
+  const [failed, setFailed] = useState(false)
+
+  useEffect(() => {
+    if (!audioPath) return
+    let late = false
+    ravvel.history.audio(id).then(
+      (dataUrl) => late || setRecording(dataUrl),
+      () => late || setFailed(true),
+    )
+    return () => {
+      late = true
+    }
+  }, [id, audioPath])
+
+  if (failed) return <PlayerError text="library.dictation.audio.loadError" />
+  return recording && <Player recording={recording} expectedSeconds={Math.max(0, durationMs) / 1000} />
+}
+
+const PlayerError = ({ text }: { text: MessageKey }) => (
+  <p className="player-error" role="alert" data-test="dictation-audio-error">
+    {t(text)}
+  </p>
+)
+
+/** So near to its end a recording counts as played. */
+const END_SECONDS = 0.05
+
+function Player({ recording, expectedSeconds }: { recording: string; expectedSeconds: number }) {
+  const bars = useWaveform(recording)
+  const sound = useRef<Sound>(null)
+  const scrubbing = useRef<{ resume: boolean } | null>(null)
+  const [playing, setPlaying] = useState(false)
+  const [seconds, setSeconds] = useState(0)
+  const [duration, setDuration] = useState(expectedSeconds)
+  const [failed, setFailed] = useState(false)
+  const progress = duration > 0 ? Math.min(1, seconds / duration) : 0
+
+  useEffect(
+    () => () => {
+      const element = sound.current
+      sound.current = null
+      element?.pause()
+      element?.removeAttribute('src')
+      element?.remove()
+    },
+    [],
+  )
+
+  /** The element is made when it is first needed. */
+  function element(): Sound {
+    if (sound.current) return sound.current
+    const made = createAudio(expectedSeconds, recording)
+    sound.current = made
+    const current = (react: () => void) => () => sound.current === made && react()
+    const readDuration = () => {
+      if (Number.isFinite(made.duration) && made.duration > 0) setDuration(made.duration)
+    }
+    made.addEventListener('loadedmetadata', current(readDuration))
+    made.addEventListener(
+      'timeupdate',
+      current(() => {
+        if (scrubbing.current) return
+        readDuration()
+        setSeconds(made.currentTime)
+      }),
+    )
+    made.addEventListener(
+      'ended',
+      current(() => {
+        if (scrubbing.current) return
+        setPlaying(false)
+        setSeconds(0)
+      }),
+    )
+    return made
+  }
+
+  const atEnd = () => duration > 0 && element().currentTime >= duration - END_SECONDS
+  const rewind = () => {
+    element().currentTime = 0
+    setSeconds(0)
+  }
+
+  async function play() {
+    const made = element()
+    setFailed(false)
+    if (atEnd()) rewind()
+    const started = await made.play().then(
+      () => true,
+      () => false,
+    )
+    if (sound.current !== made) return
+    setPlaying(started)
+    setFailed(!started)
+  }
+
+  function pause() {
+    element().pause()
+    setPlaying(false)
+  }
+
+  function seek(fraction: number) {
+    if (duration <= 0) return
+    const wanted = Math.min(1, Math.max(0, fraction))
+    // A little before the end, so that playing doesn't end by itself.
+    element().currentTime = wanted === 1 ? Math.max(0, duration - 0.02) : wanted * duration
+    setSeconds(wanted * duration)
+  }
+
+  const seekTo = ({ clientX, currentTarget }: PointerEvent) => {
+    const { left, width } = currentTarget.getBoundingClientRect()
+    if (width > 0) seek((clientX - left) / width)
+  }
+
+  function release({ currentTarget, pointerId }: PointerEvent) {
+    const { resume } = scrubbing.current ?? {}
+    scrubbing.current = null
+    if (currentTarget.hasPointerCapture(pointerId)) currentTarget.releasePointerCapture(pointerId)
+    if (!resume) return
+    if (atEnd()) rewind()
+    else play()
+  }
+
+  function onKeyDown(event: KeyboardEvent) {
+    const step = Math.min(0.15, Math.max(0.05, 5 / duration))
+    const targets: Record<string, number> = {
+      ArrowRight: progress + step,
+      ArrowUp: progress + step,
+      ArrowLeft: progress - step,
+      ArrowDown: progress - step,
+      Home: 0,
+      End: 1,
+    }
+    const target = targets[event.key]
+    if (target === undefined || duration <= 0) return
+    event.preventDefault()
+    seek(target)
+  }
+
+  const begun = playing || progress > 0
+  const total = duration > 0 ? formatMinSec(duration, 'total') : '0:00'
+  const label = t(playing ? 'library.dictation.audio.pause' : 'library.dictation.audio.play')
+  return (
+    <>
+      <div className="player" data-test="dictation-audio">
+        <button
+          type="button"
+          className="player-button"
+          title={label}
+          aria-label={label}
+          data-test="dictation-play"
+          onClick={playing ? pause : play}
+        >
+          <Icon name={playing ? 'pause' : 'play'} />
+        </button>
+        <div
+          className="waveform"
+          role="slider"
+          tabIndex={0}
+          aria-label={t('library.dictation.audio.sliderAria')}
+          aria-valuemin={0}
+          aria-valuemax={Math.max(1, Math.floor(duration))}
+          aria-valuenow={Math.floor(seconds)}
+          aria-valuetext={formatMinSec(seconds)}
+          data-test="dictation-waveform"
+          onKeyDown={onKeyDown}
+          onPointerDown={(event) => {
+            if (event.pointerType === 'mouse' && event.button !== 0) return
+            scrubbing.current = { resume: playing }
+            if (playing) pause()
+            event.currentTarget.setPointerCapture(event.pointerId)
+            seekTo(event)
+          }}
+          onPointerMove={(event) => {
+            if (!scrubbing.current) return
+            // The button was let go outside the window.
+            if (event.pointerType === 'mouse' && !(event.buttons & 1)) scrubbing.current = null
+            else seekTo(event)
+          }}
+          onPointerUp={release}
+          onPointerCancel={release}
+          onLostPointerCapture={release}
+        >
+          {Array.from({ length: WAVEFORM_BARS }, (_, bar) => (
+            <span
+              key={bar}
+              data-on={(begun && bar / (WAVEFORM_BARS - 1) <= progress) || undefined}
+              style={{ height: Math.round(4 + 22 * (bars?.[bar] ?? 0.08)) }}
+            />
+          ))}
+        </div>
+        <span className="player-time">{begun ? `${formatMinSec(seconds)} / ${total}` : total}</span>
+      </div>
+      {failed && <PlayerError text="library.dictation.audio.playError" />}
+    </>
+  )
+}

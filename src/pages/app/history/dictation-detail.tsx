@@ -1,0 +1,127 @@
+import './dictation-detail.css'
+import { useRef, useState } from 'react'
+import { type MessageKey, t } from '../../../shared/i18n'
+import type { HistoryItem } from '../../../shared/records/history'
+import { TargetAppIcon } from '../../kit/app-icon'
+import { ravvel } from '../../kit/bridge'
+import { Button, IconButton } from '../../kit/controls'
+import { DictatedMailBody } from '../../kit/dictated-text'
+import { Menu, MenuItem } from '../../kit/menu'
+import { clockTime, dayHeading, durationLabel } from '../../kit/times'
+import { dictationTitle, styleLabel } from '../library/dictation-text'
+import { DictationAudioPlayer } from './audio-player'
+import { useMarkFor } from './use-history'
+
+export function DictationDetail({ item }: { item: HistoryItem }) {
+  const facts = [
+    item.appName || t('library.dictation.unknownApp'),
+    `${dayHeading(item.createdAt)} ${clockTime(item.createdAt)}`,
+    styleLabel(item.styleKind),
+    item.durationMs > 0 && durationLabel(item.durationMs / 1000),
+  ].filter(Boolean)
+  return (
+    <article className="dictation">
+      <h1 data-test="dictation-title">{dictationTitle(item.formatted)}</h1>
+      <div className="dictation-meta" data-test="dictation-meta">
+        <TargetAppIcon name={item.appName} bundleId={item.appBundleId} size={20} />
+        {facts.join(' · ')}
+      </div>
+      <DictationAudioPlayer key={`${item.id}:${item.audioPath}:${item.durationMs}`} item={item} />
+      <div className="dictation-text selectable">
+        <DictatedMailBody text={item.formatted} />
+      </div>
+    </article>
+  )
+}
+
+const COPIED_MS = 1400
+const ERROR_MS = 3000
+
+interface ActionsProps {
+  item: HistoryItem
+  menuOpen?: boolean
+  onDeleted: () => void
+  onMore: (dialog: 'raw' | 'report' | 'word') => void
+}
+
+/** Give it the dictation's id as its key, so that each one starts afresh. */
+export function DictationItemActions({ item, menuOpen = false, onDeleted, onMore }: ActionsProps) {
+  const [menu, setMenu] = useState(menuOpen)
+  const [deleting, setDeleting] = useState(false)
+  const [copied, markCopied] = useMarkFor(COPIED_MS)
+  const [error, showError] = useMarkFor(ERROR_MS)
+  const more = useRef<HTMLButtonElement>(null)
+
+  const copy = () =>
+    ravvel.history.copy(item.formatted).then(
+      () => markCopied('copied'),
+      () => showError('library.dictation.error.copy'),
+    )
+
+  async function remove() {
+    if (deleting) return
+    setDeleting(true)
+    await ravvel.history.delete(item.id).then(onDeleted, () => showError('library.dictation.error.delete'))
+    setDeleting(false)
+  }
+
+  const choose = (dialog: Parameters<typeof onMore>[0]) => () => {
+    setMenu(false)
+    onMore(dialog)
+  }
+  const spoken = item.raw.trim()
+  return (
+    <>
+      {error && (
+        <span className="dictation-error" role="alert" data-test="dictation-error">
+          {t(error as MessageKey)}
+        </span>
+      )}
+      <CopyButton copied={copied !== null} test="dictation-copy" onClick={copy} />
+      <Button disabled={deleting} test="dictation-delete" onClick={remove}>
+        {t('common.delete')}
+      </Button>
+      <IconButton
+        ref={more}
+        icon="more"
+        label={t('library.common.more')}
+        test="dictation-more"
+        aria-haspopup="menu"
+        aria-expanded={menu}
+        onClick={() => setMenu(!menu)}
+      />
+      {menu && (
+        <Menu trigger={more} label={t('library.common.more')} onClose={() => setMenu(false)}>
+          {spoken && spoken !== item.formatted.trim() && (
+            <MenuItem icon="speech" test="dictation-original-speech" onClick={choose('raw')}>
+              {t('library.dictation.menu.originalSpeech')}
+            </MenuItem>
+          )}
+          <MenuItem icon="bookPlus" test="dictation-add-word" onClick={choose('word')}>
+            {t('library.dictionary.dialog.addTitle')}
+          </MenuItem>
+          <MenuItem icon="flag" test="dictation-report" onClick={choose('report')}>
+            {t('library.dictation.menu.report')}
+          </MenuItem>
+        </Menu>
+      )}
+    </>
+  )
+}
+
+interface CopyButtonProps {
+  copied: boolean
+  disabled?: boolean
+  test: string
+  onClick: () => void
+}
+
+/** Holds both of its labels, so that it keeps its width. */
+export function CopyButton({ copied, ...rest }: CopyButtonProps) {
+  return (
+    <Button look="primary" className="button copy-button" data-copied={copied || undefined} {...rest}>
+      <span aria-hidden={copied}>{t('common.copy')}</span>
+      <span aria-hidden={!copied}>{t('common.copied')}</span>
+    </Button>
+  )
+}

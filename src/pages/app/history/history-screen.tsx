@@ -1,0 +1,103 @@
+import { t } from '../../../shared/i18n'
+import { PageSearchField } from '../../kit/search-field'
+import { Crumbs, Frame } from '../frame'
+import { dictationTitle } from '../library/dictation-text'
+import { WordDialog } from '../library/word-dialog'
+import type { HistoryDialog } from '../place'
+import type { App } from '../root'
+import { OriginalSpeechDialog, RepolishDialog, ReportDictationDialog } from './dialogs'
+import { DictationDetail, DictationItemActions } from './dictation-detail'
+import { HistoryList, type RowAction } from './history-list'
+
+export function HistoryScreen({ app }: { app: App }) {
+  const { frame, place, move, history, hotkey } = app
+  const { items, query, open } = history
+  const dialog = place.dialog && <OpenDialog app={app} dialog={place.dialog} />
+
+  if (open) {
+    const back = () => move({ dictation: null, dialog: null })
+    return (
+      <Frame
+        {...frame}
+        active="history"
+        crumbs={<Crumbs back={t('shell.nav.history')} onBack={back} title={dictationTitle(open.formatted)} />}
+        actions={
+          <DictationItemActions
+            key={open.id}
+            item={open}
+            onDeleted={back}
+            onMore={(kind) => move({ dialog: { kind, item: open } })}
+          />
+        }
+      >
+        <div className="page-column">
+          <DictationDetail item={open} />
+        </div>
+        {dialog}
+      </Frame>
+    )
+  }
+
+  function act(id: string, action: RowAction) {
+    const item = items?.find((it) => it.id === id)
+    move({ rowMenu: null, ...(item && isDialog(action) && { dialog: { kind: action, item } }) })
+    if (!item) return
+    if (action === 'copy') history.copy(item)
+    if (action === 'delete') history.delete(item)
+  }
+
+  const searchable = items !== null && (items.length > 0 || query !== '' || place.query !== '')
+  return (
+    <Frame
+      {...frame}
+      active="history"
+      heading={t('shell.nav.history')}
+      actions={
+        searchable && (
+          <PageSearchField
+            label={t('library.history.searchPlaceholder')}
+            value={place.query}
+            onChange={(typed) => move({ query: typed })}
+            test="history-search"
+          />
+        )
+      }
+    >
+      <HistoryList
+        key={history.memoryKey}
+        items={items}
+        query={query}
+        hotkey={hotkey}
+        copiedId={history.copiedId}
+        onOpen={(id) => move({ dictation: id })}
+        onAct={act}
+        menuFor={place.rowMenu}
+        onMenu={(id) => move({ rowMenu: id })}
+        hasMore={history.hasMore}
+        loading={history.loading}
+        onMore={history.more}
+        memoryKey={history.memoryKey}
+        total={history.total}
+        onClearQuery={() => move({ query: '' })}
+      />
+      {dialog}
+    </Frame>
+  )
+}
+
+const isDialog = (action: RowAction): action is 'repolish' | 'word' =>
+  action === 'repolish' || action === 'word'
+
+function OpenDialog({ app, dialog: { kind, item } }: { app: App; dialog: HistoryDialog }) {
+  const onClose = () => app.move({ dialog: null })
+  switch (kind) {
+    case 'raw':
+      return <OriginalSpeechDialog item={item} onClose={onClose} />
+    case 'repolish':
+      return <RepolishDialog item={item} onClose={onClose} />
+    case 'report':
+      return <ReportDictationDialog item={item} onClose={onClose} />
+    case 'word':
+      return <WordDialog workspace={app.account.workspace} onClose={onClose} onInvite={app.frame.invite} />
+  }
+}

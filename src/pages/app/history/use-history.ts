@@ -1,0 +1,110 @@
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import type { HistoryItem } from '../../../shared/records/history'
+import { ravvel } from '../../kit/bridge'
+import { type Page, usePagedList } from '../../kit/paged-list'
+
+const PAGE_SIZE = 50
+const SEARCH_DELAY_MS = 150
+const COPIED_MS = 1600
+const NO_PAGE: Page<HistoryItem> = { items: [], nextCursor: null }
+
+const newestFirst = (a: HistoryItem, b: HistoryItem) =>
+  b.createdAt - a.createdAt || (a.id < b.id ? 1 : a.id > b.id ? -1 : 0)
+
+/**
+ * The dictations that the History screens share: the loaded list, the search, the open one and the row that was just
+ * copied. `scope` names whose dictations they are; without one there are none.
+ */
+export function useHistory(scope: string | null, typed: string, openId: string | null) {
+  const query = useApplied(typed)
+  const key = `${scope ?? ''}:${query}`
+  const list = usePagedList<HistoryItem>(
+    {
+      fetch: async (cursor) =>
+        scope ? ravvel.history.page({ limit: PAGE_SIZE, query, ...(cursor && { cursor }) }) : NO_PAGE,
+      order: newestFirst,
+      keyOf: (item) => item.id,
+    },
+    key,
+  )
+  const refresh = useEffectEvent(() => {
+    if (scope) list.refresh()
+  })
+  useEffect(() => ravvel.history.onChanged(() => refresh()), [])
+
+  const [copiedId, markCopied] = useMarkFor(COPIED_MS)
+  return {
+    ...list,
+    query,
+    memoryKey: `history:${key}`,
+    total: useTotal(query, key),
+    open: useOpenItem(list.items, openId),
+    copiedId,
+    copy: (item: HistoryItem) =>
+      ravvel.history.copy(item.formatted).then(
+        () => markCopied(item.id),
+        () => {},
+      ),
+    /** The row goes at once; should the deletion fail, the next refresh brings it back. */
+    delete: (item: HistoryItem) => {
+      list.remove(item.id)
+      ravvel.history.delete(item.id).catch(() => list.refresh())
+    },
+  }
+}
+
+export type History = ReturnType<typeof useHistory>
+
+/** The query to search for: the typed one when the typing pauses, an empty one at once. */
+function useApplied(typed: string): string {
+  const wanted = typed.trim()
+  const [applied, setApplied] = useState(wanted)
+  useEffect(() => {
+    if (!wanted) return setApplied('')
+    const timer = setTimeout(() => setApplied(wanted), SEARCH_DELAY_MS)
+    return () => clearTimeout(timer)
+  }, [wanted])
+  return wanted && applied
+}
+
+function useTotal(query: string, key: string): number | undefined {
+  const [total, setTotal] = useState<{ key: string; count: number } | null>(null)
+  useEffect(() => {
+    if (!query) return
+    let late = false
+    ravvel.history.searchCount(query).then(
+      (count) => late || count === null || setTotal({ key, count }),
+      () => {},
+    )
+    return () => {
+      late = true
+    }
+  }, [query, key])
+  return total?.key === key ? total.count : undefined
+}
+
+/** The open dictation may be older than everything that is loaded. */
+function useOpenItem(items: HistoryItem[] | null, id: string | null): HistoryItem | null {
+  const [fetched, setFetched] = useState<HistoryItem | null>(null)
+  const loaded = items?.find((it) => it.id === id) ?? null
+  const missing = id !== null && !loaded && fetched?.id !== id
+  useEffect(() => {
+    if (missing) ravvel.history.get(id).then(setFetched, () => {})
+  }, [id, missing])
+  return loaded ?? (fetched?.id === id ? fetched : null)
+}
+
+/** Marks one thing at a time, for a moment. */
+export function useMarkFor(ms: number): [marked: string | null, mark: (id: string) => void] {
+  const [marked, setMarked] = useState<string | null>(null)
+  const timer = useRef<number>(undefined)
+  useEffect(() => () => clearTimeout(timer.current), [])
+  return [
+    marked,
+    (id) => {
+      clearTimeout(timer.current)
+      setMarked(id)
+      timer.current = window.setTimeout(() => setMarked(null), ms)
+    },
+  ]
+}

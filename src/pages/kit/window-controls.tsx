@@ -1,0 +1,42 @@
+import './window-controls.css'
+import { useEffect, useState } from 'react'
+import { t } from '../../shared/i18n'
+import { ravvel } from './bridge'
+import { Icon, type IconName } from './icons'
+
+interface Props {
+  platform?: string
+  maximizable?: boolean
+}
+
+/** Windows and Linux: the page draws the buttons that the system's own title bar would have. */
+export function WindowControls({ platform = ravvel.platform, maximizable = true }: Props) {
+  const [maximized, setMaximized] = useState(false)
+  useEffect(() => {
+    ravvel.window.isMaximized().then(setMaximized, () => {})
+    return ravvel.window.onMaximizedChanged(setMaximized)
+  }, [])
+
+  if (platform === 'darwin') return null
+  return (
+    <div className="window-controls">
+      <Control icon="minimize" label={t('shell.window.minimize')} onClick={ravvel.window.minimize} />
+      {maximizable && (
+        <Control
+          icon={maximized ? 'restore' : 'maximize'}
+          label={t(maximized ? 'shell.window.restore' : 'shell.window.maximize')}
+          onClick={async () => setMaximized(await ravvel.window.maximizeToggle())}
+        />
+      )}
+      <Control icon="close" label={t('common.close')} onClick={ravvel.window.close} />
+    </div>
+  )
+}
+
+function Control({ icon, label, onClick }: { icon: IconName; label: string; onClick: () => void }) {
+  return (
+    <button type="button" data-control={icon} title={label} aria-label={label} onClick={() => onClick()}>
+      <Icon name={icon} />
+    </button>
+  )
+}
