@@ -45,6 +45,16 @@ export function dictationCalls(file: DataFile) {
     getDictation: (id: string): Row => record(file.get('dictation', id)),
 
     deleteDictation: (id: string): void => file.remove('dictation', id),
+
+    /** The recordings here of dictations that were deleted on another device; each is named once. */
+    takeLeftRecordings(): string[] {
+      const left = "deleted_at IS NOT NULL AND audio_path <> ''"
+      return db.write(() => {
+        const paths = db.all<{ audio_path: string }>(`SELECT audio_path FROM dictation WHERE ${left}`)
+        if (paths.length > 0) db.run(`UPDATE dictation SET audio_path = '' WHERE ${left}`)
+        return paths.map(({ audio_path }) => audio_path)
+      })
+    },
   }
 
   function read(scope: Scope, page: PageRequest, terms: string[]): Page<Row> {

@@ -1,3 +1,4 @@
+import { importCalls } from './competitors'
 import { dictationCalls } from './dictations'
 import { DataFile, type Identity, type Scope } from './file'
 import { homeCalls } from './home'
@@ -6,6 +7,8 @@ import { listenCalls } from './listen'
 import { noteCalls } from './notes'
 import { settingCalls } from './settings'
 import { SyncClient as Client, type SyncConfig } from './sync'
+
+export { detectCompetitors, inspectCompetitorPath } from './competitors'
 
 export type Handle = ReturnType<typeof handleOf>
 
@@ -43,6 +46,7 @@ function handleOf(file: DataFile) {
     ...listenCalls(file),
     ...noteCalls(file),
     ...homeCalls(file),
+    ...importCalls(file),
     close: (): void => file.close(),
   }
 }

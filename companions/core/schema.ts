@@ -34,6 +34,7 @@ ${ENTITIES.filter((entity) => entity !== 'dictation' && entity !== 'setting')
   )
   .join('\n')}
 CREATE INDEX dictation_shown ON dictation (workspace_id, owner_id, place) WHERE deleted_at IS NULL;
+CREATE INDEX dictation_recording_left ON dictation (audio_path) WHERE deleted_at IS NOT NULL AND audio_path <> '';
 CREATE INDEX setting_of_owner ON setting (owner_id, key) WHERE deleted_at IS NULL;
 
 -- Changes that the service hasn't confirmed, oldest first.

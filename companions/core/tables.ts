@@ -30,7 +30,7 @@ export const TABLES: Record<SyncEntity, Table> = {
       formatted_text: 'text',
     },
     local: { audio_path: 'text', search_text: 'text' },
-    emptied: ['raw_text', 'formatted_text'],
+    emptied: ['raw_text', 'formatted_text', 'audio_path'],
   },
   word: {
     synced: { visibility: 'text', text: 'text' },

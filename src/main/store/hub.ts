@@ -18,6 +18,7 @@ import type {
   Visibility,
   WordRow,
 } from '../../shared/records/library'
+import { messageOf } from '../service/failure'
 import { moveRows } from './adoption'
 import { type AccountSetting, CoreStore, type HistoryInput } from './core'
 import { JsonlStore } from './jsonl'
@@ -170,10 +171,12 @@ export class StoreHub {
   async delete(id: string): Promise<void> {
     const item = await this.current.get(id)
     await this.current.delete(id)
-    const { recordingsDir, deleteRecording } = this.options
-    if (recordingsDir && item?.audioPath && isWithin(recordingsDir, item.audioPath)) {
-      await deleteRecording?.(item.audioPath)
-    }
+    if (item?.audioPath) await this.deleteRecording(item.audioPath)
+  }
+
+  /** For dictations that were deleted on another device: their recordings never left this one. */
+  async deleteLeftRecordings(): Promise<void> {
+    for (const path of this.core?.handle.takeLeftRecordings?.() ?? []) await this.deleteRecording(path)
   }
 
   /** Deletes every dictation of the current workspace; answers how many there were. */
@@ -299,6 +302,11 @@ export class StoreHub {
     return this.library.setStyleFormatting(formatting)
   }
 
+  private async deleteRecording(path: string): Promise<void> {
+    const { recordingsDir, deleteRecording } = this.options
+    if (recordingsDir && isWithin(recordingsDir, path)) await deleteRecording?.(path)
+  }
+
   private get core(): CoreStore | null {
     return this.current.kind === 'core' ? this.current : null
   }
@@ -364,8 +372,4 @@ export class StoreHub {
 
 function isWithin(folder: string, path: string): boolean {
   return join(path).startsWith(join(folder, sep))
-}
-
-function messageOf(error: unknown): string {
-  return error instanceof Error ? error.message : String(error)
 }

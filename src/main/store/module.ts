@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { createRequire } from 'node:module'
-import type { StyleKind, StyleTone, Visibility } from '../../shared/records/library'
+import type { ImportSource, StyleKind, StyleTone, Visibility } from '../../shared/records/library'
+import { messageOf } from '../service/failure'
 
 /** The workspace that a call works in, and the person who makes it. */
 export interface Scope {
@@ -190,13 +191,8 @@ export interface CoreHomeSummary {
 
 export type CompetitorSource = 'wispr_flow' | 'typeless'
 
-export interface DetectedSource {
+export interface DetectedSource extends ImportSource {
   source: CompetitorSource
-  detectedPath: string
-  dictionaryCount: number
-  snippetsCount: number
-  notesCount: number
-  historyCount: number
 }
 
 export interface CompetitorChoice {
@@ -227,6 +223,8 @@ export interface CoreHandle {
   searchDictationsPage?(scope: Scope, query: string, page: CorePageRequest): CorePage<DictationRow>
   getDictation(id: string): DictationRow
   deleteDictation(id: string): void
+  /** The recordings of dictations that another device deleted; each is named once. */
+  takeLeftRecordings?(): string[]
 
   listWords(scope: Scope, page: CorePageRequest): CorePage<CoreWordRow>
   addWord(scope: Scope, text: string, visibility: Visibility): CoreWordRow
@@ -335,7 +333,7 @@ export function loadCoreModule(
       if (typeof loaded?.Store?.open === 'function') return loaded
       log(`the core module at ${path} has no store`)
     } catch (error) {
-      log(`the core module at ${path} did not load: ${error instanceof Error ? error.message : error}`)
+      log(`the core module at ${path} did not load: ${messageOf(error)}`)
     }
   }
   return null

@@ -1,0 +1,165 @@
+import { createHash } from 'node:crypto'
+import { existsSync, readFileSync } from 'node:fs'
+import { basename, join } from 'node:path'
+import { parseCsv } from './csv'
+import type { Row } from './database'
+import { dictationRow } from './dictations'
+import type { DataFile, Scope } from './file'
+import { libraryCalls } from './library'
+import { noteCalls } from './notes'
+import { refuse } from './refusal'
+
+const SOURCES = ['wispr_flow', 'typeless'] as const
+type Source = (typeof SOURCES)[number]
+
+/** The columns of each exported file, as the README describes them; a list of plain texts fills the first one. */
+const COLUMNS = {
+  dictionary: ['word'],
+  snippets: ['phrase', 'expansion'],
+  notes: ['text', 'title', 'created_at'],
+  history: ['text', 'raw_text', 'app', 'language', 'duration_ms', 'created_at'],
+} as const
+type ExportFile = keyof typeof COLUMNS
+
+export interface ImportRequest {
+  source: Source
+  customDir?: string
+  personId: string
+  workspaceId: string
+  includeDictionary: boolean
+  includeSnippets: boolean
+  includeNotes: boolean
+  includeHistory: boolean
+}
+
+/** How those applications store their data isn't known here, so only exported files in a folder are found. */
+export function detectCompetitors(): ReturnType<typeof inspectCompetitorPath> {
+  return []
+}
+
+/** The exports in a folder: in its sub-folders named after their source, or in the folder if it bears that name. */
+export function inspectCompetitorPath(folder: string) {
+  return SOURCES.flatMap((source) => {
+    const detectedPath = folderOf(source, folder)
+    return detectedPath
+      ? {
+          source,
+          detectedPath,
+          dictionaryCount: exported(detectedPath, 'dictionary').length,
+          snippetsCount: exported(detectedPath, 'snippets').length,
+          notesCount: exported(detectedPath, 'notes').length,
+          historyCount: exported(detectedPath, 'history').length,
+        }
+      : []
+  })
+}
+
+export function importCalls(file: DataFile) {
+  const library = libraryCalls(file)
+  const notes = noteCalls(file)
+
+  return {
+    /** Takes over what isn't here yet; the same export can be imported again. */
+    importCompetitor(request: ImportRequest) {
+      const { source, customDir, personId, workspaceId } = request
+      const folder =
+        (customDir && folderOf(source, customDir)) || refuse('not found', 'no exported files in this folder')
+      const scope: Scope = { ownerId: personId, workspaceId }
+      const take = (wanted: boolean, name: ExportFile, add: (row: Row) => unknown) =>
+        wanted ? exported(folder, name).filter((row) => isAdded(() => add(row))).length : 0
+
+      return file.db.write(() => ({
+        source,
+        wordsImported: take(request.includeDictionary, 'dictionary', ({ word }) =>
+          library.addWord(scope, text(word), 'private'),
+        ),
+        snippetsImported: take(request.includeSnippets, 'snippets', ({ phrase, expansion }) =>
+          library.addSnippet(scope, text(phrase), text(expansion), 'private'),
+        ),
+        notesImported: take(request.includeNotes, 'notes', (row) => {
+          const startedAt = time(row.created_at) ?? file.now()
+          const note = {
+            kind: 'voice' as const,
+            title: text(row.title),
+            bodyText: text(row.text),
+            transcript: '',
+          }
+          return notes.addNote(scope, { ...note, startedAt, endedAt: startedAt }, newId('note', row))
+        }),
+        historyImported: take(request.includeHistory, 'history', (row) => {
+          const spoken = {
+            formattedText: text(row.text),
+            rawText: text(row.raw_text) || text(row.text),
+            appName: text(row.app) || null,
+            language: text(row.language) || null,
+            durationMs: Number(row.duration_ms) || 0,
+            createdAt: time(row.created_at),
+          }
+          const values = dictationRow(spoken, `imported:${source}`, file.now())
+          return file.add('dictation', scope, values, newId('dictation', row))
+        }),
+      }))
+
+      /** The same export gives the same id; a row that was deleted since stays deleted. */
+      function newId(entity: 'note' | 'dictation', row: Row): string {
+        const digest = createHash('sha256')
+          .update(JSON.stringify([source, personId, row]))
+          .digest('hex')
+        const id = digest.replace(/^(.{8})(.{4}).(.{3}).(.{3})(.{12}).*/, '$1-$2-4$3-8$4-$5')
+        if (file.stored(entity, id)) refuse('conflict', 'it was imported before')
+        return id
+      }
+    },
+  }
+}
+
+function folderOf(source: Source, folder: string): string | undefined {
+  const inside = join(folder, source)
+  if (existsSync(inside)) return inside
+  return basename(folder) === source && existsSync(folder) ? folder : undefined
+}
+
+function exported(folder: string, name: ExportFile): Row[] {
+  const json = join(folder, `${name}.json`)
+  const csv = join(folder, `${name}.csv`)
+  const [first] = COLUMNS[name]
+  const rows: unknown = existsSync(json)
+    ? JSON.parse(readFileSync(json, 'utf8').replace(/^\ufeff/, ''))
+    : existsSync(csv)
+      ? named(parseCsv(readFileSync(csv, 'utf8')), COLUMNS[name])
+      : []
+  if (!Array.isArray(rows)) refuse('invalid', `${name}.json must hold a list`)
+  return rows
+    .map((row): Row => (typeof row === 'object' && row !== null ? row : { [first]: row }))
+    .filter((row) => text(row[first]).trim() !== '')
+}
+
+/** The first line may name the columns, in any order; without names they stand in the order of the README. */
+function named([head = [], ...rest]: string[][], columns: readonly string[]): Row[] {
+  const names = head.map((name) => name.trim().toLowerCase())
+  const isHeader = names.includes(columns[0]!)
+  return (isHeader ? rest : [head, ...rest]).map((fields) =>
+    Object.fromEntries(fields.map((field, index) => [(isHeader ? names : columns)[index] ?? '', field])),
+  )
+}
+
+/** An entry that is there already, or that breaks a rule, doesn't keep the others out. */
+function isAdded(add: () => unknown): boolean {
+  try {
+    add()
+    return true
+  } catch (error) {
+    if (/^(conflict|invalid):/.test((error as Error).message)) return false
+    throw error
+  }
+}
+
+function text(value: unknown): string {
+  return typeof value === 'string' ? value : typeof value === 'number' ? String(value) : ''
+}
+
+/** Milliseconds since 1970, or a date that JavaScript reads. */
+function time(value: unknown): number | undefined {
+  const milliseconds = /^\d+$/.test(text(value)) ? Number(value) : Date.parse(text(value))
+  return Number.isFinite(milliseconds) ? milliseconds : undefined
+}

@@ -1,0 +1,129 @@
+import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { beforeEach, describe, expect, test } from 'vitest'
+import * as core from '../../companions/core'
+import {
+  type CompetitorImportDeps,
+  createCompetitorImportService,
+  defaultCompetitorRoot,
+} from './competitor-import'
+import { StoreHub } from './store/hub'
+import type { CoreModule } from './store/module'
+
+const mod = core as unknown as CoreModule
+const everything = {
+  includeDictionary: true,
+  includeSnippets: true,
+  includeNotes: true,
+  includeHistory: true,
+}
+
+let store: StoreHub
+let folder: string
+let events: string[]
+
+beforeEach(() => {
+  const root = mkdtempSync(join(tmpdir(), 'ravvel-import-'))
+  folder = join(root, 'exports')
+  store = new StoreHub({ dataDir: join(root, 'data'), mod, workspace: () => null })
+  events = []
+  const files = {
+    'wispr_flow/dictionary.csv': '\ufeffWord\r\nRavvel\r\n"Smith, ""Jo"""\r\nravvel\r\n\r\n',
+    'wispr_flow/snippets.json': '[{"phrase":"sig","expansion":"Best,\\nAnna"},{"phrase":"empty"}]',
+    'wispr_flow/history.csv':
+      'text,created_at,duration_ms\n"First, then",2026-03-01T09:30:00Z,1200\nLater,1772400000000,\n',
+    'typeless/notes.json': '["Only a text", {"title":"Plan","text":"More"}]',
+  }
+  for (const [name, content] of Object.entries(files)) {
+    mkdirSync(join(folder, name, '..'), { recursive: true })
+    writeFileSync(join(folder, name), content)
+  }
+})
+
+function service(change: Partial<CompetitorImportDeps> = {}) {
+  return createCompetitorImportService({
+    appStore: false,
+    isSignedIn: () => true,
+    coreDetect: mod.detectCompetitors,
+    coreInspectPath: mod.inspectCompetitorPath,
+    coreImport: (choice) => store.importCompetitor(choice),
+    openFolderDialog: async () => folder,
+    onLibraryChanged: () => events.push('library'),
+    onNotesChanged: () => events.push('notes'),
+    onHistoryChanged: () => events.push('history'),
+    onSyncedWrite: () => events.push('sync'),
+    env: {},
+    log: (line) => events.push(line),
+    ...change,
+  })
+}
+
+test('a picked folder is shown, then imported, and a second import adds nothing', async () => {
+  const picked = await service().pickFolder()
+  expect(picked).toMatchObject({
+    ok: true,
+    path: folder,
+    sources: [
+      { source: 'wispr_flow', dictionaryCount: 3, snippetsCount: 2, notesCount: 0, historyCount: 2 },
+      { source: 'typeless', dictionaryCount: 0, snippetsCount: 0, notesCount: 2, historyCount: 0 },
+    ],
+  })
+  const request = { source: 'wispr_flow', customDir: folder, ...everything }
+  const counts = { wordsImported: 2, snippetsImported: 1, notesImported: 0, historyImported: 2 }
+  expect(service().run(request)).toEqual({ ok: true, source: 'wispr_flow', ...counts })
+  expect(events).toEqual(['library', 'history', 'sync'])
+  expect(await store.words()).toEqual(['Ravvel', 'Smith, "Jo"'])
+  expect(await store.list()).toMatchObject([
+    { formatted: 'Later', createdAt: 1_772_400_000_000, deviceId: 'imported:wispr_flow' },
+    { formatted: 'First, then', durationMs: 1200, createdAt: Date.parse('2026-03-01T09:30:00Z') },
+  ])
+  expect(service().run(request)).toMatchObject({ wordsImported: 0, snippetsImported: 0, historyImported: 0 })
+})
+
+test('History alone isn’t sent to other devices at once', () => {
+  service().run({ source: 'wispr_flow', customDir: ' ', includeHistory: true })
+  expect(events.splice(0)).toEqual([
+    expect.stringMatching(/^competitor import \(wispr_flow\) failed: not found/),
+  ])
+  service({ env: { RAVVEL_COMPETITOR_DIR: ` ${folder} ` } }).run({
+    source: 'wispr_flow',
+    includeHistory: true,
+  })
+  expect(events).toEqual(['history'])
+})
+
+describe('what can be imported', () => {
+  const nothing = { coreDetect: undefined, coreInspectPath: undefined, coreImport: undefined }
+  test.each([
+    ['without the core’s calls', nothing, { sources: [], needsFolderPick: false, available: false }],
+    ['in the App Store edition', { appStore: true }, { sources: [], needsFolderPick: true, available: true }],
+    ['in the usual places', {}, { sources: [], needsFolderPick: false, available: true }],
+  ])('%s', (_, deps, answer) => expect(service(deps).detect()).toEqual(answer))
+
+  test('in the folder that is set, also in the App Store edition', () => {
+    const { sources } = service({ appStore: true, env: { RAVVEL_COMPETITOR_DIR: folder } }).detect()
+    expect(sources.map(({ source }) => source)).toEqual(['wispr_flow', 'typeless'])
+  })
+
+  test('refusals are tested in order', () => {
+    expect([
+      service({ ...nothing, isSignedIn: () => false }).run(null),
+      service(nothing).run(null),
+      service().run({ source: 'another' }),
+    ]).toEqual([
+      { ok: false, message: 'Sign in first.' },
+      { ok: false, message: 'Dictionary needs the local core store, which is off.' },
+      { ok: false, message: 'That can’t be saved. Check it and try again.' },
+    ])
+  })
+})
+
+test('the folder picker opens where applications keep their data', () => {
+  expect([
+    defaultCompetitorRoot('darwin', {}, '/h'),
+    defaultCompetitorRoot('win32', { APPDATA: '', USERPROFILE: '/u' }, '/h'),
+    defaultCompetitorRoot('linux', { XDG_CONFIG_HOME: '/x' }, '/h'),
+    defaultCompetitorRoot('linux', {}, '/h'),
+  ]).toEqual(['/h/Library/Application Support', '/u/AppData/Roaming', '/x', '/h/.config'])
+})

@@ -1,0 +1,127 @@
+import { homedir } from 'node:os'
+import { join } from 'node:path'
+import { t } from '../shared/i18n'
+import type { Result } from '../shared/records/result'
+import { messageOf } from './service/failure'
+import type { CompetitorChoice, CompetitorReport, CompetitorSource, DetectedSource } from './store/module'
+
+export interface CompetitorImportDeps {
+  /** The App Store edition can't read other applications' folders unasked. */
+  appStore: boolean
+  isSignedIn(): boolean
+  coreDetect?(): DetectedSource[]
+  coreInspectPath?(folder: string): DetectedSource[]
+  coreImport?(choice: CompetitorChoice): CompetitorReport
+  openFolderDialog(title: string, defaultFolder: string): Promise<string | null>
+  onLibraryChanged(): void
+  onNotesChanged(): void
+  onHistoryChanged(): void
+  /** Something was written that syncs. */
+  onSyncedWrite(): void
+  platform?: NodeJS.Platform
+  env?: Record<string, string | undefined>
+  homeDir?: string
+  log?(line: string): void
+}
+
+export interface CompetitorDetection {
+  sources: DetectedSource[]
+  /** The person must show where the data is. */
+  needsFolderPick: boolean
+  available: boolean
+}
+
+type FolderPick = Result<{ cancelled: boolean; path?: string; sources: DetectedSource[] }>
+
+const SOURCES: readonly CompetitorSource[] = ['wispr_flow', 'typeless']
+
+/** Brings over what a person has in another dictation application. */
+export function createCompetitorImportService(deps: CompetitorImportDeps) {
+  const { platform = process.platform, env = process.env, homeDir = homedir(), log = () => {} } = deps
+  const overrideFolder = () => env.RAVVEL_COMPETITOR_DIR?.trim() || undefined
+  const storeUnavailable = () => refusal(t('main.import.storeUnavailable'))
+
+  return {
+    detect(): CompetitorDetection {
+      const { coreDetect, coreInspectPath, appStore } = deps
+      if (!coreDetect || !coreInspectPath) return { sources: [], needsFolderPick: appStore, available: false }
+      const folder = overrideFolder()
+      if (appStore && !folder) return { sources: [], needsFolderPick: true, available: true }
+      const found = { needsFolderPick: false, available: true }
+      try {
+        return { ...found, sources: folder ? coreInspectPath(folder) : coreDetect() }
+      } catch (error) {
+        log(`competitor ${folder ? 'inspect' : 'detect'} failed: ${messageOf(error)}`)
+        return { ...found, sources: [] }
+      }
+    },
+
+    async pickFolder(): Promise<FolderPick> {
+      if (!deps.coreInspectPath) return storeUnavailable()
+      try {
+        const path = await deps.openFolderDialog(
+          t('main.competitorImport.pickTitle'),
+          defaultCompetitorRoot(platform, env, homeDir),
+        )
+        if (!path) return { ok: true, cancelled: true, sources: [] }
+        return { ok: true, cancelled: false, path, sources: deps.coreInspectPath(path) }
+      } catch (error) {
+        log(`competitor folder pick failed: ${messageOf(error)}`)
+        return refusal(t('main.import.readFailed'))
+      }
+    },
+
+    /** The request comes from a page and is checked here. */
+    run(
+      request: Partial<Record<keyof CompetitorChoice, unknown>> | null | undefined,
+    ): Result<CompetitorReport> {
+      if (!deps.isSignedIn()) return refusal(t('main.auth.signInFirst'))
+      if (!deps.coreImport) return storeUnavailable()
+      const source = SOURCES.find((known) => known === request?.source)
+      if (!request || !source) return refusal(t('main.store.invalid'))
+      const picked = typeof request.customDir === 'string' ? request.customDir.trim() : ''
+      try {
+        const report = deps.coreImport({
+          source,
+          customDir: picked || overrideFolder(),
+          includeDictionary: Boolean(request.includeDictionary),
+          includeSnippets: Boolean(request.includeSnippets),
+          includeNotes: Boolean(request.includeNotes),
+          includeHistory: Boolean(request.includeHistory),
+        })
+        announce(report)
+        return { ok: true, ...report }
+      } catch (error) {
+        log(`competitor import (${source}) failed: ${messageOf(error)}`)
+        return refusal(t('main.import.readFailed'))
+      }
+    },
+  }
+
+  function announce({
+    wordsImported,
+    snippetsImported,
+    notesImported,
+    historyImported,
+  }: CompetitorReport): void {
+    if (wordsImported + snippetsImported > 0) deps.onLibraryChanged()
+    if (notesImported > 0) deps.onNotesChanged()
+    if (historyImported > 0) deps.onHistoryChanged()
+    if (wordsImported + snippetsImported + notesImported > 0) deps.onSyncedWrite()
+  }
+}
+
+/** Where applications keep their data: the folder in which the picker opens. */
+export function defaultCompetitorRoot(
+  platform: NodeJS.Platform,
+  env: Record<string, string | undefined>,
+  home: string,
+): string {
+  if (platform === 'darwin') return join(home, 'Library', 'Application Support')
+  if (platform === 'win32') return env.APPDATA || join(env.USERPROFILE || home, 'AppData', 'Roaming')
+  return env.XDG_CONFIG_HOME || join(home, '.config')
+}
+
+function refusal(message: string): { ok: false; message: string } {
+  return { ok: false, message }
+}
