@@ -3,7 +3,8 @@ import { join } from 'node:path'
 import { afterEach, describe, expect, it } from 'vitest'
 import type { DictationInput } from '../service/dictation'
 import type { DictationDeps } from './deps'
-import { createRig, FakeStream, failWith, type Rig, refuse, until, writeWav } from './testing/rig'
+import { createRig, FakeStream, failWith, type Rig, refuse, writeWav } from './testing/rig'
+import { until } from './testing/until'
 
 let rig: Rig
 let stream: FakeStream

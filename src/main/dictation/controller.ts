@@ -289,6 +289,7 @@ export class DictationController {
 
   private open(id: string): DictationContext {
     const context = newContext(this.desk, id, this.practice)
+    if (this.state.kind === 'listening') context.feature = this.state.feature
     this.contexts.set(id, context)
     return context
   }

@@ -2,7 +2,6 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { StreamContext } from '@ravvel/contract/stream'
-import { expect, vi } from 'vitest'
 import type { BarView } from '../../../shared/records/bar'
 import { defaultShortcutsForPlatform } from '../../../shared/shortcuts'
 import { HelperError } from '../../helper/manager'
@@ -94,10 +93,6 @@ export function createRig(change: (deps: DictationDeps) => Partial<DictationDeps
     },
   }
 }
-
-/** Waits for work that goes through the disk. */
-export const until = (check: () => unknown) =>
-  vi.waitFor(() => expect(check()).toBeTruthy(), { interval: 1, timeout: 5000 })
 
 export type Rig = ReturnType<typeof createRig>
 

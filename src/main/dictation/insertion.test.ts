@@ -1,0 +1,104 @@
+import { afterEach, expect, it } from 'vitest'
+import { createRig, FakeStream, type Rig } from './testing/rig'
+import { until } from './testing/until'
+
+let rig: Rig
+afterEach(() => rig.dispose())
+
+const outcome = () => rig.controller.timing?.outcome
+const spoken = 'Streamed.'
+
+it.each([
+  ['was read by the application', { read: true }, 'pasted'],
+  ['was seen in the field', { verified: true }, 'pasted'],
+  ['made the field longer', { lengthBefore: 5, lengthAfter: 14 }, 'pasted'],
+  ['was typed by the helper', { route: 'type', steps: 9 }, 'retyped'],
+  ['left no trace', {}, 'copied'],
+  ['made the field shorter', { lengthBefore: 20, lengthAfter: 12 }, 'copied'],
+])('a text that %s', async (_, answer, landing) => {
+  rig = createRig()
+  rig.helper.answers.insert = () => answer
+  rig.speak()
+  await until(outcome)
+  expect(outcome()).toBe(landing)
+  expect(rig.helper.asked('insert').map(({ route }) => route)).toEqual(
+    landing === 'copied' ? [undefined, 'copy'] : [undefined],
+  )
+})
+
+it('types once into a field that the paste left as it was', async () => {
+  rig = createRig()
+  rig.helper.answers.insert = ({ route }) => ({ lengthBefore: 3, lengthAfter: route === 'type' ? 15 : 3 })
+  rig.speak()
+  await until(outcome)
+  expect(outcome()).toBe('retyped')
+})
+
+it.each([
+  ['shrinks by the difference', 15, 4, 'pasted', [undefined]],
+  // The new text may be there already: typing it again could put it there twice.
+  ['keeps its length', 15, 15, 'copied', [undefined, 'copy']],
+])('over selected text, a field that %s', async (_, lengthBefore, lengthAfter, landing, routes) => {
+  rig = createRig(() => ({ stream: () => new FakeStream().factory }))
+  const selected = 'x'.repeat(spoken.length + 11)
+  rig.helper.answers.focus = ({ maxChars }) => ({
+    ...rig.helper.front,
+    ...(maxChars === 200 && { text: { selected } }),
+  })
+  rig.helper.answers.insert = () => ({ lengthBefore, lengthAfter })
+  rig.helper.emit('gesture', { kind: 'pressStart' })
+  await until(() => rig.helper.asked('focus').length === 2)
+  rig.speak()
+  await until(outcome)
+  expect(outcome()).toBe(landing)
+  expect(rig.helper.asked('insert').map(({ route }) => route)).toEqual(routes)
+})
+
+it.each([
+  ['another application', { app: { name: 'Browser', pid: 99 } }],
+  ['another field', { element: 8 }],
+])('goes to the clipboard when the cursor is in %s by now', async (_, moved) => {
+  rig = createRig()
+  rig.service.next = [
+    () => {
+      Object.assign(rig.helper.front, moved)
+      return { formatted: 'Late.', raw: 'late' }
+    },
+  ]
+  rig.speak()
+  await until(outcome)
+  expect(rig.helper).toMatchObject({ field: '', clipboard: 'Late.' })
+  expect(rig.views.at(-1)?.toast?.text).toMatch(/^Copied/)
+})
+
+it('brings the application back that a click on the bar sent behind', async () => {
+  rig = createRig()
+  rig.helper.emit('gesture', { kind: 'pressStart' })
+  await until(() => rig.helper.asked('focus').length === 1)
+  const { front } = rig.helper
+  rig.helper.front = { app: { name: 'Ravvel', pid: 1 } }
+  rig.helper.answers.activateApp = () => {
+    rig.helper.front = front
+    return {}
+  }
+  rig.controller.act('finish')
+  await until(() => rig.helper.asked('activateApp').length === 1)
+  await until(() => {
+    rig.clock.pass(25)
+    return outcome()
+  })
+  expect(rig.helper.field).toBe('Hello there.')
+})
+
+it('presses Return after a second press that came while the text was on its way', async () => {
+  rig = createRig()
+  const { insert } = rig.helper.answers
+  rig.helper.answers.insert = (fields) => {
+    rig.helper.emit('gesture', { kind: 'pressStart' })
+    return insert!(fields)
+  }
+  for (const kind of ['pressStart', 'tap', 'pressStart']) rig.helper.emit('gesture', { kind })
+  await until(outcome)
+  expect(rig.helper.asked('pressReturn')).toHaveLength(1)
+  expect(rig.helper.asked('watchPostPaste')).toHaveLength(0)
+})
