@@ -33,7 +33,7 @@ export interface ServiceCall<T> {
 }
 
 /** One call of the dictation clients. It fails with `ServiceFailed`, unless making the body failed. */
-export function callService<T>(call: ServiceCall<T>): Promise<T> {
+export function askService<T>(call: ServiceCall<T>): Promise<T> {
   return withRecovery(call.auth, async () => {
     const credentials = await credentialsOf(call.auth)
     const body = await call.body?.()

@@ -9,7 +9,7 @@ import {
 import type { ServiceAuth } from './auth'
 import { sseParser } from './event-stream'
 import { failureFor, ServiceFailed } from './failure'
-import { callService, type Fetch, readJson, serviceRoot } from './request'
+import { askService, type Fetch, readJson, serviceRoot } from './request'
 import { countTraffic } from './traffic'
 import { audioType, isM4a } from './upload'
 
@@ -150,7 +150,7 @@ export class HttpSessionApi implements SessionApi {
   }
 
   private call<T>({ path, body, type, accept, ...rest }: SessionCall<T>): Promise<T> {
-    return callService({
+    return askService({
       ...rest,
       fetch: this.fetchImpl,
       auth: this.auth,

@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises'
 import type { ZodType } from 'zod'
 import type { ServiceAuth } from './auth'
 import { ServiceFailed } from './failure'
-import { callService, type Fetch, readJson, serviceRoot } from './request'
+import { askService, type Fetch, readJson, serviceRoot } from './request'
 
 export interface RecordingUpload<T> {
   serviceUrl: string
@@ -34,7 +34,7 @@ export async function uploadRecording<T>(upload: RecordingUpload<T>): Promise<T>
   try {
     const url = `${serviceRoot(upload.serviceUrl)}${upload.path}`
     const answer = upload.answer.safeParse(
-      await callService({ ...upload, url, method: 'POST', body: form, read: readJson }),
+      await askService({ ...upload, url, method: 'POST', body: form, read: readJson }),
     )
     if (answer.success) return answer.data
   } catch (error) {
