@@ -11,12 +11,16 @@ export interface ChromiumOptions {
   profile: string
   headless: boolean
   switches: string[]
+  /** Takes hold of the next window that the process puts on the display; answers its number there. */
+  catchWindow?: (pid: number) => Promise<number>
 }
 
 export interface OpenedWindow {
   session: Session
   targetId: string
   windowId: number
+  /** Its number on the display, when there is one. */
+  native?: number
 }
 
 const FLAGS = [
@@ -58,6 +62,7 @@ export class Chromium extends EventEmitter<{ gone: [code: number | null, signal:
 
   static async start(options: ChromiumOptions): Promise<Chromium> {
     const chromium = new Chromium(options)
+    const caught = options.catchWindow?.(chromium.pid)
     const opener = chromium.#nextPage()
     await chromium.browser.send('Target.setAutoAttach', {
       autoAttach: true,
@@ -69,10 +74,11 @@ export class Chromium extends EventEmitter<{ gone: [code: number | null, signal:
     chromium.#opener = first.session
     chromium.#openerId = first.targetId
     await chromium.#opener.send('Runtime.runIfWaitingForDebugger')
+    await caught
     return chromium
   }
 
-  private constructor(options: ChromiumOptions) {
+  private constructor(private readonly options: ChromiumOptions) {
     super()
     const page = prepareProfile(options.profile)
     this.#process = spawn(
@@ -110,6 +116,7 @@ export class Chromium extends EventEmitter<{ gone: [code: number | null, signal:
   openWindow(bounds: { x: number; y: number; width: number; height: number }): Promise<OpenedWindow> {
     const opened = this.#opening.then(async () => {
       const next = this.#nextPage()
+      const caught = this.options.catchWindow?.(this.pid)
       const features = `popup,noopener,left=${bounds.x},top=${bounds.y},width=${bounds.width},height=${bounds.height}`
       await this.#opener.send('Runtime.evaluate', {
         expression: `void window.open('about:blank', '_blank', '${features}')`,
@@ -117,7 +124,7 @@ export class Chromium extends EventEmitter<{ gone: [code: number | null, signal:
       })
       const { session, targetId } = await next
       const { windowId } = await this.browser.send('Browser.getWindowForTarget', { targetId })
-      return { session, targetId, windowId }
+      return { session, targetId, windowId, native: await caught }
     })
     this.#opening = opened.catch(() => {})
     return opened

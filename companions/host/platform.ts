@@ -3,6 +3,8 @@ import { openContents } from './registry'
 import { screen } from './screen'
 import { Server } from './server'
 import { type Build, type Report, Surface } from './surface'
+import { XDesktop } from './x-desktop'
+import { XSurface } from './x-surface'
 
 /** Without a display the windows exist as pages and data only. */
 export const headless = process.env.RAVVEL_HOST_HEADLESS === '1' || !process.env.DISPLAY
@@ -17,6 +19,7 @@ export const settings = {
 }
 
 let current: Promise<Chromium> | undefined
+let desktop: XDesktop | undefined
 
 /** The running Chromium; a new one when the last has gone. */
 export function chromium(): Promise<Chromium> {
@@ -25,7 +28,11 @@ export function chromium(): Promise<Chromium> {
 }
 
 async function startChromium(): Promise<Chromium> {
-  const started = await Chromium.start({ ...settings, headless })
+  const started = await Chromium.start({
+    ...settings,
+    headless,
+    catchWindow: desktop && ((pid) => desktop!.catchWindow(pid)),
+  })
   started.once('gone', (code, signal) => {
     current = undefined
     const reason = signal ? 'killed' : code === 0 ? 'clean-exit' : 'crashed'
@@ -34,17 +41,21 @@ async function startChromium(): Promise<Chromium> {
   return started
 }
 
-export function openSurface(
-  _opened: Promise<OpenedWindow>,
-  report: Report,
-  build: Build,
+/** Opens a window, hidden at first, and gives it its place on the desktop. */
+export function openWindow(
   bounds: Electron.Rectangle,
-): Surface {
-  return new Surface(report, build, bounds, () => screen.getDisplayMatching(bounds).workArea)
+  build: Build,
+  report: Report,
+): { opened: Promise<OpenedWindow>; surface: Surface } {
+  const opened = chromium().then((running) => running.openWindow(bounds))
+  const workArea = () => screen.getDisplayMatching(bounds).workArea
+  if (!desktop) return { opened, surface: new Surface(report, build, bounds, workArea) }
+  return { opened, surface: new XSurface(desktop, opened, report, build, bounds, workArea) }
 }
 
 export async function startPlatform(): Promise<void> {
   await server.listen()
+  if (!headless) desktop = await XDesktop.open()
   await chromium()
 }
 

@@ -10,11 +10,17 @@ type Monitor = Pick<Electron.Display, 'bounds' | 'workArea'>
 
 class Screen extends EventEmitter<{ 'display-metrics-changed': [event: object, display: Monitor] }> {
   /** Kept current by the desktop; reads answer at once. */
-  monitors: Monitor[] = [NO_DISPLAY]
+  #monitors: Monitor[] = [NO_DISPLAY]
   pointer: () => Electron.Point = () => ({ x: 0, y: 0 })
 
+  setMonitors(monitors: Monitor[]): void {
+    const changed = JSON.stringify(monitors) !== JSON.stringify(this.#monitors)
+    this.#monitors = monitors
+    if (changed) this.emit('display-metrics-changed', {}, this.getPrimaryDisplay())
+  }
+
   getAllDisplays() {
-    return this.monitors.map(({ bounds, workArea }, index) => ({
+    return this.#monitors.map(({ bounds, workArea }, index) => ({
       id: index + 1,
       bounds,
       workArea,

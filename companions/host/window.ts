@@ -3,7 +3,7 @@ import { app } from './app'
 import { WebContents } from './contents'
 import { refusable } from './event'
 import type { NativeImage } from './image'
-import { chromium, openSurface } from './platform'
+import { openWindow } from './platform'
 import { openWindows } from './registry'
 import { screen } from './screen'
 import type { Stance, Surface } from './surface'
@@ -80,13 +80,13 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
       maximized: false,
       fullScreen: false,
     }
-    const opened = chromium().then((running) => running.openWindow(bounds))
     const build = {
       frame: options.frame ?? true,
       focusable: options.focusable ?? true,
       transparent: options.transparent ?? false,
     }
-    this.#surface = openSurface(opened, (change) => this.#changed(change), build, bounds)
+    const { opened, surface } = openWindow(bounds, build, (change) => this.#changed(change))
+    this.#surface = surface
     this.webContents = new WebContents(opened, options)
     this.webContents.once('destroyed', () => this.#gone())
     this.webContents.once('first-paint', () => this.emit('ready-to-show'))
@@ -148,8 +148,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
   }
 
   maximize(): void {
-    if (!this.isMaximized()) this.#surface.setMaximized(true)
     if (!this.isVisible()) this.show()
+    if (!this.isMaximized()) this.#surface.setMaximized(true)
   }
 
   unmaximize(): void {

@@ -1,0 +1,151 @@
+import { powerMonitor } from './power'
+import { has, run } from './programs'
+import { screen } from './screen'
+import { nativeTheme } from './theme'
+import { XDisplay, type XEvent } from './x-display'
+
+/** The person's desktop: its monitors, its pointer, and the windows that Chromium opens on it. */
+export class XDesktop {
+  /** A server without a window manager leaves focus, places and sizes to the applications. */
+  hasManager = false
+  /** The identifier ranges of Chromium's connections. */
+  #chromium = new Map<number, boolean>()
+  #floating = new Set<number>()
+  #raising?: NodeJS.Timeout
+
+  static async open(): Promise<XDesktop> {
+    const display = await XDisplay.connect()
+    const desktop = new XDesktop(display)
+    const { SubstructureNotify = 0, PropertyChange = 0 } = display.eventMask
+    display.do('ChangeWindowAttributes', display.root, { eventMask: SubstructureNotify | PropertyChange })
+    await Promise.all([
+      desktop.#readMonitors(),
+      desktop.#followPointer(),
+      desktop.#followIdleTime(),
+      readTheme(),
+    ])
+    display.on('event', desktop.#raiseFloating)
+    const workArea = await display.atom('_NET_WORKAREA')
+    display.on('event', ({ name, atom }) => {
+      if (name === 'PropertyNotify' && atom === workArea) void desktop.#readMonitors()
+    })
+    return desktop
+  }
+
+  private constructor(readonly display: XDisplay) {}
+
+  /**
+   * Catches the next window of Chromium and hides it. Between its making and its appearance lie some 30 ms, in which
+   * it is taken from the window manager: it then neither gets the focus nor a place in the taskbar.
+   */
+  catchWindow(pid: number): Promise<number> {
+    const { display } = this
+    return new Promise((resolve) => {
+      const made = new Set<number>()
+      const follow = async ({ name, wid }: XEvent) => {
+        if (name === 'CreateNotify' && (await this.#belongsTo(wid, pid))) {
+          made.add(wid)
+          display.do('ChangeWindowAttributes', wid, { overrideRedirect: 1 })
+        }
+        if (name !== 'MapNotify' || !made.has(wid)) return
+        display.off('event', follow)
+        display.do('UnmapWindow', wid)
+        resolve(wid)
+      }
+      display.on('event', follow)
+    })
+  }
+
+  /** Floating windows are raised again whenever another one comes up. */
+  keepOnTop(window: number): void {
+    this.#floating.add(window)
+  }
+
+  letGo(window: number): void {
+    this.#floating.delete(window)
+  }
+
+  #raiseFloating = ({ name, wid, wid1 }: XEvent): void => {
+    const moved = name === 'ConfigureNotify' ? wid1 : wid
+    if (!/^(Map|Configure)Notify$/.test(name) || this.#floating.has(moved) || this.#raising) return
+    this.#raising = setTimeout(() => {
+      this.#raising = undefined
+      for (const window of this.#floating) this.display.do('RaiseWindow', window)
+    }, 20)
+  }
+
+  async #belongsTo(window: number, pid: number): Promise<boolean> {
+    const connection = window & ~0x1fffff
+    const known = this.#chromium.get(connection)
+    if (known !== undefined) return known
+    const LOCAL_PID = 2
+    const [owner] = await this.display.askExtension<{ value: number[] }[]>('res', 'QueryClientIds', [
+      { client: window, mask: LOCAL_PID },
+    ])
+    const ours = owner?.value[0] === pid
+    this.#chromium.set(connection, ours)
+    return ours
+  }
+
+  async #readMonitors(): Promise<void> {
+    const { display } = this
+    const [area, manager, monitors, whole] = await Promise.all([
+      display.numbers(display.root, '_NET_WORKAREA'),
+      display.numbers(display.root, '_NET_SUPPORTING_WM_CHECK'),
+      display.askExtension<Electron.Rectangle[]>('xinerama', 'QueryScreens').catch(() => []),
+      display.ask<{ width: number; height: number }>('GetGeometry', display.root),
+    ])
+    this.hasManager = manager.length > 0
+    const [x = 0, y = 0, width = whole.width, height = whole.height] = area
+    const all = monitors.length ? monitors : [{ x: 0, y: 0, width: whole.width, height: whole.height }]
+    screen.setMonitors(all.map((bounds) => ({ bounds, workArea: overlap(bounds, { x, y, width, height }) })))
+  }
+
+  /** Reads of the pointer answer at once, with where it was at the read before. */
+  async #followPointer(): Promise<void> {
+    let place = { x: 0, y: 0 }
+    const refresh = async () => {
+      const { rootX, rootY } = await this.display.ask<{ rootX: number; rootY: number }>(
+        'QueryPointer',
+        this.display.root,
+      )
+      place = { x: rootX, y: rootY }
+    }
+    await refresh()
+    screen.pointer = () => {
+      void refresh()
+      return place
+    }
+  }
+
+  async #followIdleTime(): Promise<void> {
+    let lastInput = Date.now()
+    const refresh = async () => {
+      const { idle } = await this.display.askExtension<{ idle: number }>(
+        'screen-saver',
+        'QueryInfo',
+        this.display.root,
+      )
+      lastInput = Date.now() - idle
+    }
+    await refresh().catch(() => {})
+    powerMonitor.lastInput = () => {
+      void refresh().catch(() => {})
+      return lastInput
+    }
+  }
+}
+
+async function readTheme(): Promise<void> {
+  if (!has('gsettings')) return
+  const { output } = await run('gsettings', ['get', 'org.gnome.desktop.interface', 'color-scheme'])
+  nativeTheme.followSystem(output.toString().includes('dark'))
+}
+
+function overlap(a: Electron.Rectangle, b: Electron.Rectangle): Electron.Rectangle {
+  const x = Math.max(a.x, b.x)
+  const y = Math.max(a.y, b.y)
+  const width = Math.min(a.x + a.width, b.x + b.width) - x
+  const height = Math.min(a.y + a.height, b.y + b.height) - y
+  return width > 0 && height > 0 ? { x, y, width, height } : a
+}

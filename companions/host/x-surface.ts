@@ -1,0 +1,284 @@
+import type { OpenedWindow, Session } from './chromium'
+import { followSilhouette } from './silhouette'
+import { type Build, type Report, Surface } from './surface'
+import type { XDesktop } from './x-desktop'
+import type { XDisplay, XEvent } from './x-display'
+
+const ADD = 1
+const REMOVE = 0
+const SHAPE_SET = 0
+const SHAPE_INTERSECT = 2
+const BOUNDING = 0
+const INPUT = 2
+const NEVER_FOCUSED = 0
+const FROM_PAGER = 2
+const ICONIC = 3
+const ALL_DESKTOPS = 0xffffffff
+
+/**
+ * A window on a display. One that never takes the focus stays out of the window manager's hands altogether, as a
+ * tooltip does: it is then above all others, on every desktop, exactly where it is put, and a click in it leaves the
+ * focus where the person types.
+ */
+export class XSurface extends Surface {
+  #display: XDisplay
+  #window: Promise<number>
+  #id = 0
+  #mapped = false
+  #ignoring = false
+  #drawn?: Electron.Rectangle[]
+  #allowed: Electron.Rectangle[] = []
+
+  constructor(
+    private readonly desktop: XDesktop,
+    opened: Promise<OpenedWindow>,
+    report: Report,
+    build: Build,
+    bounds: Electron.Rectangle,
+    workArea: () => Electron.Rectangle,
+  ) {
+    super(report, build, bounds, workArea)
+    this.#display = desktop.display
+    this.#window = opened.then(({ native }) => this.#prepare(native!))
+    this.#window.catch(() => {})
+    if (build.transparent) opened.then(({ session }) => this.#followDrawing(session)).catch(() => {})
+  }
+
+  override setBounds(bounds: Electron.Rectangle): void {
+    super.setBounds(bounds)
+    this.#do((id) =>
+      this.#display.do('MoveResizeWindow', id, bounds.x, bounds.y, bounds.width, bounds.height),
+    )
+  }
+
+  override show(focus: boolean): void {
+    this.report({ visible: true, minimized: false })
+    this.#do(async (id) => {
+      if (!this.#mapped && this.#managed) {
+        await this.#display.setNumbers(id, '_NET_WM_USER_TIME', 'CARDINAL', focus ? [] : [NEVER_FOCUSED])
+      }
+      this.#mapped = true
+      this.#display.do('MapWindow', id)
+      if (!this.#managed) this.#display.do('RaiseWindow', id)
+      if (!this.build.focusable) this.desktop.keepOnTop(id)
+    })
+    if (focus) this.focus()
+  }
+
+  override hide(): void {
+    this.report({ visible: false })
+    this.#do((id) => {
+      this.#mapped = false
+      this.desktop.letGo(id)
+      this.#display.do('UnmapWindow', id)
+    })
+  }
+
+  override focus(): void {
+    if (!this.build.focusable) return
+    this.#do(async (id) => {
+      if (this.#managed) return this.#display.tellManager(id, '_NET_ACTIVE_WINDOW', [FROM_PAGER, 0, 0])
+      this.#display.do('RaiseWindow', id)
+      this.#display.do('SetInputFocus', id, 1)
+    })
+  }
+
+  override blur(): void {
+    if (!this.#managed) this.#do(() => this.#display.do('SetInputFocus', 1, 1))
+  }
+
+  override minimize(): void {
+    if (this.#managed) this.#do((id) => this.#display.tellManager(id, 'WM_CHANGE_STATE', [ICONIC]))
+    else this.hide()
+    this.report({ minimized: true })
+  }
+
+  override restore(): void {
+    this.show(true)
+  }
+
+  override setMaximized(maximized: boolean): void {
+    if (!this.#managed) {
+      super.setMaximized(maximized)
+      return
+    }
+    this.report({ maximized })
+    this.#setState(maximized, '_NET_WM_STATE_MAXIMIZED_VERT', '_NET_WM_STATE_MAXIMIZED_HORZ')
+  }
+
+  override setFullScreen(fullScreen: boolean): void {
+    if (!this.#managed) {
+      super.setFullScreen(fullScreen)
+      return
+    }
+    this.report({ fullScreen })
+    this.#setState(fullScreen, '_NET_WM_STATE_FULLSCREEN')
+  }
+
+  override setAlwaysOnTop(on: boolean): void {
+    this.#setState(on, '_NET_WM_STATE_ABOVE')
+  }
+
+  override setSkipTaskbar(skip: boolean): void {
+    this.#setState(skip, '_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER')
+  }
+
+  override setVisibleOnAllWorkspaces(on: boolean): void {
+    this.#setState(on, '_NET_WM_STATE_STICKY')
+    if (on) this.#do((id) => this.#display.setNumbers(id, '_NET_WM_DESKTOP', 'CARDINAL', [ALL_DESKTOPS]))
+  }
+
+  override setIgnoreMouseEvents(ignore: boolean): void {
+    if (ignore === this.#ignoring) return
+    this.#ignoring = ignore
+    this.#do(async (id) => {
+      const shape = await this.#display.extension('shape')
+      if (ignore) shape.Rectangles!(SHAPE_SET, INPUT, id, 0, 0, [])
+      else shape.Mask!(SHAPE_SET, INPUT, id, 0, 0, 0)
+    })
+  }
+
+  override setShape(rects: Electron.Rectangle[]): void {
+    this.#allowed = rects
+    this.#cutOut()
+  }
+
+  override setTitle(title: string): void {
+    this.#do((id) => this.#display.setText(id, '_NET_WM_NAME', title))
+  }
+
+  override setIcon({ width, height, pixels }: { width: number; height: number; pixels: Buffer }): void {
+    const values = Array.from({ length: width * height }, (_, index) => pixels.readUInt32LE(index * 4))
+    this.#do((id) => this.#display.setNumbers(id, '_NET_WM_ICON', 'CARDINAL', [width, height, ...values]))
+  }
+
+  override moveTop(): void {
+    this.#do((id) => this.#display.do('RaiseWindow', id))
+  }
+
+  override destroy(): void {
+    this.#display.off('event', this.#follow)
+    this.desktop.letGo(this.#id)
+  }
+
+  get #managed(): boolean {
+    return this.desktop.hasManager && this.build.focusable
+  }
+
+  async #prepare(id: number): Promise<number> {
+    this.#id = id
+    const display = this.#display
+    const { StructureNotify = 0, PropertyChange = 0, FocusChange = 0 } = display.eventMask
+    display.do('ChangeWindowAttributes', id, {
+      eventMask: StructureNotify | PropertyChange | FocusChange,
+      overrideRedirect: this.build.focusable ? 0 : 1,
+    })
+    const { x, y, width, height } = this.bounds
+    display.do('MoveResizeWindow', id, x, y, width, height)
+    const DECORATIONS = 2
+    await display.setNumbers(id, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [
+      DECORATIONS,
+      0,
+      this.build.frame ? 1 : 0,
+      0,
+      0,
+    ])
+    display.on('event', this.#follow)
+    return id
+  }
+
+  #followDrawing(page: Session): Promise<void> {
+    return followSilhouette(page, (drawn) => {
+      this.#drawn = drawn
+      this.#cutOut()
+    })
+  }
+
+  /** What the window manager and the person do to the window. */
+  #follow = async (event: XEvent): Promise<void> => {
+    const id = event.wid
+    if (id !== this.#id) return
+    const display = this.#display
+    if (event.name === 'ConfigureNotify') {
+      const place = await display.ask<{ destX: number; destY: number }>(
+        'TranslateCoordinates',
+        id,
+        display.root,
+        0,
+        0,
+      )
+      this.bounds = { x: place.destX, y: place.destY, width: event.width, height: event.height }
+      this.report({ bounds: this.bounds })
+    }
+    // Focus that a grab takes away for a moment comes back by itself.
+    if (event.name === 'FocusIn' && event.mode !== 1) this.report({ focused: true })
+    if (event.name === 'FocusOut' && event.mode !== 1) this.report({ focused: false })
+    if (event.name === 'PropertyNotify' && event.atom === (await display.atom('_NET_WM_STATE')))
+      await this.#readState(id)
+  }
+
+  async #readState(id: number): Promise<void> {
+    if (!this.#mapped) return
+    const display = this.#display
+    const [states, maximized, fullScreen, hidden] = await Promise.all([
+      display.numbers(id, '_NET_WM_STATE'),
+      display.atom('_NET_WM_STATE_MAXIMIZED_VERT'),
+      display.atom('_NET_WM_STATE_FULLSCREEN'),
+      display.atom('_NET_WM_STATE_HIDDEN'),
+    ])
+    this.report({
+      maximized: states.includes(maximized),
+      fullScreen: states.includes(fullScreen),
+      minimized: states.includes(hidden),
+    })
+  }
+
+  /** A visible window asks the window manager; a hidden one carries its wishes with it. */
+  #setState(on: boolean, ...names: string[]): void {
+    if (!this.build.focusable) return
+    this.#do(async (id) => {
+      const atoms = await Promise.all(names.map((name) => this.#display.atom(name)))
+      if (this.#mapped && this.#managed) {
+        return this.#display.tellManager(id, '_NET_WM_STATE', [
+          on ? ADD : REMOVE,
+          atoms[0]!,
+          atoms[1] ?? 0,
+          1,
+        ])
+      }
+      const states = (await this.#display.numbers(id, '_NET_WM_STATE')).filter(
+        (state) => !atoms.includes(state),
+      )
+      await this.#display.setNumbers(id, '_NET_WM_STATE', 'ATOM', on ? [...states, ...atoms] : states)
+    })
+  }
+
+  /** What shows and takes clicks is what the page has drawn, as far as the application allows it. */
+  #cutOut(): void {
+    this.#do(async (id) => {
+      const shape = await this.#display.extension('shape')
+      if (this.#drawn) shape.Rectangles!(SHAPE_SET, BOUNDING, id, 0, 0, this.#drawn.map(asList))
+      else shape.Mask!(SHAPE_SET, BOUNDING, id, 0, 0, 0)
+      if (!this.#allowed.length) return
+      shape.Rectangles!(
+        this.#drawn ? SHAPE_INTERSECT : SHAPE_SET,
+        BOUNDING,
+        id,
+        0,
+        0,
+        this.#allowed.map(asList),
+      )
+    })
+  }
+
+  /** One thing after the other, from the moment the window exists. */
+  #do(action: (id: number) => void | Promise<void>): void {
+    this.#window = this.#window.then(async (id) => {
+      await Promise.resolve(action(id)).catch(() => {})
+      return id
+    })
+    this.#window.catch(() => {})
+  }
+}
+
+const asList = ({ x, y, width, height }: Electron.Rectangle): number[] => [x, y, width, height]
