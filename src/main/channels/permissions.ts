@@ -1,0 +1,14 @@
+import type { PermissionName } from '../../shared/records/permissions'
+import type { Answers } from '../channels'
+import type { PermissionKeeper } from '../helper/permissions'
+
+const NAMES: PermissionName[] = ['accessibility', 'inputMonitoring', 'postEvents', 'microphone']
+
+export const permissionAnswers = (permissions: PermissionKeeper) =>
+  ({
+    permissionsGet: () => permissions.current,
+    permissionsRequest(_asker, wanted) {
+      const name = NAMES.find((it) => it === wanted)
+      return name ? permissions.request(name) : permissions.current
+    },
+  }) satisfies Answers
