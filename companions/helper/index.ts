@@ -1,9 +1,9 @@
 import { listDevices } from './audio/devices'
 import { Recorder } from './audio/recorder'
-import { Clipboard } from './desktop/clipboard'
-import { Display } from './desktop/display'
+import { Corrections } from './desktop/corrections'
+import { Desktop } from './desktop/desktop'
+import { readFocus, readSelection } from './desktop/focus'
 import { Inserter } from './desktop/insertion'
-import { activeWindow } from './desktop/windows'
 import { Keyboard } from './keys/keyboard'
 import type { Shortcut } from './keys/keys'
 import { Typist } from './keys/typist'
@@ -11,6 +11,8 @@ import { answerCommands, type Command, number, requiredText, say, text } from '.
 
 const VERSION = '1.0.0'
 const PROTOCOL = 1
+/** The application kills a helper that takes 2 seconds to leave. */
+const LEAVE_MS = 1000
 
 let chosenDevice: string | null = null
 
@@ -27,23 +29,24 @@ const once = <T>(make: () => Promise<T>): (() => Promise<T>) => {
   }
 }
 
-const display = once(async () => {
-  const opened = await Display.open()
-  opened.onClose(() => leave())
+const desktop = once(async () => {
+  const opened = await Desktop.open()
+  opened.display.onClose(leave)
   return opened
 })
-const keyboard = new Keyboard(display, say)
+const keyboard = new Keyboard(async () => (await desktop()).display, say)
 const inserter = once(async () => {
-  const opened = await display()
-  return new Inserter(opened, new Clipboard(opened), new Typist(opened, keyboard))
+  const opened = await desktop()
+  return new Inserter(opened, new Typist(opened.display, keyboard))
 })
+const corrections = new Corrections(desktop, say)
 
 const permissions = async () => {
-  const desktop = await display().then(
+  const state = await desktop().then(
     () => 'granted',
     () => 'restricted',
   )
-  return { accessibility: desktop, inputMonitoring: desktop, postEvents: desktop, microphone: 'granted' }
+  return { accessibility: state, inputMonitoring: state, postEvents: state, microphone: 'granted' }
 }
 
 const commands: Record<string, Command> = {
@@ -68,7 +71,9 @@ const commands: Record<string, Command> = {
     chosenDevice = text(uid) ?? null
   },
 
-  focus: async () => ({ app: (await activeWindow(await display()))?.app }),
+  focus: async ({ maxChars }) => readFocus(await desktop(), number(maxChars) ?? 0),
+  selection: async ({ maxChars, fallbackToField }) =>
+    readSelection(await desktop(), number(maxChars) ?? Number.MAX_SAFE_INTEGER, fallbackToField === true),
   insert: async (fields) => {
     const insert = await inserter()
     const content = requiredText(fields, 'text')
@@ -81,10 +86,25 @@ const commands: Record<string, Command> = {
     }
     return fields.route === 'type' ? insert.type(insertion) : insert.paste(insertion)
   },
+  watchPostPaste: async (fields) => {
+    await corrections.watch({
+      id: fields.id,
+      pasted: requiredText(fields, 'pasted'),
+      windowMs: number(fields.windowMs) ?? 90_000,
+      pollMs: number(fields.pollMs) ?? 500,
+      idleMs: number(fields.idleMs) ?? 4000,
+    })
+    return undefined
+  },
 }
 
-function leave(): never {
+async function leave(): Promise<void> {
   recorder.close()
+  setTimeout(() => process.exit(), LEAVE_MS)
+  await desktop().then(
+    (opened) => opened.close(),
+    () => {},
+  )
   process.exit()
 }
 
@@ -95,7 +115,7 @@ async function main(): Promise<void> {
   process.on('uncaughtException', (error) => console.error(error))
   say('ready', { version: VERSION, protocol: PROTOCOL, permissions: await permissions() })
   await answerCommands(commands)
-  leave()
+  await leave()
 }
 
 void main()

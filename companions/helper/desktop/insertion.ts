@@ -1,20 +1,26 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { Typist } from '../keys/typist'
-import type { Fields } from '../lines'
-import { type Clipboard, type Contents, type Selection, textContents } from './clipboard'
-import type { Display } from './display'
-import { activeWindow, type Window } from './windows'
+import { type Fields, Refusal } from '../lines'
+import type { Field } from './accessibility'
+import { type Contents, type Selection, textContents } from './clipboard'
+import type { Desktop } from './desktop'
+import type { Window } from './windows'
 
 /** How long a busy application may take to ask for the text that it has been told to paste. */
 const READ_MS = 2000
+/** How long it may then take to show the text, and how often we look. */
+const SHOW_MS = 400
+const LOOK_MS = 20
 /** Some applications read what they paste twice; the person's own copy comes back after that. */
 const GIVE_BACK_MS = 800
 
 /** Where Ctrl+V doesn't paste: the keys that do, and the selection that they paste from. */
 const PASTE_KEYS: Array<{ kinds: RegExp; keys: string[]; selection: Selection }> = [
-  { kinds: /^(u?xterm|urxvt|rxvt|st|st-256color)$/i, keys: ['Shift_L', 'Insert'], selection: 'PRIMARY' },
+  { kinds: /^(u?xterm|u?rxvt|st|st-256color)$/i, keys: ['Shift_L', 'Insert'], selection: 'PRIMARY' },
   { kinds: /^emacs$/i, keys: ['Shift_L', 'Insert'], selection: 'CLIPBOARD' },
   {
-    kinds: /terminal|konsole|kitty|alacritty|terminator|tilix|ghostty|wezterm|guake|yakuake|ptyxis|kgx|foot/i,
+    kinds:
+      /terminal|konsole|kitty|alacritty|terminator|tilix|ghostty|wezterm|guake|yakuake|ptyxis|kgx|^foot/i,
     keys: ['Control_L', 'Shift_L', 'v'],
     selection: 'CLIPBOARD',
   },
@@ -35,8 +41,7 @@ export class Inserter {
   private givingBack: NodeJS.Timeout | undefined
 
   constructor(
-    private readonly display: Display,
-    private readonly clipboard: Clipboard,
+    private readonly desktop: Desktop,
     private readonly typist: Typist,
   ) {}
 
@@ -44,42 +49,87 @@ export class Inserter {
   async copy(text: string): Promise<Fields> {
     clearTimeout(this.givingBack)
     this.kept = null
-    await this.clipboard.offer(textContents(text))
+    await this.desktop.clipboard.offer(textContents(text))
     return { route: 'copy', read: false }
   }
 
-  async type({ text, selectAll, submit }: Insertion): Promise<Fields> {
-    const target = await activeWindow(this.display)
-    if (selectAll) await this.typist.press('Control_L', 'a')
-    const steps = await this.typist.type(text)
-    if (submit) await this.typist.press('Return')
-    return { route: 'type', read: false, steps, app: target?.app }
+  async type(insertion: Insertion): Promise<Fields> {
+    const target = await this.target()
+    if (!target) return this.copy(insertion.text)
+    let steps = 0
+    const landed = await this.put(target, insertion, async () => {
+      steps = await this.typist.type(insertion.text)
+      return true
+    })
+    return { route: 'type', read: false, steps, ...landed }
   }
 
-  async paste({ text, selectAll, submit, post }: Insertion): Promise<Fields> {
-    const target = await activeWindow(this.display)
-    if (!target) return this.copy(text)
-    const { keys, selection } = PASTE_KEYS.find(({ kinds }) => kinds.test(target.kind))!
-    const contents = textContents(text)
+  async paste(insertion: Insertion): Promise<Fields> {
+    const target = await this.target()
+    if (!target) return this.copy(insertion.text)
+    const { keys, selection } = PASTE_KEYS.find(({ kinds }) => kinds.test(target.window.kind))!
+    const contents = textContents(insertion.text)
     await this.offer(contents, selection)
-    const read = this.readBy(target)
-    if (selectAll) await this.typist.press('Control_L', 'a')
-    if (post) await this.typist.press(...keys)
-    const answer = { route: 'paste', read: await read, app: target.app }
-    if (answer.read && submit) await this.typist.press('Return')
+    let read = false
+    const landed = await this.put(target, insertion, async () => {
+      const reading = this.readBy(target.window)
+      if (insertion.post) await this.typist.press(...keys)
+      read = await reading
+      return read
+    })
     this.giveBack(contents)
-    return answer
+    return { route: 'paste', read, ...landed }
+  }
+
+  private async target(): Promise<Target | null> {
+    const window = await this.desktop.window()
+    if (!window) return null
+    const field = await this.desktop.field(window)
+    if (field?.secure) throw new Refusal('secureField', 'the focus is in a password field')
+    return { window, field: field?.hasText ? field : null }
+  }
+
+  /** Inserts in one way or another and measures the field around it, before Return can empty it. */
+  private async put(
+    { window, field }: Target,
+    { text, selectAll, submit }: Insertion,
+    insert: () => Promise<boolean>,
+  ): Promise<Fields> {
+    const before = field && (await look(field, text).catch(() => null))
+    if (selectAll) await this.typist.press('Control_L', 'a')
+    const isTaken = await insert()
+    const after = field && before ? await this.watch(field, text, before) : null
+    const isVerified = after !== null && before !== null && shows(after, before)
+    if (submit && (isTaken || isVerified)) await this.typist.press('Return')
+    return {
+      app: window.app,
+      lengthBefore: before?.length,
+      lengthAfter: after?.length,
+      verified: after ? isVerified : undefined,
+    }
+  }
+
+  /** Applications show new text a moment after they took it. */
+  private async watch(field: Field, text: string, before: Look): Promise<Look | null> {
+    const end = performance.now() + SHOW_MS
+    for (;;) {
+      const after = await look(field, text).catch(() => null)
+      if (!after || shows(after, before) || performance.now() > end) return after
+      await sleep(LOOK_MS)
+    }
   }
 
   private async offer(contents: Contents, selection: Selection): Promise<void> {
+    const { clipboard } = this.desktop
     clearTimeout(this.givingBack)
-    this.kept ??= await this.clipboard.keep()
-    await this.clipboard.offer(contents)
-    if (selection === 'PRIMARY') await this.clipboard.offer(contents, selection)
+    this.kept ??= await clipboard.keep()
+    await clipboard.offer(contents)
+    if (selection === 'PRIMARY') await clipboard.offer(contents, selection)
   }
 
   /** Clipboard managers read everything that is copied, so only the target's own question counts. */
   private readBy(target: Window): Promise<boolean> {
+    const { clipboard, display } = this.desktop
     return new Promise((resolve) => {
       const finish = (read: boolean) => {
         clearTimeout(late)
@@ -87,8 +137,8 @@ export class Inserter {
         resolve(read)
       }
       const late = setTimeout(() => finish(false), READ_MS)
-      const stopListening = this.clipboard.onRead(({ window }) => {
-        void this.display.pidOf(window).then((pid) => {
+      const stopListening = clipboard.onRead(({ window }) => {
+        void display.pidOf(window).then((pid) => {
           if (pid === target.app.pid) finish(true)
         })
       })
@@ -97,9 +147,32 @@ export class Inserter {
 
   /** Returns what the person had copied, unless something else has been copied since. */
   private giveBack(contents: Contents): void {
+    const { clipboard } = this.desktop
     this.givingBack = setTimeout(() => {
-      if (this.kept && this.clipboard.offers(contents)) void this.clipboard.offer(this.kept)
+      if (this.kept && clipboard.offers(contents)) void clipboard.offer(this.kept)
       this.kept = null
     }, GIVE_BACK_MS)
   }
 }
+
+interface Target {
+  window: Window
+  field: Field | null
+}
+
+/** What a field holds, and whether a text stands before its cursor. */
+interface Look {
+  length: number
+  endsWithText: boolean
+}
+
+async function look(field: Field, text: string): Promise<Look> {
+  const ending = [...text.trimEnd()].slice(-40).join('')
+  const [length, caret] = await Promise.all([field.length(), field.caret()])
+  const beforeCaret = await field.text(Math.max(0, caret - 60), caret)
+  return { length, endsWithText: beforeCaret.trimEnd().endsWith(ending) }
+}
+
+/** The same words may have stood there already. */
+const shows = (after: Look, before: Look): boolean =>
+  after.endsWithText && (!before.endsWithText || after.length !== before.length)

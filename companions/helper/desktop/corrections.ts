@@ -1,0 +1,65 @@
+import type { Fields } from '../lines'
+import type { Field } from './accessibility'
+import type { Desktop } from './desktop'
+
+/** Longer documents are not read over and over for a corrected word. */
+const MAX_CHARS = 20_000
+
+export interface Watch {
+  id: unknown
+  pasted: string
+  windowMs: number
+  pollMs: number
+  idleMs: number
+}
+
+/** Watches what the person changes in a text that has just been inserted, and reports it once. */
+export class Corrections {
+  private polling: NodeJS.Timeout | undefined
+
+  constructor(
+    private readonly desktop: () => Promise<Desktop>,
+    private readonly say: (event: string, fields: Fields) => void,
+  ) {}
+
+  async watch(watch: Watch): Promise<void> {
+    clearInterval(this.polling)
+    const desktop = await this.desktop()
+    const window = await desktop.window()
+    const field = window && (await desktop.field(window))
+    if (!field?.hasText || field.secure || (await field.length()) > MAX_CHARS) return
+    const [text, caret] = await Promise.all([field.text(), field.caret()])
+    const beforeCaret = [...text].slice(0, caret).join('')
+    const at = beforeCaret.lastIndexOf(watch.pasted)
+    if (at < 0) return
+    this.poll(field, watch, text, {
+      id: watch.id,
+      before: text.slice(0, at),
+      pasted: watch.pasted,
+      after: text.slice(at + watch.pasted.length),
+    })
+  }
+
+  /** Waits until the edited text has stayed the same for a while, or until the field is emptied or gone. */
+  private poll(field: Field, { windowMs, pollMs, idleMs }: Watch, original: string, report: Fields): void {
+    const startedAt = performance.now()
+    let current = original
+    let changedAt = startedAt
+    const polling = setInterval(async () => {
+      const text = await field.text().catch(() => '')
+      if (this.polling !== polling) return
+      const now = performance.now()
+      const isGone = text === ''
+      if (!isGone && text !== current) {
+        current = text
+        changedAt = now
+      }
+      const isSettled = current !== original && now - changedAt >= idleMs
+      if (!isGone && !isSettled && now - startedAt < windowMs) return
+      clearInterval(polling)
+      this.polling = undefined
+      if (current !== original) this.say('postPasteEdited', { ...report, current })
+    }, pollMs)
+    this.polling = polling
+  }
+}

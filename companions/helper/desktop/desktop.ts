@@ -1,0 +1,32 @@
+import { Accessibility, type Field } from './accessibility'
+import { Clipboard } from './clipboard'
+import { Display } from './display'
+import { activeWindow, type Window } from './windows'
+
+/** The person's desktop: its display, its clipboard, and what applications tell about themselves. */
+export class Desktop {
+  private constructor(
+    readonly display: Display,
+    readonly clipboard: Clipboard,
+    private readonly accessibility: Accessibility | null,
+  ) {}
+
+  static async open(): Promise<Desktop> {
+    const display = await Display.open()
+    const accessibility = await Accessibility.connect().catch(() => null)
+    return new Desktop(display, new Clipboard(display), accessibility)
+  }
+
+  window(): Promise<Window | null> {
+    return activeWindow(this.display)
+  }
+
+  /** What has the keyboard focus in a window, or null when its application doesn't say. */
+  async field(window: Window): Promise<Field | null> {
+    return (await this.accessibility?.focused(window.app.pid).catch(() => null)) ?? null
+  }
+
+  async close(): Promise<void> {
+    await this.accessibility?.close()
+  }
+}
