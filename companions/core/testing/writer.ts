@@ -1,0 +1,19 @@
+import { Store } from '../index'
+
+/** Writes without end, and names each write once it was answered. The test kills this process in the middle. */
+const handle = Store.open(process.argv[2]!)
+const scope = handle.localScope()
+const answered = (line: object) => process.stdout.write(`${JSON.stringify(line)}\n`)
+
+const note = handle.addNote(scope, { kind: 'voice', title: 'n', bodyText: '', transcript: '' })
+for (let n = 0; ; n++) {
+  const text = `text ${n} ${'word '.repeat(n % 50)}`
+  const { id } = handle.addDictation(scope, { rawText: text, formattedText: text, durationMs: n })
+  answered({ added: id })
+  if (n % 5 === 0) {
+    handle.deleteDictation(String(id))
+    answered({ deleted: id })
+  }
+  handle.updateNote(String(note.id), { bodyText: text })
+  answered({ note: note.id, text })
+}
