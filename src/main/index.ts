@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { app, BrowserWindow, clipboard, ipcMain, nativeTheme, shell } from 'electron'
 import { CH } from '../shared/ipc'
+import type { AccountView } from '../shared/records/account'
 import type { Settings } from '../shared/records/settings'
 import { Bar } from './bar'
 import { answer, listen, push } from './channels'
@@ -23,11 +24,13 @@ import { updateAnswers, updateListeners } from './channels/updates'
 import { workspaceAnswers } from './channels/workspaces'
 import type { BarAction } from './dictation/machine'
 import { deleteRecording } from './dictation/recordings'
+import { haunt } from './ghost-windows'
 import { HelperKeys } from './helper/keys'
 import { HelperManager } from './helper/manager'
 import { resolveHelperBinary } from './helper/paths'
 import { PermissionKeeper } from './helper/permissions'
 import { helperStatus, keepHelperReady } from './helper/readiness'
+import { selectionHelper } from './helper/selection'
 import { wireUiLanguage } from './i18n'
 import { readLaunch } from './launch'
 import { log } from './log'
@@ -37,7 +40,11 @@ import { serviceAuth } from './service/auth'
 import { SettingsFile, useReleaseDefaults } from './settings'
 import { StoreHub } from './store/hub'
 import { loadCoreModule } from './store/module'
+import { testCommands } from './test-control/commands'
+import { startTestControl } from './test-control/server'
+import { TestTarget } from './test-control/target'
 import { createBarWindow, placeBar } from './windows'
+import { SIGNED_OUT, shownAccount } from './wiring/account'
 import { wireDictation } from './wiring/dictation'
 import { speechClients } from './wiring/speech'
 
@@ -55,6 +62,7 @@ const launch = readLaunch({
 app.setName(launch.appName)
 app.setPath('userData', launch.dataDir)
 if (launch.releaseDefaults) useReleaseDefaults(platform)
+if (launch.ghostWindows) haunt()
 
 const settings = new SettingsFile(join(launch.dataDir, 'settings.json'), platform, {
   releaseLocked: launch.releaseBuild,
@@ -103,6 +111,7 @@ const helper = new HelperManager({ command: helperPath, log })
 
 let isQuitting = false
 const isSignedIn = (): boolean => launch.testPerson
+const accountView = (): AccountView => shownAccount(SIGNED_OUT, launch.testPerson)
 const useFake = (): boolean =>
   !launch.releaseBuild && (env.RAVVEL_FAKE_SERVICE === '1' || settings.get().fakeService)
 
@@ -191,10 +200,27 @@ const bar = new Bar({ windows, settings: () => settings.get(), learned: () => nu
 const historyChanged = () => windows.broadcast('historyChanged')
 const libraryChanged = () => windows.broadcast('libraryChanged')
 
+const target = new TestTarget()
+const dictationHelper = launch.testing
+  ? selectionHelper(helper, {
+      app: () => target.app,
+      page: () => target.page,
+      holdsSelection: env.RAVVEL_TEST_SELECTION === 'target',
+    })
+  : helper
+
+const status = () => ({
+  helper: helperStatus(helper, helperPath),
+  store: store.kind,
+  service: useFake() ? 'fake' : 'real',
+  hotkey: keys.tapState,
+  version: app.getVersion(),
+})
+
 const dictation = wireDictation({
   launch,
   env,
-  helper,
+  helper: dictationHelper,
   speech,
   auth,
   settings,
@@ -242,13 +268,7 @@ app.whenReady().then(async () => {
     ...listenAnswers,
     ...notesAnswers,
     ...appAnswers({
-      status: () => ({
-        helper: helperStatus(helper, helperPath),
-        store: store.kind,
-        service: useFake() ? 'fake' : 'real',
-        hotkey: keys.tapState,
-        version: app.getVersion(),
-      }),
+      status,
       analytics: { enabled: false, launchId: '', appVersion: app.getVersion() },
       open: outside.open,
     }),
@@ -261,7 +281,7 @@ app.whenReady().then(async () => {
       broadcast: (shown) => windows.broadcast('settingsChanged', shown),
     }),
     ...permissionAnswers(permissions),
-    ...accountAnswers({ view: () => SIGNED_OUT }),
+    ...accountAnswers({ view: accountView }),
     ...workspaceAnswers(),
     ...servicePageAnswers(),
     ...historyAnswers({
@@ -294,6 +314,30 @@ app.whenReady().then(async () => {
   barWindow.webContents.on('did-finish-load', bar.send)
   setInterval(() => placeBar(barWindow), 1500)
 
+  if (launch.controlSocket) {
+    const commands = testCommands({
+      dictation,
+      bar,
+      act: (action) => dictation.act(action as BarAction),
+      helper,
+      keys,
+      permissions,
+      store,
+      settings,
+      windows,
+      outside,
+      target,
+      fakes: speech.fakes,
+      status,
+      account: accountView,
+      settingsChanged: () => applyUiLanguage(settings.get().uiLanguage),
+      historyChanged,
+      activate: windows.activate,
+      handleUrl: () => {},
+    })
+    await startTestControl(launch.controlSocket, commands, log)
+  }
+
   if (settings.get().setupDone) windows.openApp('home')
   else windows.openSetup()
   await helper.start().catch((error) => log(`the helper did not start: ${error}`))
@@ -308,27 +352,3 @@ app.on('will-quit', () => {
   void helper.stop()
   store.close()
 })
-
-const SIGNED_OUT = {
-  status: 'none' as const,
-  offline: false,
-  email: null,
-  name: null,
-  personId: null,
-  photoUrl: null,
-  photo: null,
-  activeWorkspaceId: null,
-  workspace: null,
-  workspaces: [],
-  invitations: [],
-  devices: null,
-  deviceList: [],
-  hasMobileDevice: false,
-  domainWorkspaces: [],
-  teamNudge: null,
-  ownWorkspaceId: null,
-  notice: null,
-  providers: { apple: 'unknown' as const, google: 'unknown' as const },
-  syncFailing: false,
-  syncFairUseNotice: null,
-}

@@ -1,0 +1,283 @@
+import { mkdirSync, writeFileSync } from 'node:fs'
+import { dirname } from 'node:path'
+import { app, type BrowserWindow, clipboard } from 'electron'
+import { APP_PAGES } from '../../shared/ipc'
+import type { AccountView } from '../../shared/records/account'
+import type { AppStatus } from '../../shared/records/app'
+import type { BarView } from '../../shared/records/bar'
+import type { PermissionName, PermissionState } from '../../shared/records/permissions'
+import type { Settings } from '../../shared/records/settings'
+import type { Bar } from '../bar'
+import type { DictationController } from '../dictation/controller'
+import type { HelperKeys } from '../helper/keys'
+import type { HelperManager } from '../helper/manager'
+import type { PermissionKeeper } from '../helper/permissions'
+import type { OpenWindows } from '../open-windows'
+import type { Outside } from '../outside'
+import type { FakeDictationService, FakeSessionApi } from '../service/fakes'
+import type { SettingsFile } from '../settings'
+import type { HistoryInput } from '../store/core'
+import type { StoreHub } from '../store/hub'
+import type { TestHandler } from './server'
+import type { PosedApp, TestTarget } from './target'
+
+export interface TestCommandDeps {
+  dictation: DictationController
+  bar: Bar
+  act(action: string): unknown
+  helper: HelperManager
+  keys: HelperKeys
+  permissions: PermissionKeeper
+  store: StoreHub
+  settings: SettingsFile
+  windows: OpenWindows
+  outside: Outside
+  target: TestTarget
+  fakes: { dictation: FakeDictationService; sessions: FakeSessionApi }
+  status(): AppStatus
+  account(): AccountView | null
+  /** What a change of the settings file means for the running application. */
+  settingsChanged(): void
+  historyChanged(): void
+  activate(): void
+  handleUrl(url: string): void
+}
+
+type Args = Record<string, unknown>
+
+const text = (value: unknown, otherwise = ''): string => (typeof value === 'string' ? value : otherwise)
+const number = (value: unknown, otherwise: number): number => (typeof value === 'number' ? value : otherwise)
+const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+const LOAD_MS = 10_000
+const HOOK_MS = 5000
+/** A simulated answer to a permission comes after as long as a person takes. */
+const SIMULATED_MS = 800
+
+/** Waits until the window's page can be spoken to, though not for ever. */
+async function loaded({ webContents }: BrowserWindow): Promise<void> {
+  if (!webContents.isLoadingMainFrame()) return
+  await Promise.race([
+    new Promise<void>((resolve) => webContents.once('did-finish-load', () => resolve())),
+    pause(LOAD_MS),
+  ])
+}
+
+/** Every command that an automated run can give; each answers what its name says. */
+export function testCommands(deps: TestCommandDeps): TestHandler {
+  const { dictation, bar, helper, store, settings, windows, target, fakes } = deps
+
+  function windowFor(name: unknown): BrowserWindow {
+    const wanted = name === 'bar' || name === 'setup' ? name : 'app'
+    const window = windows[wanted]
+    if (!window || window.isDestroyed()) throw new Error(`no ${wanted} window`)
+    return window
+  }
+
+  const commands: Record<string, (args: Args) => unknown> = {
+    state: () => ({
+      dictation: dictation.current,
+      bar: bar.compose(),
+      timing: dictation.timing,
+      reading: null,
+      shortcuts: deps.keys.registeredShortcuts,
+      app: deps.status(),
+      permissions: deps.permissions.current,
+      account: deps.account(),
+      settings: settings.get(),
+      windows: { app: windows.app !== null, setup: windows.setup !== null },
+    }),
+    pid: () => process.pid,
+    metrics: () =>
+      app.getAppMetrics().map(({ type, pid, memory }) => ({
+        type,
+        pid,
+        mb: Math.round(memory.workingSetSize / 1024),
+      })),
+    quit: () => {
+      setTimeout(() => app.quit(), 50)
+      return true
+    },
+    throwInMain: ({ message }) => {
+      setTimeout(() => {
+        throw new Error(text(message, 'thrown by the reports walk'))
+      }, 10)
+      return true
+    },
+
+    settings({ patch }) {
+      const now = settings.set((patch ?? {}) as Partial<Settings>)
+      deps.settingsChanged()
+      return now
+    },
+    serviceUrl({ url }) {
+      settings.set({ serviceUrl: text(url) })
+      return true
+    },
+    async simulatePermission({ name, state }) {
+      deps.permissions.simulateGrant(name as PermissionName, state as PermissionState)
+      await pause(SIMULATED_MS)
+      return deps.permissions.current
+    },
+
+    helper: ({ cmd, fields, timeoutMs }) =>
+      helper.call(text(cmd), (fields ?? {}) as object, number(timeoutMs, 15_000)),
+    async realDevices() {
+      const { devices } = await helper.call('listDevices', {}, 5000)
+      return devices ?? []
+    },
+
+    async act({ action }) {
+      await deps.act(text(action))
+      return true
+    },
+    reports: () => dictation.reports,
+    preview({ view }) {
+      bar.preview = (view ?? null) as BarView | null
+      bar.send()
+      return true
+    },
+    barLook({ look }) {
+      bar.look = (look ?? null) as BarView['preview'] | null
+      bar.send()
+      return true
+    },
+    sourceFile({ path, pace }) {
+      dictation.setSourceFile(
+        typeof path === 'string' ? path : undefined,
+        typeof pace === 'number' ? pace : undefined,
+      )
+      return true
+    },
+    testPaste({ on }) {
+      dictation.setTestPaste(on === true ? () => target.page?.paste() : null)
+      return true
+    },
+
+    fakeAnswer({ formatted }) {
+      const answer = text(formatted)
+      fakes.dictation.answer = { ...fakes.dictation.answer, formatted: answer, raw: answer }
+      return true
+    },
+    fakeSessionTiming({ tailMs, stallMs, failFrom }) {
+      if (typeof tailMs === 'number') fakes.sessions.tailMs = tailMs
+      if (typeof stallMs === 'number') fakes.sessions.stallMs = stallMs
+      if (failFrom !== undefined) fakes.sessions.failFrom = typeof failFrom === 'number' ? failFrom : null
+      return true
+    },
+    fakeSessionDown({ down }) {
+      fakes.sessions.down = down === true
+      return true
+    },
+    fakeSessionLimit({ after }) {
+      fakes.sessions.limitAfter = typeof after === 'number' ? after : null
+      return true
+    },
+
+    history: () => store.list(),
+    async seed({ items }) {
+      const added = Array.isArray(items) ? (items as HistoryInput[]) : []
+      for (const item of added) await store.add(item)
+      if (added.length > 0) deps.historyChanged()
+      return store.list()
+    },
+
+    clipboardText: () => clipboard.readText(),
+    opened: () => [...deps.outside.opened],
+    openUrl({ url }) {
+      deps.handleUrl(text(url))
+      return true
+    },
+
+    async openSetup() {
+      windows.openSetup('inactive')
+      await loaded(windowFor('setup'))
+      return true
+    },
+    async openApp({ page, ...place }) {
+      const wanted = text(page, 'history')
+      const isPage = wanted === 'library' || (APP_PAGES as readonly string[]).includes(wanted)
+      if (isPage || !windows.app) windows.openApp(isPage ? wanted : 'home', 'inactive')
+      if (!windows.app) return false
+      await loaded(windows.app)
+      const { id, pane, sub, open } = place
+      const asked = { page: wanted, id: text(id), pane: text(pane), sub: text(sub), open: text(open) }
+      const script = `window.__ravvelTest?.(${JSON.stringify(asked)})`
+      await Promise.race([windows.app.webContents.executeJavaScript(script), pause(HOOK_MS)])
+      return true
+    },
+    closeApp() {
+      windows.app?.close()
+      return true
+    },
+    async dockClick() {
+      deps.activate()
+      await pause(800)
+      return { visible: windows.app?.isVisible() === true }
+    },
+
+    async key({ key, modifiers, waitMs }) {
+      const { webContents } = windowFor('app')
+      const keyCode = text(key)
+      const held = (Array.isArray(modifiers) ? modifiers : []) as Electron.KeyboardInputEvent['modifiers']
+      webContents.sendInputEvent({ type: 'keyDown', keyCode, modifiers: held })
+      if (keyCode.length === 1 && !held?.length) webContents.sendInputEvent({ type: 'char', keyCode })
+      webContents.sendInputEvent({ type: 'keyUp', keyCode, modifiers: held })
+      await pause(number(waitMs, 30))
+      return true
+    },
+    async type({ text: typed, each, gapMs }) {
+      const { webContents } = windowFor('app')
+      if (!each) await webContents.insertText(text(typed))
+      else {
+        for (const keyCode of text(typed)) {
+          webContents.sendInputEvent({ type: 'char', keyCode })
+          await pause(number(gapMs, 0))
+        }
+      }
+      return true
+    },
+    eval: ({ target: name, js }) => windowFor(name).webContents.executeJavaScript(text(js)),
+    async capture({ target: name, path }) {
+      const window = windowFor(name)
+      const image = await window.capturePage()
+      const file = text(path)
+      mkdirSync(dirname(file), { recursive: true })
+      writeFileSync(file, image.toPNG())
+      if (file.includes('/e2e-shots/')) {
+        const degraded = await degradedMarks(window, deps)
+        writeFileSync(`${file}.json`, JSON.stringify({ degraded }, null, 2))
+      }
+      return image.getSize()
+    },
+
+    target: ({ app: posed, text: content, secure, start, end }) =>
+      target.pose(posed as Partial<PosedApp>, {
+        text: text(content),
+        secure: secure === true,
+        start: number(start, 0),
+        end: number(end, number(start, 0)),
+      }),
+    targetRead: () => target.read(),
+    targetClose: () => target.close(),
+    richTarget: () => target.poseRich(),
+    richRead: () => target.readRich(),
+  }
+
+  return (name, args) => {
+    const command = Object.hasOwn(commands, name) ? commands[name] : undefined
+    if (!command) throw new Error(`unknown test command ${name}`)
+    return command(args)
+  }
+}
+
+/** What was out of order while a picture was taken, so that nobody takes the picture for the usual state. */
+async function degradedMarks(window: BrowserWindow, { helper, account }: TestCommandDeps): Promise<string[]> {
+  const marks = await window.webContents.executeJavaScript(
+    `[...document.querySelectorAll('[data-degraded]')].map((it) => it.dataset.degraded)`,
+  )
+  return [
+    ...(helper.state === 'ready' ? [] : [`the helper is ${helper.state}`]),
+    ...(account()?.offline ? ['the service is unreachable'] : []),
+    ...marks,
+  ]
+}

@@ -1,0 +1,174 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { connect, type Socket } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { until, type VirtualDesktop } from '../companions/helper/testing'
+import type { AccountView } from '../src/shared/records/account'
+import type { AppStatus } from '../src/shared/records/app'
+import type { BarView } from '../src/shared/records/bar'
+import type { HistoryItem } from '../src/shared/records/history'
+import type { Permissions } from '../src/shared/records/permissions'
+import type { Settings } from '../src/shared/records/settings'
+
+const ROOT = join(import.meta.dirname, '..')
+
+export type WindowName = 'app' | 'setup' | 'bar'
+
+export interface AppState {
+  dictation: { kind: string } & Record<string, unknown>
+  bar: BarView
+  timing: Record<string, unknown> | null
+  reading: Record<string, unknown> | null
+  shortcuts: Array<{ name: string } & Record<string, unknown>>
+  app: AppStatus
+  permissions: Permissions
+  account: AccountView | null
+  settings: Settings
+  windows: { app: boolean; setup: boolean }
+}
+
+export interface StartOptions {
+  /** The application shows itself here; without one it draws its pages unseen, and the helper hears no keys. */
+  desktop?: VirtualDesktop
+  env?: Record<string, string | undefined>
+  /** What `settings.json` holds at the start; setup is done unless it says otherwise. */
+  settings?: Partial<Settings>
+  /** A data folder to use again; it stays when the application ends. */
+  dataDir?: string
+  args?: string[]
+  /** False: the real service of the settings, and nobody signed in by default. */
+  fake?: boolean
+}
+
+/** The built application, running for a test. End it with `quit()`. */
+export class RunningApp {
+  /** Every line that it has logged. */
+  readonly log: string[] = []
+  private readonly waiting = new Map<number, { resolve(value: unknown): void; reject(error: Error): void }>()
+  private lastId = 0
+  private socket: Socket | undefined
+  private readonly ended: Promise<number | null>
+
+  constructor(
+    readonly process: ChildProcess,
+    readonly dataDir: string,
+    private readonly cleanUp: () => void,
+  ) {
+    for (const stream of [process.stdout!, process.stderr!]) {
+      createInterface({ input: stream }).on('line', (line) => this.log.push(line.replace(/^\[ravvel\] /, '')))
+    }
+    this.ended = new Promise((resolve) => process.on('exit', resolve))
+  }
+
+  async connect(path: string): Promise<void> {
+    this.socket = await until('the test control', () => this.tryConnect(path), 30_000)
+    createInterface({ input: this.socket }).on('line', (line) => {
+      const { __id, ok, result, error } = JSON.parse(line)
+      const call = this.waiting.get(__id)
+      this.waiting.delete(__id)
+      if (ok) call?.resolve(result)
+      else call?.reject(new Error(error))
+    })
+  }
+
+  private tryConnect(path: string): Promise<Socket> {
+    if (this.process.exitCode !== null) throw new Error(`the application ended:\n${this.log.join('\n')}`)
+    return new Promise((resolve, reject) => {
+      const socket = connect(path, () => resolve(socket)).on('error', reject)
+    })
+  }
+
+  /** Gives any command of the test control. */
+  command<T = unknown>(name: string, args: Record<string, unknown> = {}): Promise<T> {
+    const id = ++this.lastId
+    return new Promise<T>((resolve, reject) => {
+      this.waiting.set(id, { resolve: resolve as (value: unknown) => void, reject })
+      this.socket!.write(`${JSON.stringify({ ...args, __id: id, __cmd: name })}\n`)
+    })
+  }
+
+  state = () => this.command<AppState>('state')
+  eval = <T>(window: WindowName, code: string) => this.command<T>('eval', { target: window, js: code })
+  /** Saves a picture of a window as PNG. */
+  capture = (window: WindowName, path: string) =>
+    this.command<{ width: number; height: number }>('capture', { target: window, path })
+  /** Presses a key in the app window, such as "Enter" with ["control"]. */
+  key = (key: string, modifiers: string[] = []) => this.command('key', { key, modifiers })
+  type = (text: string) => this.command('type', { text })
+  openApp = (page: string, place: { id?: string; pane?: string; sub?: string; open?: string } = {}) =>
+    this.command('openApp', { page, ...place })
+  openSetup = () => this.command('openSetup')
+  settings = (patch: Partial<Settings> = {}) => this.command<Settings>('settings', { patch })
+  seed = (items: Array<Partial<HistoryItem>>) => this.command<HistoryItem[]>('seed', { items })
+  history = () => this.command<HistoryItem[]>('history')
+  helper = (cmd: string, fields = {}) => this.command<Record<string, unknown>>('helper', { cmd, fields })
+  opened = () => this.command<string[]>('opened')
+
+  /** Waits until a condition holds in a page; answers its value. */
+  waitFor = <T>(window: WindowName, code: string, ms?: number): Promise<T> =>
+    until(
+      code,
+      async () => {
+        const value = await this.eval<T>(window, code)
+        if (!value) throw new Error(`it is ${value}`)
+        return value
+      },
+      ms,
+    )
+
+  /** Waits until a line like this has been logged. */
+  logged = (pattern: RegExp, ms?: number): Promise<string> =>
+    until(
+      `the log line ${pattern}`,
+      () => {
+        const line = this.log.find((it) => pattern.test(it))
+        if (line === undefined) throw new Error(this.log.slice(-10).join('\n'))
+        return line
+      },
+      ms,
+    )
+
+  /** Ends the application as the person does; answers its exit code. */
+  async quit(): Promise<number | null> {
+    if (this.process.exitCode === null) await this.command('quit').catch(() => this.process.kill())
+    const code = await Promise.race([this.ended, timeout(10_000)])
+    if (code === 'late') this.process.kill('SIGKILL')
+    this.socket?.destroy()
+    this.cleanUp()
+    if (code === 'late') throw new Error(`the application didn’t quit:\n${this.log.slice(-20).join('\n')}`)
+    return code
+  }
+}
+
+const timeout = (ms: number) =>
+  new Promise<'late'>((resolve) => {
+    setTimeout(() => resolve('late'), ms).unref()
+  })
+
+/** Starts the built application (`npm run build`) with data of its own. */
+export async function startApp(options: StartOptions = {}): Promise<RunningApp> {
+  const { desktop, settings = {}, fake = true, args = [] } = options
+  const folder = mkdtempSync(join(tmpdir(), 'ravvel-app-'))
+  const dataDir = options.dataDir ?? join(folder, 'data')
+  const control = join(folder, 'control')
+  mkdirSync(dataDir, { recursive: true })
+  if (!options.dataDir || options.settings) {
+    const content = { setupDone: true, hotkeyScheme: 2, uiLanguage: 'en', ...settings }
+    writeFileSync(join(dataDir, 'settings.json'), JSON.stringify(content))
+  }
+  const child = spawn(process.execPath, [join(ROOT, 'out/host/launch.cjs'), ROOT, ...args], {
+    stdio: ['ignore', 'pipe', 'pipe'],
+    env: {
+      ...(desktop ? desktop.env : { ...process.env, RAVVEL_HOST_HEADLESS: '1' }),
+      RAVVEL_DATA_DIR: dataDir,
+      RAVVEL_TEST_CONTROL: control,
+      ...(fake && { RAVVEL_FAKE_SERVICE: '1', RAVVEL_TEST_SIGNED_IN: '1', RAVVEL_FAKE_DELAY_MS: '50' }),
+      ...options.env,
+    },
+  })
+  const app = new RunningApp(child, dataDir, () => rmSync(folder, { recursive: true, force: true }))
+  await app.connect(control)
+  return app
+}
