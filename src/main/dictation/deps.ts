@@ -6,7 +6,7 @@ import type { EditService } from '../service/edit'
 import type { DictationSessionClient, SessionDeps } from '../service/segment-session'
 import type { SessionApi } from '../service/session-api'
 import type { DictationStreamFactory } from '../service/stream'
-import type { FailReason, Feature } from './machine'
+import type { DictationState, FailReason, Feature } from './machine'
 import type { DictationReport } from './timing'
 
 /** Everything that the dictation needs from the rest of the application. */
@@ -48,7 +48,7 @@ export interface DictationDeps {
   /** Whether an update replaced the application on disk, which costs it its permissions. */
   bundleChanged(): boolean
 
-  onView(view: BarView): void
+  onView(view: BarView, state: DictationState): void
   onShortcut(name: 'listen' | 'ask'): void
   onSaved(historyId: string, feature?: Feature): void
   onReport?(report: DictationReport): void

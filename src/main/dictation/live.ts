@@ -166,7 +166,7 @@ export class LiveBar {
     const text = JSON.stringify(view)
     if (text === this.lastView) return
     this.lastView = text
-    deps.onView(view)
+    deps.onView(view, state)
   }
 
   private isHidden(): boolean {

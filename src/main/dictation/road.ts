@@ -13,7 +13,7 @@ import {
   targetOf,
   wordsOf,
 } from './context'
-import type { HelperRecord } from './deps'
+import type { HelperRecord, Tuning } from './deps'
 import { segmentDirOf } from './recordings'
 
 /** How long the stream's first message waits for the application's name. */
@@ -53,8 +53,9 @@ export class LiveRoad {
       sessionFor(this.desk, context)
         ?.open()
         .catch(() => {})
-    const { segmentFormat: format = 'm4a', segmentMaxSeconds: maxSeconds } = tuning
-    return { segments: { dir: segmentDirOf(context.path), prefix: 'seg', format, maxSeconds } }
+    const dir = segmentDirOf(context.path)
+    const { segmentMaxSeconds: maxSeconds } = tuning
+    return { segments: { dir, prefix: 'seg', format: formatOf(tuning), maxSeconds } }
   }
 
   frame(record: HelperRecord): void {
@@ -167,10 +168,18 @@ async function sessionMeta(
   context: DictationContext,
 ): Promise<Omit<CreateDictationSession, 'sessionId'>> {
   await context.focus
-  const format = desk.tuning.segmentFormat ?? 'm4a'
   const { app, words, ...meta } = await metaOf(desk, context)
-  return { audio: { format, sampleRateHz: 16_000 }, ...meta, ...appMember(app), ...wordsMember(words) }
+  return {
+    audio: { format: formatOf(desk.tuning), sampleRateHz: 16_000 },
+    ...meta,
+    ...appMember(app),
+    ...wordsMember(words),
+  }
 }
+
+/** Linux has no AAC encoder that every desktop brings. */
+const formatOf = ({ segmentFormat }: Tuning) =>
+  segmentFormat ?? (process.platform === 'linux' ? 'wav' : 'm4a')
 
 /** What the service is told of a dictation whose sound it gets live. */
 async function metaOf({ deps }: Desk, context: DictationContext) {

@@ -18,7 +18,6 @@ function speakSegments(fault: Partial<FakeSessionApi> = {}): void {
   rig.helper.emit('gesture', { kind: 'holdStart' })
   rig.helper.heardMs = 21_000
   close(0)
-  close(1)
 }
 
 function close(index: number, final = false): void {
@@ -35,8 +34,15 @@ function close(index: number, final = false): void {
 }
 
 function finish(): void {
+  close(1)
   close(2, true)
   rig.helper.emit('gesture', { kind: 'holdEnd' })
+}
+
+/** The service has the first segment. */
+async function firstSegmentArrived(): Promise<void> {
+  const putSegment = vi.spyOn(api, 'putSegment')
+  await until(() => putSegment.mock.settledResults.some(({ type }) => type === 'fulfilled'))
 }
 
 it('takes the text of the segments that went out while the person spoke', async () => {
@@ -51,8 +57,7 @@ it('takes the text of the segments that went out while the person spoke', async 
 
 it('uploads what a silent session has not confirmed', async () => {
   speakSegments({ failFrom: 1 })
-  const putSegment = vi.spyOn(api, 'putSegment')
-  await until(() => putSegment.mock.settledResults.some(({ type }) => type === 'fulfilled'))
+  await firstSegmentArrived()
   finish()
   await until(() => {
     rig.clock.pass(1000)
@@ -76,13 +81,15 @@ it('uploads the whole recording when no session could be opened', async () => {
 
 it('uploads what a full session did not take', async () => {
   speakSegments({ limitAfter: 1 })
-  await until(() => rig.log.some((line) => line.includes('refused more audio')))
+  await firstSegmentArrived()
+  close(1)
   await until(() => rig.history.length === 1)
   expect(rig.helper.field).toBe(`${sentence(1)} Hello there.`)
 })
 
 it('opens nothing more after Cancel; Undo sends the whole recording', async () => {
   speakSegments()
+  close(1)
   rig.helper.emit('escape')
   close(2, true)
   rig.controller.act('undo')
