@@ -126,7 +126,7 @@ class App extends EventEmitter<AppEvents> {
     return this.#whenReady
   }
 
-  focus(): void {
+  focus(_options?: Electron.FocusOptions): void {
     ;[...openWindows].find((window) => window.isVisible())?.focus()
   }
 

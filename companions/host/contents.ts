@@ -14,6 +14,7 @@ import { chromium, headless, server } from './platform'
 import { openContents } from './registry'
 import { type FromPage, PageChannel, type PageListener, type ToPage } from './server'
 import { nativeTheme } from './theme'
+import type { BrowserWindowConstructorOptions } from './types'
 
 type OpenHandler = (details: { url: string; frameName: string; disposition: string }) => { action: 'deny' }
 
@@ -74,7 +75,7 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
 
   constructor(
     private readonly window: Promise<OpenedWindow>,
-    private readonly options: Electron.BrowserWindowConstructorOptions,
+    private readonly options: BrowserWindowConstructorOptions,
   ) {
     super()
     this.setMaxListeners(0)
@@ -161,7 +162,8 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
   }
 
   /** Waits while the page loads, as the script is meant for the new document. */
-  async executeJavaScript(code: string, userGesture = false): Promise<unknown> {
+  // biome-ignore lint/suspicious/noExplicitAny: only the caller knows what the script answers
+  async executeJavaScript(code: string, userGesture = false): Promise<any> {
     if (this.isLoading()) await new Promise<void>((resolve) => this.once('did-stop-loading', resolve))
     const page = await this.#page
     const { result, exceptionDetails } = await page.send('Runtime.evaluate', {
@@ -356,7 +358,8 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
   }
 }
 
-class MainFrame {
+/** The page's document itself; what it embeds has no way to the application. */
+export class MainFrame {
   url = ''
   readonly parent = null
 

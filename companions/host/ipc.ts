@@ -1,7 +1,9 @@
 import { EventEmitter } from 'node:events'
 import type { WebContents } from './contents'
+import type { IpcMainEvent, IpcMainInvokeEvent } from './types'
 
-type Handler = (event: Electron.IpcMainInvokeEvent, ...args: never[]) => unknown
+// biome-ignore lint/suspicious/noExplicitAny: handlers name the arguments that they expect, as in Electron
+type Handler = (event: IpcMainInvokeEvent, ...args: any[]) => unknown
 
 const handlers = new Map<string, Handler>()
 
@@ -16,21 +18,17 @@ class IpcMain extends EventEmitter {
   }
 }
 
-export const ipcMain = new IpcMain()
+export const ipcMain = new IpcMain().setMaxListeners(0)
 
 export async function answerInvoke(sender: WebContents, channel: string, args: unknown[]): Promise<unknown> {
   const handler = handlers.get(channel)
   if (!handler) throw new Error(`No handler registered for '${channel}'`)
-  return handler(eventFrom(sender) as never, ...(args as never[]))
+  return handler({ sender, senderFrame: sender.mainFrame }, ...args)
 }
 
+/** Answers what a listener has set for a page that waits. */
 export function hearSend(sender: WebContents, channel: string, args: unknown[]): unknown {
-  const event = { ...eventFrom(sender), returnValue: undefined }
+  const event: IpcMainEvent = { sender, senderFrame: sender.mainFrame, returnValue: undefined }
   ipcMain.emit(channel, event, ...args)
-  sender.emit('ipc-message', event, channel, ...args)
   return event.returnValue
-}
-
-function eventFrom(sender: WebContents) {
-  return { sender, senderFrame: sender.mainFrame, processId: sender.id, frameId: 1 }
 }

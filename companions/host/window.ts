@@ -7,6 +7,7 @@ import { openWindow } from './platform'
 import { openWindows } from './registry'
 import { screen } from './screen'
 import type { Stance, Surface } from './surface'
+import type { BrowserWindowConstructorOptions } from './types'
 
 interface WindowEvents {
   'ready-to-show': []
@@ -45,7 +46,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
   readonly webContents: WebContents
   #surface: Surface
   #stance: Stance
-  #options: Electron.BrowserWindowConstructorOptions
+  #options: BrowserWindowConstructorOptions
   #title: string
   #onTop: boolean
   #destroyed = false
@@ -66,7 +67,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
     return BrowserWindow.getAllWindows().find((window) => window.id === id) ?? null
   }
 
-  constructor(options: Electron.BrowserWindowConstructorOptions = {}) {
+  constructor(options: BrowserWindowConstructorOptions = {}) {
     super()
     this.#options = options
     this.#title = options.title ?? app.name
@@ -324,7 +325,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
   }
 }
 
-function firstBounds(options: Electron.BrowserWindowConstructorOptions): Electron.Rectangle {
+function firstBounds(options: BrowserWindowConstructorOptions): Electron.Rectangle {
   const size = { width: options.width ?? 800, height: options.height ?? 600 }
   const middle = centred({ x: 0, y: 0, ...size })
   return { x: options.x ?? middle.x, y: options.y ?? middle.y, ...size }
