@@ -1,0 +1,41 @@
+import { mkdirSync } from 'node:fs'
+import { homedir } from 'node:os'
+import { dirname, join } from 'node:path'
+import { parseArgs } from 'node:util'
+import { startService } from './server'
+
+/** Where the application looks for the service unless its settings say otherwise. */
+const PORT = '8790'
+
+const STATE: Partial<Record<NodeJS.Platform, string | undefined>> = {
+  darwin: join(homedir(), 'Library/Application Support'),
+  win32: process.env.LOCALAPPDATA,
+}
+
+function dataFile(): string {
+  if (process.env.RAVVEL_SERVICE_DATA) return process.env.RAVVEL_SERVICE_DATA
+  const state = STATE[process.platform] || process.env.XDG_STATE_HOME || join(homedir(), '.local/state')
+  return join(state, 'ravvel-service', 'service.sqlite')
+}
+
+async function main(): Promise<void> {
+  const { values } = parseArgs({ options: { port: { type: 'string' } } })
+  const file = dataFile()
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
+  const service = await startService({
+    dataFile: file,
+    port: Number(values.port ?? process.env.PORT ?? PORT),
+    testing: process.env.RAVVEL_SERVICE_TEST === '1',
+  })
+  console.log(`listening on ${service.address}`)
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
+    process.once(signal, () => void service.close().then(() => process.exit(0)))
+  }
+}
+
+main().catch((error: NodeJS.ErrnoException) => {
+  console.error(
+    error.code === 'EADDRINUSE' ? 'Another program uses this port; choose one with --port' : error,
+  )
+  process.exit(1)
+})

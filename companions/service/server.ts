@@ -1,0 +1,186 @@
+import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import type { Duplex } from 'node:stream'
+import { Readable } from 'node:stream'
+import { pipeline } from 'node:stream/promises'
+import { WebSocketServer } from 'ws'
+import { Database } from '../core/database'
+import { authenticate } from './accounts/sessions'
+import { AREAS } from './areas'
+import { befall, befallSocket, Faults } from './faults'
+import { type Migrate, migrations } from './migrations'
+import { Refusal, refusalFrom } from './refusal'
+import {
+  type Call,
+  type EventStream,
+  Reply,
+  type Route,
+  Router,
+  readBytes,
+  readForm,
+  readJson,
+  sendEvents,
+} from './router'
+
+export interface ServiceOptions {
+  /** The SQLite file; it is made when it isn't there. */
+  dataFile: string
+  /** 0 takes a free one. */
+  port: number
+  /** Opens the addresses under `/test`, which nothing but a test may reach. */
+  testing?: boolean
+  now?: () => number
+}
+
+/** What each area is given to register its routes and keep its data. */
+export interface Service {
+  db: Database
+  migrate: Migrate
+  route: Router['route']
+  socket: Router['socket']
+  now: () => number
+  testing: boolean
+  /** This service's own address, for links and photos. */
+  address: () => string
+  /** Called when the service stops. */
+  onClose: (close: () => void) => void
+}
+
+/** An area of the service: a function that makes its tables and registers its routes. */
+export type Area = (service: Service) => void
+
+export interface RunningService {
+  address: string
+  close(): Promise<void>
+}
+
+export async function startService({
+  dataFile,
+  port,
+  testing = false,
+  now = Date.now,
+}: ServiceOptions): Promise<RunningService> {
+  const db = new Database(dataFile)
+  const router = new Router()
+  const faults = new Faults()
+  const closing: (() => void)[] = [() => db.close()]
+  let address = ''
+
+  const service: Service = {
+    db,
+    migrate: migrations(db),
+    route: router.route.bind(router),
+    socket: router.socket.bind(router),
+    now,
+    testing,
+    address: () => address,
+    onClose: (close) => closing.unshift(close),
+  }
+  for (const area of AREAS) area(service)
+  if (testing) faults.area(service)
+
+  const server = createServer((request, response) => void answer(request, response))
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: 1024 * 1024, perMessageDeflate: false })
+  server.on('upgrade', (request, socket, head) => void upgrade(request, socket, head))
+
+  /** Finds the route and checks the caller: what has to hold before anything of the body is read. */
+  function opened(request: IncomingMessage, signal: AbortSignal, upgrading = false) {
+    const url = new URL(request.url ?? '/', 'http://service')
+    const { route, params } = router.find(request.method ?? 'GET', url.pathname, upgrading)
+    const call: Call = {
+      body: undefined,
+      params,
+      query: url.searchParams,
+      caller: authenticate(service, request.headers, route.auth),
+      header: (name) => request.headers[name.toLowerCase()]?.toString(),
+      bytes: (limit) => readBytes(request, limit),
+      form: (limit) => readForm(request, limit),
+      signal,
+    }
+    return { route, call }
+  }
+
+  async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
+    const what = `${request.method} ${request.url}`
+    const hangUp = new AbortController()
+    response.on('close', () => hangUp.abort())
+    response.on('error', () => {})
+    try {
+      const { route, call } = opened(request, hangUp.signal)
+      const fault = route.signature.includes(' /test/') ? undefined : faults.take(route.signature)
+      if (fault) await befall(fault, response)
+      const body = route.body && (await readJson(request, route.body))
+      const given = await route.handle?.({ ...call, body } as never)
+      await reply(response, given instanceof Reply ? given : inJson(route, given), hangUp.signal, what)
+    } catch (error) {
+      if (hangUp.signal.aborted) return
+      if (response.headersSent) return void response.destroy()
+      const refusal = refusalFrom(error, what)
+      response.writeHead(refusal.status, { 'Content-Type': 'application/json', ...refusal.headers })
+      response.end(JSON.stringify(refusal.body()))
+    }
+  }
+
+  async function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
+    const hangUp = new AbortController()
+    socket.on('close', () => hangUp.abort())
+    socket.on('error', () => socket.destroy())
+    try {
+      const { route, call } = opened(request, hangUp.signal, true)
+      const fault = faults.take(route.signature)
+      if (fault?.refuse) throw new Refusal(fault.refuse.code, fault.refuse.message, fault.refuse)
+      sockets.handleUpgrade(request, socket, head, (open) => {
+        open.on('error', () => open.terminate())
+        if (fault) befallSocket(fault, open)
+        route.connect?.(open, call as never)
+      })
+    } catch (error) {
+      const refusal = refusalFrom(error, `Upgrade of ${request.url}`)
+      const body = JSON.stringify(refusal.body())
+      const headers = {
+        'Content-Type': 'application/json',
+        'Content-Length': Buffer.byteLength(body),
+        Connection: 'close',
+        ...refusal.headers,
+      }
+      const lines = Object.entries(headers).map(([name, value]) => `${name}: ${value}\r\n`)
+      socket.end(`HTTP/1.1 ${refusal.status} Refused\r\n${lines.join('')}\r\n${body}`)
+    }
+  }
+
+  await new Promise<void>((resolve, reject) => {
+    server.once('error', reject)
+    server.listen(port, '127.0.0.1', resolve)
+  })
+  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+
+  return {
+    address,
+    close: async () => {
+      const closed = new Promise((resolve) => server.close(resolve))
+      for (const client of sockets.clients) client.terminate()
+      server.closeAllConnections()
+      await closed
+      for (const close of closing) close()
+    },
+  }
+}
+
+/** An answer that breaks the contract is the service's fault, and must not reach the application. */
+function inJson(route: Route, given: unknown): Reply {
+  const answer = route.answer.parse(given ?? { ok: true })
+  return new Reply(JSON.stringify(answer), { 'Content-Type': 'application/json' })
+}
+
+async function reply(
+  response: ServerResponse,
+  { status, headers, body }: Reply,
+  signal: AbortSignal,
+  what: string,
+): Promise<void> {
+  response.writeHead(status, headers)
+  if (body instanceof Readable) await pipeline(body, response)
+  else if (typeof body === 'function') {
+    await sendEvents(response, body as EventStream, signal, (error) => refusalFrom(error, what).body())
+  } else response.end(body)
+}
