@@ -199,17 +199,14 @@ export class DictationController {
     }
     if (after.kind === before.kind) return
     if (before.kind === 'sending') context.attempt?.abort()
-    if (after.kind === 'cancelled') {
-      withdraw(context)
-      forgetRecording(context)
-    }
+    if (after.kind === 'cancelled') takeBack(context)
     if (before.kind === 'cancelled' && after.kind === 'sending') noteRecording(this.desk, context)
   }
 
   private changed(before: DictationState, after: DictationState, event: DictationEvent): void {
     this.deps.log(`dictation ${before.kind} → ${after.kind} (${event.type})`)
     const now = this.desk.clock.now()
-    if (before.kind === 'listening' && after.kind === 'sending') this.last = { id: after.id, stopAt: now }
+    if (after.kind === 'sending' && this.last?.id !== after.id) this.last = { id: after.id, stopAt: now }
     this.tellOutcome(after)
     if (after.kind !== 'done' && after.kind !== 'failed') return
     const times = this.desk.times(after.id)
@@ -226,7 +223,11 @@ export class DictationController {
     if (!phase || !this.deps.onOutcome) return
     const practised = this.practice ?? this.contexts.get(idOf(state) ?? '')?.practice
     const reason = state.kind === 'failed' ? { reason: state.reason } : {}
-    this.deps.onOutcome({ phase, surface: practised ? 'app' : 'bar', ...reason })
+    try {
+      this.deps.onOutcome({ phase, surface: practised ? 'app' : 'bar', ...reason })
+    } catch {
+      // Counting outcomes must not cost the person one.
+    }
   }
 
   private report(times: DictationTiming, failure?: string): void {
@@ -262,7 +263,7 @@ export class DictationController {
     insert: (what) => this.with(what.id, (context) => this.inserter.insert(context, what)),
     save: ({ id, recording, text }) => this.with(id, (context) => this.save(context, recording, text)),
     deleteAudio: ({ path }) => {
-      this.with(basename(path, '.wav'), withdraw)
+      this.with(basename(path, '.wav'), takeBack)
       return deleteRecording(path)
     },
     timer: ({ id, ms }) => this.wait(id, ms),
@@ -303,6 +304,12 @@ export class DictationController {
     })
     this.timers.set(id, cancel)
   }
+}
+
+/** The person doesn't want it any more: neither now nor after a crash. */
+function takeBack(context: DictationContext): void {
+  withdraw(context)
+  forgetRecording(context)
 }
 
 type Effect<Type extends DictationEffect['type']> = Extract<DictationEffect, { type: Type }>

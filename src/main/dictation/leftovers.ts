@@ -2,7 +2,7 @@ import { messageOf, ServiceFailed } from '../service/failure'
 import type { DictationSessionClient } from '../service/segment-session'
 import { type Desk, newContext } from './context'
 import { saveToHistory } from './history'
-import { deleteRecording, forgetRecording, type RecordingNote, recordingNotes } from './recordings'
+import { deleteRecording, type RecordingNote, recordingNotes } from './recordings'
 import { textOf } from './session-route'
 import { upload } from './uploads'
 import { salvage } from './wav'
@@ -49,13 +49,13 @@ async function finish(desk: Desk, note: RecordingNote, session?: DictationSessio
   const context = { ...newContext(desk, id, null), app: app ?? null, feature, secure, startedAt }
   const { path } = context
   const durationMs = await salvage(path)
-  if (durationMs === null && !session) {
-    forgetRecording(context)
-    return false
+  if (durationMs === null && session) {
+    const result = await session.finish(session.segmentCount, () => {})
+    return save(desk, context, { durationMs: result.durationMs }, textOf(result, feature))
   }
   if (durationMs === null) {
-    const result = await session!.finish(session!.segmentCount, () => {})
-    return save(desk, context, { durationMs: result.durationMs }, textOf(result, feature))
+    await deleteRecording(path)
+    return false
   }
   // The recording has what was said after the last segment, too.
   const recording = { path, durationMs }

@@ -6,7 +6,7 @@ import { codeOf, type Desk, type DictationContext, type Focus, readFocus } from 
 import type { HelperRecord } from './deps'
 import type { LiveBar } from './live'
 import { EDIT_MAX_CHARS, type SelectionRead } from './machine'
-import { deleteRecording, noteRecording } from './recordings'
+import { deleteRecording, forgetRecording, noteRecording } from './recordings'
 import { keepPrivate, type LiveRoad, withdraw } from './road'
 import { salvage } from './wav'
 
@@ -22,8 +22,8 @@ const SHORTEST_SALVAGE_MS = 300
 export class Recorder {
   /** Whose recording the helper is making now. */
   private recording: DictationContext | null = null
-  /** Whose stop the helper hasn't answered yet. */
-  private stopping: DictationContext | null = null
+  /** Whose recording has ended, but hasn't been told to the dictation yet. */
+  private readonly stopping = new Set<DictationContext>()
 
   constructor(
     private readonly desk: Desk,
@@ -93,7 +93,8 @@ export class Recorder {
     withdraw(context)
     let code = codeOf(error, 'engineFailed')
     // The helper may still open the microphone, for nobody.
-    if (code === 'timeout') deps.helper.call('cancelRecording', {}, HELPER_MS).catch(() => {})
+    if (code === 'timeout' && !this.recording)
+      deps.helper.call('cancelRecording', {}, HELPER_MS).catch(() => {})
     const status = code === 'permissionDenied' ? helperPermissionStatus(error as HelperError) : undefined
     if (code === 'permissionDenied' && deps.bundleChanged()) code = 'appUpdated'
     deps.log(`startRecording failed: ${code}${status ? ` (${status})` : ''}`)
@@ -101,70 +102,77 @@ export class Recorder {
   }
 
   async stop(context: DictationContext): Promise<void> {
-    if (context.cancelStart) {
-      context.cancelStart()
+    const { cancelStart } = context
+    if (!cancelStart && this.recording !== context) return
+    this.end(context)
+    if (cancelStart) {
+      cancelStart()
       context.cancelStart = undefined
-      return this.stopped(context, { durationMs: 0 })
+      this.stopped(context, 0)
+      return
     }
-    if (this.recording !== context) return
-    this.recording = null
-    this.stopping = context
     const { state, deps, tuning } = this.desk
     const hurried = state.kind === 'cancelled' || this.live.silentEnd === context.id
     const tailMs = hurried ? 0 : (tuning.tailMs ?? TAIL_MS)
     try {
       const answer = await deps.helper.call('stopRecording', tailMs ? { tailMs } : {}, HELPER_MS)
-      if (this.stopping === context) this.heard(context, answer)
+      this.heard(context, answer)
     } catch (error) {
       // When the recording reached its limit just before, the helper has told so itself.
-      if (this.stopping === context) await this.useWhatIsOnDisk(context, codeOf(error))
+      await this.useWhatIsOnDisk(context, codeOf(error))
     }
   }
 
   /** The helper stopped by itself, as at the recording's limit. */
   stoppedByItself(record: HelperRecord): void {
-    const candidates = [this.recording, this.stopping]
-    const context = candidates.find((one) => one?.path === record.path) ?? this.recording ?? this.stopping
-    if (context) this.heard(context, record)
+    const candidates = [...this.stopping, ...(this.recording ? [this.recording] : [])]
+    const context = candidates.find(({ path }) => path === record.path) ?? candidates.at(-1)
+    if (!context) return
+    this.end(context)
+    this.heard(context, record)
   }
 
   /** The helper's process ended. */
   helperExited(): void {
-    if (this.recording) void this.useWhatIsOnDisk(this.recording, 'helperExited')
+    const context = this.recording
+    if (!context) return
+    this.end(context)
+    void this.useWhatIsOnDisk(context, 'helperExited')
+  }
+
+  private end(context: DictationContext): void {
+    if (this.recording === context) this.recording = null
+    this.stopping.add(context)
   }
 
   private heard(context: DictationContext, { seconds, speechMs, reason }: HelperRecord): void {
     if (typeof speechMs === 'number') context.speechMs = speechMs
     const unheard = speechMs === 0 && this.live.silentEnd === context.id
     const durationMs = unheard ? 0 : Math.round(Number(seconds) * 1000)
-    this.stopped(context, { durationMs, reason: String(reason) })
+    this.stopped(context, durationMs, String(reason))
   }
 
   private async useWhatIsOnDisk(context: DictationContext, code: string): Promise<void> {
+    if (!this.stopping.has(context)) return
     const durationMs = await salvage(context.path).catch(() => null)
     if (durationMs !== null && durationMs >= SHORTEST_SALVAGE_MS) {
       this.desk.deps.log(
         `dictation ${context.id}: the helper gave no recording (${code}); using what is on disk`,
       )
-      this.stopped(context, { durationMs })
-    } else {
-      this.letGo(context)
-      void deleteRecording(context.path)
+      this.stopped(context, durationMs)
+    } else if (this.stopping.delete(context)) {
+      forgetRecording(context)
       this.desk.dispatch({ type: 'recordingFailed', id: context.id, code })
     }
   }
 
-  private stopped(context: DictationContext, { durationMs = 0, reason = 'stopped' }): void {
-    this.letGo(context)
+  /** Tells the dictation once that its recording has ended. */
+  private stopped(context: DictationContext, durationMs: number, reason = 'stopped'): void {
+    if (!this.stopping.delete(context)) return
     const { id, path } = context
     // The next dictation began before the stop of this cancelled one was answered.
     if (!this.desk.context(id)) void deleteRecording(path)
     this.desk.dispatch({ type: 'recordingStopped', id, reason, recording: { path, durationMs } })
-  }
-
-  private letGo(context: DictationContext): void {
-    if (this.recording === context) this.recording = null
-    if (this.stopping === context) this.stopping = null
   }
 
   async discard(context: DictationContext): Promise<void> {
@@ -172,6 +180,7 @@ export class Recorder {
     context.cancelStart = undefined
     context.attempt?.abort()
     withdraw(context)
+    forgetRecording(context)
     if (this.recording === context) {
       this.recording = null
       await this.desk.deps.helper.call('cancelRecording', {}, HELPER_MS).catch(() => {})

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { CreateDictationSession } from '@ravvel/contract/segments'
 import type { StreamContext } from '@ravvel/contract/stream'
+import { messageOf } from '../service/failure'
 import { appMember, wordsMember } from '../service/metadata'
 import type { DictationSessionClient } from '../service/segment-session'
 import type { StreamMeta } from '../service/stream'
@@ -31,10 +32,20 @@ export class LiveRoad {
 
   constructor(private readonly desk: Desk) {}
 
-  /** Opens the road, and answers what the helper has to do for it. */
+  /** Opens the road, and answers what the helper has to do for it. Without one, the recording is enough. */
   open(context: DictationContext, focus: Promise<Focus | null>): HelperRecord {
     this.feeding = context
     this.lastFrameAt = 0
+    try {
+      return this.openFor(context, focus)
+    } catch (error) {
+      this.desk.deps.log(`dictation ${context.id}: nothing goes out live: ${messageOf(error)}`)
+      withdraw(context)
+      return {}
+    }
+  }
+
+  private openFor(context: DictationContext, focus: Promise<Focus | null>): HelperRecord {
     if (context.practice || context.feature === 'edit') return {}
     const { deps, tuning } = this.desk
     const openStream = deps.stream()
@@ -49,10 +60,8 @@ export class LiveRoad {
     }
     if (!deps.sessions()) return {}
     context.focus = focus
-    if (tuning.sessionAt !== 'cut')
-      sessionFor(this.desk, context)
-        ?.open()
-        .catch(() => {})
+    const session = tuning.sessionAt === 'cut' ? null : sessionFor(this.desk, context)
+    session?.open().catch(() => {})
     const dir = segmentDirOf(context.path)
     const { segmentMaxSeconds: maxSeconds } = tuning
     return { segments: { dir, prefix: 'seg', format: formatOf(tuning), maxSeconds } }

@@ -23,6 +23,12 @@ export async function send(
   const attempt = new AbortController()
   context.attempt = attempt
   const { signal } = attempt
+  if (context.speechMs === 0 && what.feature !== 'edit') {
+    withdraw(context)
+    deps.log(`dictation ${id}: no speech heard, nothing sent`)
+    desk.dispatch({ type: 'serviceFailed', id, failure: 'no_speech' })
+    return
+  }
   try {
     const text = await textOf(desk, { ...what, context, signal })
     if (signal.aborted || (context.practice && !practised(desk, context, text))) return
@@ -39,10 +45,6 @@ export async function send(
 async function textOf(desk: Desk, job: Job): Promise<DictationText> {
   const { context, feature, recording } = job
   if (feature === 'edit') return edited(desk, job)
-  if (context.speechMs === 0) {
-    withdraw(context)
-    throw new ServiceFailed('no_speech', 'no speech heard, nothing sent')
-  }
   const { stream } = context
   const text = stream ? await throughStream(desk, job, stream) : await throughSession(desk, job)
   if (text) return text
@@ -55,7 +57,7 @@ async function textOf(desk: Desk, job: Job): Promise<DictationText> {
     note(desk, context, { via })
     return whole
   } catch (error) {
-    const heard = stream?.lastPartial?.trim()
+    const heard = stream && !lacksWords(stream, recording) && stream.lastPartial?.trim()
     if (!heard || job.signal.aborted || recording.durationMs <= MAX_DICTATION_MS) throw error
     // Better what the stream understood of a long dictation than none of it.
     note(desk, context, { via })
@@ -67,6 +69,9 @@ async function textOf(desk: Desk, job: Job): Promise<DictationText> {
   }
 }
 
+const lacksWords = (stream: DictationStreamClient, { durationMs }: Job['recording']): boolean =>
+  durationMs - stream.audioSentMs > MISSING_MS
+
 /** The live stream's text; null when the recording has to bring it. */
 async function throughStream(
   desk: Desk,
@@ -77,7 +82,7 @@ async function throughStream(
   const { log } = desk.deps
   const { durationMs } = recording
   context.stream = undefined
-  if (durationMs - stream.audioSentMs > MISSING_MS) {
+  if (lacksWords(stream, recording)) {
     stream.cancel()
     log(
       `stream ${id}: only ${stream.audioSentMs} of ${durationMs} ms reached the stream; sending the whole recording instead`,
