@@ -1,13 +1,29 @@
+import { Cues } from './audio/cues'
 import { listDevices } from './audio/devices'
+import { MeetingRecorder } from './audio/meeting'
+import { MicTest } from './audio/micTest'
 import { Recorder } from './audio/recorder'
+import { watchSoundServer } from './audio/soundServer'
+import { activateApp, appWindowFrame, openWindows, quitApp, runningApps } from './desktop/apps'
 import { Corrections } from './desktop/corrections'
 import { Desktop } from './desktop/desktop'
 import { readFocus, readSelection } from './desktop/focus'
 import { Inserter } from './desktop/insertion'
+import { CallWatch } from './desktop/meetingApps'
 import { Keyboard } from './keys/keyboard'
 import type { Shortcut } from './keys/keys'
 import { Typist } from './keys/typist'
-import { answerCommands, type Command, number, requiredText, say, text } from './lines'
+import {
+  answerCommands,
+  type Command,
+  type Fields,
+  number,
+  Refusal,
+  requiredText,
+  say,
+  text,
+  texts,
+} from './lines'
 
 const VERSION = '1.0.0'
 const PROTOCOL = 1
@@ -16,32 +32,105 @@ const LEAVE_MS = 1000
 
 let chosenDevice: string | null = null
 
-const recorder = new Recorder({ say, chosenDevice: () => chosenDevice, startCue: () => {} })
-
-const once = <T>(make: () => Promise<T>): (() => Promise<T>) => {
-  let made: Promise<T> | null = null
-  return () => {
-    made ??= make().catch((error) => {
-      made = null
-      throw error
-    })
-    return made
-  }
-}
+const cues = new Cues()
+const recorder = new Recorder({ say, chosenDevice: () => chosenDevice, startCue: () => cues.play('start') })
+const micTest = new MicTest(say)
+const meetings = new MeetingRecorder({ say, chosenDevice: () => chosenDevice })
 
 const desktop = once(async () => {
   const opened = await Desktop.open()
   opened.display.onClose(leave)
   return opened
 })
-const keyboard = new Keyboard(async () => (await desktop()).display, say)
-const inserter = once(async () => {
-  const opened = await desktop()
-  return new Inserter(opened, new Typist(opened.display, keyboard))
-})
+const display = async () => (await desktop()).display
+const keyboard = new Keyboard(display, say)
+const typist = once(async () => new Typist(await display(), keyboard))
+const inserter = once(async () => new Inserter(await desktop(), await typist()))
 const corrections = new Corrections(desktop, say)
+const calls = new CallWatch(async () => openWindows(await display()), say)
 
-const permissions = async () => {
+const commands: Record<string, Command> = {
+  ping: () => {},
+
+  permissions,
+  requestPermission: async ({ permission }) => ({
+    ...(await permissions()),
+    event: 'permissions',
+    // The sound server lets every application of the person's hear what the computer plays.
+    ...(permission === 'systemAudio' && { systemAudio: 'granted' }),
+  }),
+
+  setHotkey: ({ key }) => keyboard.setHotkey(String(key)),
+  setMouseButton: ({ button }) => keyboard.setMouseButton(String(button)),
+  setShortcutRecording: ({ on }) => keyboard.setRecording(on === true),
+  setShortcuts: ({ shortcuts }) => keyboard.setShortcuts(shortcuts as Shortcut[]),
+  startHotkey: async () => {
+    await keyboard.start()
+    return { state: 'active' }
+  },
+  keyboardType: () => {
+    throw new Refusal('unsupported', 'the shape of a keyboard is known on a Mac only')
+  },
+  keyboardLayout: async () => {
+    const letters = (await keyboard.layout()).altGrLetters
+    return { altGr: letters !== null, altGrLetters: letters ?? {} }
+  },
+
+  startRecording: (fields) => recorder.start(fields),
+  stopRecording: ({ tailMs }) => recorder.stop(number(tailMs) ?? 0),
+  cancelRecording: () => recorder.cancel(),
+
+  listDevices: async () => ({ devices: await listDevices() }),
+  selectDevice: ({ uid }) => {
+    chosenDevice = text(uid) ?? null
+  },
+  startMicTest: ({ probeId, uid }) => micTest.start(probeId, text(uid) ?? null),
+  stopMicTest: ({ probeId }) => micTest.stop(probeId),
+  setSoundEffects: ({ enabled }) => cues.setEnabled(enabled !== false),
+  playCue: ({ kind }) => cues.play(String(kind)),
+
+  focus: async ({ maxChars }) => readFocus(await desktop(), number(maxChars) ?? 0),
+  selection: async ({ maxChars, fallbackToField }) =>
+    readSelection(await desktop(), number(maxChars) ?? Number.MAX_SAFE_INTEGER, fallbackToField === true),
+  insert,
+  pressReturn: async () => (await typist()).press('Return'),
+  watchPostPaste: (fields) =>
+    corrections.watch({
+      id: fields.id,
+      pasted: requiredText(fields, 'pasted'),
+      windowMs: number(fields.windowMs) ?? 90_000,
+      pollMs: number(fields.pollMs) ?? 500,
+      idleMs: number(fields.idleMs) ?? 4000,
+    }),
+
+  activateApp: async ({ pid }) => activateApp(await display(), number(pid) ?? 0),
+  appWindowFrame: async ({ bundleId }) => ({
+    frame: await appWindowFrame(await display(), String(bundleId)),
+  }),
+  runningApps: async ({ bundleIds }) => ({ running: await runningApps(texts(bundleIds)) }),
+  quitApp: async ({ bundleId }) => ({ quit: await quitApp(String(bundleId)) }),
+
+  startMeeting: (fields) => meetings.start(fields),
+  pauseMeeting: () => meetings.pause(),
+  resumeMeeting: () => meetings.resume(),
+  stopMeeting: () => meetings.stop(),
+  meetingParticipants: () => {
+    throw new Refusal('unsupported', 'call windows name their people on a Mac only')
+  },
+
+  calendarEvents: () => ({ status: 'unavailable', events: [] }),
+  requestCalendarPermission: () => {
+    throw new Refusal('unsupported', 'Linux desktops have no calendar that applications share')
+  },
+
+  readAlongCapture: () => ({ mode: 'none', text: '', reason: 'unsupported' }),
+  readAlongWords: () => {},
+  readAlongShow: () => {},
+  readAlongEnd: () => {},
+}
+
+/** Hearing keys and sending them is one thing on X11: whoever may open the display may do both. */
+async function permissions(): Promise<Fields> {
   const state = await desktop().then(
     () => 'granted',
     () => 'restricted',
@@ -49,63 +138,19 @@ const permissions = async () => {
   return { accessibility: state, inputMonitoring: state, postEvents: state, microphone: 'granted' }
 }
 
-const commands: Record<string, Command> = {
-  ping: () => undefined,
-  permissions,
-  requestPermission: async () => ({ ...(await permissions()), event: 'permissions' }),
-
-  setHotkey: ({ key }) => void keyboard.setHotkey(String(key)),
-  setMouseButton: ({ button }) => void keyboard.setMouseButton(String(button)),
-  setShortcutRecording: ({ on }) => void keyboard.setRecording(on === true),
-  setShortcuts: ({ shortcuts }) => void keyboard.setShortcuts(shortcuts as Shortcut[]),
-  startHotkey: async () => {
-    await keyboard.start()
-    return { state: 'active' }
-  },
-
-  startRecording: (fields) => recorder.start(fields),
-  stopRecording: ({ tailMs }) => recorder.stop(number(tailMs) ?? 0),
-  cancelRecording: () => recorder.cancel(),
-  listDevices: async () => ({ devices: await listDevices() }),
-  selectDevice: ({ uid }) => {
-    chosenDevice = text(uid) ?? null
-  },
-
-  focus: async ({ maxChars }) => readFocus(await desktop(), number(maxChars) ?? 0),
-  selection: async ({ maxChars, fallbackToField }) =>
-    readSelection(await desktop(), number(maxChars) ?? Number.MAX_SAFE_INTEGER, fallbackToField === true),
-  insert: async (fields) => {
-    const insert = await inserter()
-    const content = requiredText(fields, 'text')
-    if (fields.route === 'copy') return insert.copy(content)
-    const insertion = {
-      text: content,
-      selectAll: fields.selectAll === true,
-      submit: fields.submit === true,
-      post: fields.post !== false,
-    }
-    return fields.route === 'type' ? insert.type(insertion) : insert.paste(insertion)
-  },
-  watchPostPaste: async (fields) => {
-    await corrections.watch({
-      id: fields.id,
-      pasted: requiredText(fields, 'pasted'),
-      windowMs: number(fields.windowMs) ?? 90_000,
-      pollMs: number(fields.pollMs) ?? 500,
-      idleMs: number(fields.idleMs) ?? 4000,
-    })
-    return undefined
-  },
-}
-
-async function leave(): Promise<void> {
-  recorder.close()
-  setTimeout(() => process.exit(), LEAVE_MS)
-  await desktop().then(
-    (opened) => opened.close(),
-    () => {},
-  )
-  process.exit()
+async function insert(fields: Fields): Promise<Fields> {
+  const content = requiredText(fields, 'text')
+  const into = await inserter().catch(() => {
+    throw new Refusal('permissionDenied', 'there is no desktop to insert into')
+  })
+  if (fields.route === 'copy') return into.copy(content)
+  const insertion = {
+    text: content,
+    selectAll: fields.selectAll === true,
+    submit: fields.submit === true,
+    post: fields.post !== false,
+  }
+  return fields.route === 'type' ? into.type(insertion) : into.paste(insertion)
 }
 
 async function main(): Promise<void> {
@@ -114,8 +159,35 @@ async function main(): Promise<void> {
   // The person's recording must survive a fault elsewhere; the application logs what comes here.
   process.on('uncaughtException', (error) => console.error(error))
   say('ready', { version: VERSION, protocol: PROTOCOL, permissions: await permissions() })
+  watchSoundServer((what) => {
+    if (what === 'source-output') void calls.look()
+    else void meetings.followSpeaker()
+  })
+  void calls.look()
   await answerCommands(commands)
   await leave()
+}
+
+/** Finishes what is being recorded and ends the process. */
+async function leave(): Promise<void> {
+  recorder.close()
+  meetings.close()
+  setTimeout(() => process.exit(), LEAVE_MS)
+  const opened = await desktop().catch(() => null)
+  await opened?.close()
+  process.exit()
+}
+
+/** Makes something at its first use, and again when that failed. */
+function once<T>(make: () => Promise<T>): () => Promise<T> {
+  let made: Promise<T> | null = null
+  return () => {
+    made ??= make().catch((error) => {
+      made = null
+      throw error
+    })
+    return made
+  }
 }
 
 void main()

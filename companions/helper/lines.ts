@@ -13,7 +13,8 @@ export class Refusal extends Error {
   }
 }
 
-export type Command = (fields: Fields) => Fields | undefined | Promise<Fields | undefined>
+/** Answers the fields of its answer, when it has any, or a promise of them. */
+export type Command = (fields: Fields) => unknown
 
 /** Writes one line to the application. */
 export function say(event: string, fields: Fields = {}): void {
@@ -37,7 +38,7 @@ async function answer(commands: Record<string, Command>, line: string): Promise<
     id = request.id
     const command = Object.hasOwn(commands, request.cmd) ? commands[request.cmd] : undefined
     if (!command) throw new Refusal('unknownCommand', `there is no command ${request.cmd}`)
-    say(request.cmd, { ...(await command(request.fields)), id })
+    say(request.cmd, { ...((await command(request.fields)) as Fields | undefined), id })
   } catch (error) {
     say('error', { ...failure(error), id })
   }
@@ -70,3 +71,6 @@ export function requiredText(fields: Fields, name: string): string {
   if (value === undefined) throw new Refusal('badCommand', `${name} must be a text`)
   return value
 }
+
+export const texts = (value: unknown): string[] =>
+  Array.isArray(value) ? value.filter((item) => typeof item === 'string') : []

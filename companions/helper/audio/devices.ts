@@ -1,7 +1,4 @@
-import { execFile } from 'node:child_process'
-import { promisify } from 'node:util'
-
-const run = promisify(execFile)
+import { askSoundServer } from './soundServer'
 
 export interface Device {
   uid: string
@@ -13,12 +10,8 @@ interface Source {
   name: string
   description: string
   monitor_source?: string
-}
-
-/** Asks the sound server a question; its program speaks for PulseAudio and PipeWire alike. */
-export async function askSoundServer<T>(...question: string[]): Promise<T> {
-  const { stdout } = await run('pactl', ['--format=json', ...question], { maxBuffer: 1 << 24, timeout: 3000 })
-  return JSON.parse(stdout) as T
+  active_port: string | null
+  properties: Record<string, string>
 }
 
 /** Answers the microphones. What a loudspeaker plays can be recorded too, but is none. */
@@ -34,4 +27,13 @@ export async function listDevices(): Promise<Device[]> {
       name: description,
       default: name === info.default_source_name,
     }))
+}
+
+/** Whether a microphone is the computer's own, which hears nothing under a closed lid; undefined when unknown. */
+export async function isBuiltIn(uid: string): Promise<boolean | undefined> {
+  const sources = await askSoundServer<Source[]>('list', 'sources').catch(() => [])
+  const source = sources.find(({ name }) => name === uid)
+  if (!source?.properties['device.bus']) return undefined
+  const isPlugged = /headset|headphone|external/i.test(source.active_port ?? '')
+  return source.properties['device.bus'] === 'pci' && !isPlugged
 }

@@ -2,13 +2,13 @@ import { mkdirSync, rmSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Fields, number, Refusal, requiredText, text } from '../lines'
-import { type Capture, captureDevice, FRAGMENT_MS, type Listener, playSpeech } from './capture'
+import { FRAGMENT_MS } from './capture'
+import { Microphone } from './microphone'
 import { Segmenter } from './segments'
 import { SpeechMeter } from './speech'
-import { bytesOf, readSpeech, SAMPLE_RATE, WavFile } from './wav'
+import { bytesOf, SAMPLE_RATE, WavFile } from './wav'
 
 const REPORT_SAMPLES = SAMPLE_RATE / 10
-const FIRST_SOUND_MS = 3500
 
 interface Deps {
   say(event: string, fields: Fields): void
@@ -34,16 +34,16 @@ export class Recorder {
       if (this.current === recording) this.current = null
     })
     this.current = recording
-    await recording.heard
+    await recording.started
     return { streamEncoding: 'pcm16' }
   }
 
-  async stop(tailMs: number): Promise<Fields> {
+  stop(tailMs: number): Promise<Fields> {
     return this.take().stop(tailMs)
   }
 
-  async cancel(): Promise<undefined> {
-    await this.take().cancel()
+  cancel(): Promise<void> {
+    return this.take().cancel()
   }
 
   /** Leaves a playable file behind when the process has to go. */
@@ -60,24 +60,21 @@ export class Recorder {
 }
 
 class Recording {
-  /** Resolves with the first sound; rejects with the refusal when none comes. */
-  readonly heard: Promise<void>
+  /** Resolves when sound comes in, or when the person has stopped before any did. */
+  readonly started: Promise<void>
 
+  private readonly microphone: Microphone
   private readonly file: WavFile
   private readonly meter = new SpeechMeter()
   private readonly segments: SegmentFiles | null
-  private readonly frames: boolean
   private readonly maxSamples: number
   private readonly startedAt = performance.now()
-  private readonly silence: NodeJS.Timeout
-  private capture: Capture
   private samples = 0
   private unreported: Int16Array[] = []
   private unreportedSamples = 0
-  private fallback = false
-  private over = false
-  private begin!: () => void
-  private refuse!: (refusal: Refusal) => void
+  private isStopping = false
+  private isOver = false
+  private giveUpWaiting!: () => void
 
   constructor(
     private readonly fields: Fields,
@@ -85,57 +82,54 @@ class Recording {
     private readonly ended: () => void,
   ) {
     const path = requiredText(fields, 'path')
-    mkdirSync(dirname(path), { recursive: true })
     this.maxSamples = (number(fields.maxSeconds) ?? Number.POSITIVE_INFINITY) * SAMPLE_RATE
-    this.frames = fields.streamFrames === true
     this.segments = fields.segments ? new SegmentFiles(fields.segments as Fields, deps.say) : null
-    this.heard = new Promise((resolve, reject) => {
-      this.begin = resolve
-      this.refuse = reject
-    })
-    const source = text(fields.sourceFile)
-    const speech = source ? readSpeech(source) : null
+    this.microphone = new Microphone(
+      {
+        device: deps.chosenDevice(),
+        orAnother: true,
+        sourceFile: text(fields.sourceFile),
+        pace: number(fields.pace),
+      },
+      { samples: (samples) => this.hear(samples), lost: () => this.stopByItself('deviceLost') },
+    )
+    mkdirSync(dirname(path), { recursive: true })
     this.file = new WavFile(path)
-    this.capture = speech
-      ? playSpeech(speech, number(fields.pace) ?? 1, this.listener)
-      : captureDevice(deps.chosenDevice(), this.listener)
-    this.silence = setTimeout(() => this.fail('noInput', 'the microphone gives no sound'), FIRST_SOUND_MS)
+    const left = new Promise<void>((resolve) => {
+      this.giveUpWaiting = resolve
+    })
+    this.started = Promise.race([this.microphone.heard, left])
+    this.microphone.heard.catch(() => {
+      if (this.isStopping || this.isOver) return
+      ended()
+      void this.cancel()
+    })
   }
 
   async stop(tailMs: number): Promise<Fields> {
-    this.begin()
+    this.isStopping = true
+    this.giveUpWaiting()
     // What is said in the tail's last moment arrives one fragment later.
     if (tailMs > 0) await sleep(tailMs + FRAGMENT_MS)
-    await this.capture.stop()
+    await this.microphone.stop()
     return this.finish('stopped')
   }
 
   async cancel(): Promise<void> {
-    this.begin()
+    this.giveUpWaiting()
     this.close()
-    await this.capture.stop()
+    await this.microphone.stop()
     rmSync(this.file.path, { force: true })
     this.segments?.remove()
   }
 
   close(): void {
-    if (this.over) return
-    this.over = true
-    clearTimeout(this.silence)
-    this.file.close()
-  }
-
-  private readonly listener: Listener = {
-    samples: (samples) => this.hear(samples),
-    ended: (device) => this.lose(device),
+    if (!this.isOver) this.file.close()
+    this.isOver = true
   }
 
   private hear(heard: Int16Array): void {
-    if (this.over) return
-    if (this.samples === 0 && this.hearsTheComputer()) {
-      this.fail('noDevice', 'there is no microphone')
-      return
-    }
+    if (this.isOver) return
     const samples = heard.subarray(0, this.maxSamples - this.samples)
     if (this.samples === 0) this.ready()
     this.samples += samples.length
@@ -148,27 +142,20 @@ class Recording {
     if (this.samples >= this.maxSamples) this.stopByItself('maxSeconds')
   }
 
-  /** Without any microphone the sound server offers the computer's own sound as the default input. */
-  private hearsTheComputer(): boolean {
-    const { device } = this.capture
-    return device?.endsWith('.monitor') === true && device !== this.deps.chosenDevice()
-  }
-
   private ready(): void {
-    clearTimeout(this.silence)
     this.deps.say('recordingReady', {
       firstSampleMs: Math.round(performance.now() - this.startedAt),
       droppedZeroMs: 0,
-      isBluetooth: this.capture.device?.startsWith('bluez') ?? false,
-      fallback: this.fallback,
+      isBluetooth: this.microphone.device?.startsWith('bluez') ?? false,
+      fallback: this.microphone.isFallback,
     })
     if (this.fields.startCue !== false) this.deps.startCue()
-    this.begin()
   }
 
   private report(): void {
+    if (this.unreportedSamples === 0) return
     this.deps.say('level', { ...this.meter.take() })
-    if (this.frames && this.unreportedSamples > 0) {
+    if (this.fields.streamFrames === true) {
       const pcm16 = Buffer.concat(this.unreported.map(bytesOf)).toString('base64')
       this.deps.say('audioFrame', { encoding: 'pcm16', pcm16, samples: this.unreportedSamples })
     }
@@ -176,28 +163,11 @@ class Recording {
     this.unreportedSamples = 0
   }
 
-  /** A chosen microphone that is gone gives way to the system's; one that goes while the person speaks ends it. */
-  private lose(device: string | null): void {
-    if (this.over) return
-    if (this.samples > 0) {
-      this.stopByItself('deviceLost')
-    } else if (device === null && !this.fallback && this.deps.chosenDevice()) {
-      this.fallback = true
-      this.capture = captureDevice(null, this.listener)
-    } else {
-      this.fail('noDevice', 'there is no microphone')
-    }
-  }
-
-  private fail(code: string, message: string): void {
-    this.refuse(new Refusal(code, message))
-    this.ended()
-    void this.cancel()
-  }
-
+  /** What was said until then is kept: it reaches the application like any other recording. */
   private stopByItself(reason: string): void {
+    if (this.isOver || this.isStopping) return
     this.ended()
-    void this.capture.stop()
+    void this.microphone.stop()
     this.deps.say('recordingStopped', this.finish(reason))
   }
 

@@ -1,0 +1,51 @@
+import { spawn } from 'node:child_process'
+import { Refusal } from '../lines'
+import { bytesOf, SAMPLE_RATE } from './wav'
+
+/** The notes of each cue, in Hertz, played one after the other. */
+const CUES: Record<string, number[]> = { start: [660, 880], stop: [880, 660] }
+
+const NOTE_SECONDS = 0.07
+const VOLUME = 0.12
+
+/** The soft sounds that say "speak now" and the like. */
+export class Cues {
+  private enabled = true
+
+  setEnabled(enabled: boolean): void {
+    this.enabled = enabled
+  }
+
+  play(kind: string): void {
+    const notes = Object.hasOwn(CUES, kind) ? CUES[kind]! : undefined
+    if (!notes) throw new Refusal('unknownCue', `there is no cue ${kind}`)
+    if (!this.enabled) return
+    const player = spawn(
+      'pacat',
+      [
+        '--raw',
+        `--rate=${SAMPLE_RATE}`,
+        '--format=s16le',
+        '--channels=1',
+        '--latency-msec=30',
+        '--client-name=Ravvel',
+      ],
+      { stdio: ['pipe', 'ignore', 'ignore'] },
+    )
+    // A desktop without sound has no cues either.
+    player.on('error', () => {})
+    player.stdin.on('error', () => {})
+    player.stdin.end(bytesOf(melody(notes)))
+  }
+}
+
+/** Each note swells and fades, so that none begins or ends with a click. */
+function melody(notes: number[]): Int16Array {
+  const length = Math.round(NOTE_SECONDS * SAMPLE_RATE)
+  return Int16Array.from({ length: notes.length * length }, (_, index) => {
+    const place = index % length
+    const swell = Math.sin((Math.PI * place) / length) ** 2
+    const tone = Math.sin((2 * Math.PI * notes[Math.floor(index / length)]! * place) / SAMPLE_RATE)
+    return tone * swell * VOLUME * 32_767
+  })
+}

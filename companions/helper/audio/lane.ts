@@ -1,0 +1,85 @@
+import type { Fields } from '../lines'
+import { isBuiltIn } from './devices'
+import { Microphone, type MicrophoneChoice } from './microphone'
+import { SAMPLE_RATE } from './wav'
+
+/** Sound may arrive this late without leaving a hole in the recording. */
+export const SLACK = SAMPLE_RATE / 5
+/** The clocks of two devices drift apart; more than this is not kept waiting. */
+const LONGEST_WAIT = SAMPLE_RATE
+
+const REOPEN_MS = 2000
+
+/** One of the two sounds of a meeting: the microphone, or what the computer plays. */
+export class Lane {
+  private microphone: Microphone | null = null
+  private waiting: Int16Array[] = []
+  private length = 0
+  private reopening: NodeJS.Timeout | undefined
+
+  constructor(
+    readonly name: 'mic' | 'system',
+    private readonly choice: () => MicrophoneChoice,
+    private readonly say: (event: string, fields: Fields) => void,
+  ) {}
+
+  get device(): string | null {
+    return this.microphone?.device ?? null
+  }
+
+  async open(state = 'started'): Promise<void> {
+    const microphone = new Microphone(this.choice(), {
+      samples: (samples) => this.add(samples),
+      lost: () => this.fail(microphone),
+    })
+    this.microphone = microphone
+    await microphone.heard
+    const builtIn = this.name === 'mic' && microphone.device ? await isBuiltIn(microphone.device) : undefined
+    this.say('meetingLane', { lane: this.name, state, builtIn })
+  }
+
+  async close(): Promise<void> {
+    const { microphone } = this
+    this.microphone = null
+    clearTimeout(this.reopening)
+    await microphone?.stop()
+  }
+
+  /** Takes another device when the system's choice has changed. */
+  async reopen(): Promise<void> {
+    const { microphone } = this
+    if (!microphone) return
+    await microphone.stop()
+    if (this.microphone === microphone) await this.open('restarted').catch(() => this.fail(this.microphone))
+  }
+
+  /**
+   * Takes the next samples. A lane that has fewer waits for more and gives silence meanwhile: one short gap is less
+   * audible than many tiny ones.
+   */
+  take(count: number): Int16Array {
+    const taken = new Int16Array(count)
+    if (this.length < count && this.microphone) return taken
+    for (let at = 0; at < count && this.waiting.length > 0; ) {
+      const first = this.waiting.shift()!
+      const part = first.subarray(0, count - at)
+      taken.set(part, at)
+      at += part.length
+      this.length -= part.length
+      if (part.length < first.length) this.waiting.unshift(first.subarray(part.length))
+    }
+    return taken
+  }
+
+  private add(samples: Int16Array): void {
+    this.waiting.push(samples)
+    this.length += samples.length
+    while (this.length > LONGEST_WAIT) this.length -= this.waiting.shift()!.length
+  }
+
+  private fail(microphone: Microphone | null): void {
+    if (!microphone || this.microphone !== microphone) return
+    this.say('meetingLane', { lane: this.name, state: 'failed' })
+    this.reopening = setTimeout(() => void this.reopen(), REOPEN_MS)
+  }
+}

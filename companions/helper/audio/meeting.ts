@@ -1,0 +1,238 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { type Fields, number, Refusal, requiredText, text } from '../lines'
+import { Lane, SLACK } from './lane'
+import { COMPUTER_SOUND } from './microphone'
+import { askSoundServer } from './soundServer'
+import { SAMPLE_RATE, WavFile } from './wav'
+
+const TICK_MS = 100
+/** About -50 dB below full scale. */
+const HEARD_PEAK = 0.0032
+
+interface Deps {
+  say(event: string, fields: Fields): void
+  chosenDevice(): string | null
+}
+
+/** Records meetings and voice notes: the microphone left, the computer's own sound right. */
+export class MeetingRecorder {
+  private current: Meeting | null = null
+
+  constructor(private readonly deps: Deps) {}
+
+  async start(fields: Fields): Promise<void> {
+    if (this.current) throw new Refusal('alreadyRecording', 'a meeting is being recorded')
+    const meeting = new Meeting(fields, this.deps, () => {
+      if (this.current === meeting) this.current = null
+    })
+    this.current = meeting
+    await meeting.resume().catch(async (error) => {
+      this.current = null
+      await meeting.pause()
+      throw error
+    })
+  }
+
+  pause(): Promise<void> {
+    return this.running().pause()
+  }
+
+  resume(): Promise<void> {
+    return this.running().resume()
+  }
+
+  async stop(): Promise<Fields> {
+    const meeting = this.running()
+    this.current = null
+    await meeting.pause()
+    return { chunks: meeting.chunks, recordedSeconds: meeting.seconds }
+  }
+
+  /** Follows the call when it moves to another loudspeaker, such as headphones just put on. */
+  async followSpeaker(): Promise<void> {
+    await this.current?.followSpeaker()
+  }
+
+  close(): void {
+    this.current?.close()
+  }
+
+  private running(): Meeting {
+    if (!this.current) throw new Refusal('notRecording', 'no meeting is being recorded')
+    return this.current
+  }
+}
+
+class Meeting {
+  chunks = 0
+
+  private readonly dir: string
+  private readonly prefix: string
+  private readonly chunkSamples: number
+  private readonly quietSeconds: number
+  private readonly mic: Lane
+  private readonly system: Lane | null
+  private ticking: NodeJS.Timeout | undefined
+  private resumedAt = 0
+  /** Samples of both lanes written since the last resume, and in all. */
+  private written = 0
+  private total = 0
+  private chunk: Chunk | null = null
+  private quietSamples = 0
+  private saidQuiet = 0
+  private systemHeard = false
+
+  constructor(
+    fields: Fields,
+    private readonly deps: Deps,
+    private readonly ended: () => void,
+  ) {
+    this.dir = requiredText(fields, 'dir')
+    this.prefix = text(fields.prefix) ?? 'm'
+    this.chunkSamples = Math.round((number(fields.segmentSeconds) ?? 12) * SAMPLE_RATE)
+    this.quietSeconds = number(fields.quietSeconds) ?? 20
+    mkdirSync(this.dir, { recursive: true })
+    const micFile = text(fields.micSourceFile)
+    const systemFile = text(fields.systemSourceFile)
+    this.mic = new Lane(
+      'mic',
+      () => ({ device: deps.chosenDevice(), orAnother: true, sourceFile: micFile }),
+      deps.say,
+    )
+    this.system =
+      fields.system === true
+        ? new Lane('system', () => ({ device: COMPUTER_SOUND, sourceFile: systemFile }), deps.say)
+        : null
+  }
+
+  get seconds(): number {
+    return this.total / SAMPLE_RATE
+  }
+
+  async resume(): Promise<void> {
+    if (this.ticking) return
+    await Promise.all([this.mic.open(), this.system?.open()])
+    this.resumedAt = performance.now()
+    this.written = 0
+    this.ticking = setInterval(() => this.tick(SLACK), TICK_MS)
+  }
+
+  /** Closes the microphone; what has been recorded so far is complete and can be sent. */
+  async pause(): Promise<void> {
+    clearInterval(this.ticking)
+    await Promise.all([this.mic.close(), this.system?.close()])
+    if (this.ticking) this.tick(0)
+    this.ticking = undefined
+    this.finishChunk()
+  }
+
+  async followSpeaker(): Promise<void> {
+    const inUse = this.system?.device
+    if (!inUse) return
+    const { default_sink_name } = await askSoundServer<{ default_sink_name: string }>('info')
+    if (inUse !== `${default_sink_name}.monitor`) await this.system?.reopen()
+  }
+
+  close(): void {
+    this.chunk?.file.close()
+    this.chunk = null
+  }
+
+  /** Writes what is due by the clock, so that both lanes stay together whatever their devices do. */
+  private tick(slack: number): void {
+    const due = Math.floor(((performance.now() - this.resumedAt) * SAMPLE_RATE) / 1000) - slack - this.written
+    if (due <= 0) return
+    this.written += due
+    const mic = this.mic.take(due)
+    const system = this.system?.take(due) ?? new Int16Array(due)
+    try {
+      this.write(mic, system)
+    } catch (error) {
+      this.fail(error)
+      return
+    }
+    this.report(peakOf(mic), peakOf(system), due)
+  }
+
+  private write(mic: Int16Array, system: Int16Array): void {
+    for (let at = 0; at < mic.length; ) {
+      this.chunk ??= new Chunk(join(this.dir, `${this.prefix}${this.chunks}.wav`), this.total)
+      const end = Math.min(mic.length, at + this.chunkSamples - this.chunk.samples)
+      this.chunk.write(mic.subarray(at, end), system.subarray(at, end))
+      this.total += end - at
+      at = end
+      if (this.chunk.samples === this.chunkSamples) this.finishChunk()
+    }
+  }
+
+  private finishChunk(): void {
+    const { chunk } = this
+    if (!chunk) return
+    this.chunk = null
+    chunk.file.close()
+    this.deps.say('meetingSegment', {
+      path: chunk.file.path,
+      index: this.chunks++,
+      startMs: Math.round((chunk.startsAt * 1000) / SAMPLE_RATE),
+      seconds: chunk.file.seconds,
+      systemDigitalSilence: this.system !== null && chunk.isSystemSilent,
+    })
+  }
+
+  private report(mic: number, system: number, samples: number): void {
+    this.deps.say('meetingLevel', { mic: { peak: mic }, system: { peak: system } })
+    this.systemHeard ||= system > 0
+    if (Math.max(mic, system) > HEARD_PEAK) {
+      if (this.saidQuiet > 0) this.deps.say('meetingSound', {})
+      this.quietSamples = 0
+      this.saidQuiet = 0
+      return
+    }
+    this.quietSamples += samples
+    const seconds = Math.floor(this.quietSamples / SAMPLE_RATE)
+    if (seconds < this.quietSeconds || seconds === this.saidQuiet) return
+    this.saidQuiet = seconds
+    this.deps.say('meetingQuiet', { seconds, systemSilent: this.system !== null && !this.systemHeard })
+  }
+
+  /** A full disk ends the recording; the chunks before stay. */
+  private fail(error: unknown): void {
+    clearInterval(this.ticking)
+    this.ticking = undefined
+    this.ended()
+    void this.pause()
+    this.deps.say('meetingStopped', { reason: 'writeFailed', message: String(error) })
+  }
+}
+
+/** One file of a meeting. */
+class Chunk {
+  readonly file: WavFile
+  samples = 0
+  isSystemSilent = true
+
+  constructor(
+    path: string,
+    readonly startsAt: number,
+  ) {
+    this.file = new WavFile(path, 2)
+  }
+
+  write(mic: Int16Array, system: Int16Array): void {
+    const both = new Int16Array(mic.length * 2)
+    for (let index = 0; index < mic.length; index++) {
+      both[index * 2] = mic[index]!
+      both[index * 2 + 1] = system[index]!
+      if (system[index] !== 0) this.isSystemSilent = false
+    }
+    this.file.write(both)
+    this.samples += mic.length
+  }
+}
+
+function peakOf(samples: Int16Array): number {
+  let peak = 0
+  for (const sample of samples) peak = Math.max(peak, Math.abs(sample))
+  return Math.round((peak / 32_768) * 10_000) / 10_000
+}

@@ -1,0 +1,49 @@
+import { type Fields, Refusal } from '../lines'
+import { Microphone } from './microphone'
+import { SpeechMeter } from './speech'
+
+const LEVEL_MS = 100
+const LONGEST_MS = 60_000
+
+/** Lets the person see whether a microphone hears them, without recording anything. */
+export class MicTest {
+  private current: { probeId: unknown; close(): Promise<void> } | null = null
+
+  constructor(private readonly say: (event: string, fields: Fields) => void) {}
+
+  async start(probeId: unknown, device: string | null): Promise<void> {
+    if (this.current) throw new Refusal('alreadyRecording', 'a microphone test is running')
+    const meter = new SpeechMeter()
+    const microphone = new Microphone(
+      { device },
+      { samples: (samples) => meter.hear(samples), lost: () => this.end('deviceLost') },
+    )
+    const levels = setInterval(() => this.say('micTestLevel', { probeId, db: meter.take().db }), LEVEL_MS)
+    const longest = setTimeout(() => this.end('timeout'), LONGEST_MS)
+    const close = () => {
+      clearInterval(levels)
+      clearTimeout(longest)
+      return microphone.stop()
+    }
+    this.current = { probeId, close }
+    await microphone.heard.catch((refusal) => {
+      void this.stop(probeId)
+      throw refusal
+    })
+  }
+
+  /** Ends the test with this id; one that is over already is no mistake. */
+  async stop(probeId: unknown): Promise<void> {
+    const { current } = this
+    if (!current || current.probeId !== probeId) return
+    this.current = null
+    await current.close()
+  }
+
+  private end(reason: string): void {
+    if (!this.current) return
+    const { probeId } = this.current
+    void this.stop(probeId)
+    this.say('micTestEnded', { probeId, reason })
+  }
+}

@@ -1,0 +1,97 @@
+import { Refusal } from '../lines'
+import { type Capture, captureDevice, playSpeech } from './capture'
+import { readSpeech } from './wav'
+
+/** A Bluetooth headset takes a second or two to switch its microphone on. */
+const FIRST_SOUND_MS = 3500
+
+/** Hears what the computer plays instead of a microphone. */
+export const COMPUTER_SOUND = '@DEFAULT_MONITOR@'
+
+export interface MicrophoneChoice {
+  /** The sound server's name of the chosen microphone, or null for the system's own choice. */
+  device: string | null
+  /** Use the system's microphone when the chosen one isn't there. */
+  orAnother?: boolean
+  /** A recording to hear in place of a microphone, and how much faster than spoken. */
+  sourceFile?: string
+  pace?: number
+}
+
+interface Listener {
+  samples(samples: Int16Array): void
+  /** The microphone was taken away after it had been heard. */
+  lost(): void
+}
+
+/** An open microphone. */
+export class Microphone {
+  /** Resolves with the first sound; rejects with the refusal when none comes. */
+  readonly heard: Promise<void>
+  /** Whether the system's microphone stands in for the chosen one. */
+  isFallback = false
+
+  private capture: Capture
+  private isHeard = false
+  private confirm!: () => void
+  private refuse!: (refusal: Refusal) => void
+  private readonly tooLate: NodeJS.Timeout
+
+  constructor(
+    private readonly choice: MicrophoneChoice,
+    private readonly listener: Listener,
+  ) {
+    this.heard = new Promise((resolve, reject) => {
+      this.confirm = resolve
+      this.refuse = reject
+    })
+    this.heard.catch(() => {})
+    const { sourceFile, pace = 1, device } = choice
+    this.capture = sourceFile
+      ? playSpeech(readSpeech(sourceFile), pace, this.ears)
+      : captureDevice(device, this.ears)
+    this.tooLate = setTimeout(() => this.fail('noInput', 'the microphone gives no sound'), FIRST_SOUND_MS)
+  }
+
+  get device(): string | null {
+    return this.capture.device
+  }
+
+  /** Closes it; resolves when everything heard until now has been delivered. */
+  stop(): Promise<void> {
+    clearTimeout(this.tooLate)
+    this.refuse(new Refusal('stopped', 'the microphone was closed before any sound came'))
+    return this.capture.stop()
+  }
+
+  private readonly ears = {
+    samples: (samples: Int16Array) => {
+      if (!this.isHeard && this.hearsTheComputer()) return this.fail('noDevice', 'there is no microphone')
+      if (!this.isHeard) clearTimeout(this.tooLate)
+      this.isHeard = true
+      this.confirm()
+      this.listener.samples(samples)
+    },
+    ended: (device: string | null) => {
+      if (this.isHeard) {
+        this.listener.lost()
+      } else if (!device && !this.isFallback && this.choice.device && this.choice.orAnother) {
+        this.isFallback = true
+        this.capture = captureDevice(null, this.ears)
+      } else {
+        this.fail('noDevice', 'there is no microphone')
+      }
+    },
+  }
+
+  /** Without any microphone the sound server offers the computer's own sound as the default input. */
+  private hearsTheComputer(): boolean {
+    const isWanted = this.choice.device === COMPUTER_SOUND || this.choice.device === this.device
+    return !isWanted && this.device?.endsWith('.monitor') === true
+  }
+
+  private fail(code: string, message: string): void {
+    this.refuse(new Refusal(code, message))
+    void this.stop()
+  }
+}
