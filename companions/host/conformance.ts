@@ -22,7 +22,7 @@ export type Conformance = [
   Nothing<Same<'setImage' | 'setContextMenu' | 'popUpContextMenu', host.Tray, Electron.Tray>>,
   Nothing<Same<'items' | 'append' | 'getMenuItemById', host.Menu, Electron.Menu>>,
   Nothing<Same<'', host.Notification, Electron.Notification>>,
-  Nothing<Same<'read', typeof host.clipboard, Electron.Clipboard>>,
+  Nothing<Same<'read' | 'write', typeof host.clipboard, Electron.Clipboard>>,
   Nothing<Same<'showMessageBox' | 'showOpenDialog' | 'showSaveDialog', typeof host.dialog, Electron.Dialog>>,
   Nothing<Same<'handle', typeof host.ipcMain, Electron.IpcMain>>,
   Nothing<Same<'', typeof host.nativeTheme, Electron.NativeTheme>>,

@@ -44,8 +44,12 @@ interface ContentsEvents {
   'render-process-gone': [event: Electron.Event, details: Electron.RenderProcessGoneDetails]
   'ipc-message': [event: object, channel: string, ...args: unknown[]]
   destroyed: []
-  /** For the window alone: the page has drawn something; the person closes it by the desktop's means. */
+  /**
+   * For the window alone: the page has drawn something; the person closes it by the desktop's means; the person
+   * takes hold of an edge, or of an area that moves the window.
+   */
   'first-paint': []
+  'frame-gripped': [grip: string]
   'close-requested': []
 }
 
@@ -284,6 +288,7 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
   }
 
   heard(message: FromPage): void {
+    if (message[0] === 'frame') return void this.emit('frame-gripped', message[1])
     if (message[0] === 'send') return void hearSend(this, message[1], message[2])
     const [, call, channel, args] = message
     answerInvoke(this, channel, args)
@@ -316,13 +321,15 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
       this.#openHandler({ url, frameName: windowName, disposition: 'new-window' })
     })
     page.on('Page.javascriptDialogOpening', ({ type }) => this.#answerDialog(type))
-    const { transparent, backgroundColor = '#ffffff', webPreferences } = this.options
+    const { transparent, backgroundColor = '#ffffff' } = this.options
     await Promise.all([
       this.#navigation.follow(page),
       followConsole(page, (line) => this.emit('console-message', refusable(line))),
-      page.send('Page.addScriptToEvaluateOnNewDocument', { source: pageScript(this.secret) }),
       page.send('Page.addScriptToEvaluateOnNewDocument', {
-        source: pageScript(this.secret, webPreferences?.preload ?? ''),
+        source: pageScript(this.secret, this.options, false),
+      }),
+      page.send('Page.addScriptToEvaluateOnNewDocument', {
+        source: pageScript(this.secret, this.options, true),
         worldName: 'bridge',
       }),
       page.send('Runtime.runIfWaitingForDebugger'),

@@ -87,6 +87,8 @@ export class Navigation {
     page.on('Page.loadEventFired', () => {
       if (this.#failed) return
       void this.#readTitle(page)
+      // Chromium only asks before it closes a page that the person has touched.
+      page.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
       contents.emit('did-finish-load')
       this.#stopped()
     })

@@ -5,9 +5,11 @@ import { type WebSocket, WebSocketServer } from 'ws'
 import { decode, encode } from './codec'
 import { answerScheme } from './protocol'
 
-/** What a page says: a message without answer, or a call whose answer carries its number. */
+/** What a page says: a message, a call whose answer carries its number, or that the person takes hold of its frame. */
 export type FromPage =
-  ['send', channel: string, args: unknown[]] | ['invoke', call: number, channel: string, args: unknown[]]
+  | ['send', channel: string, args: unknown[]]
+  | ['invoke', call: number, channel: string, args: unknown[]]
+  | ['frame', grip: string]
 /** What a page hears. */
 export type ToPage =
   | ['push', channel: string, args: unknown[]]

@@ -96,6 +96,8 @@ export class Surface {
   setTitle(_title: string): void {}
   setIcon(_icon: { width: number; height: number; pixels: Buffer }): void {}
   moveTop(): void {}
+  /** Tells how far the pointer has gone since now, until its button is let go. */
+  followPointer(_moved: (right: number, down: number) => void): void {}
 
   #fill(area: Electron.Rectangle | undefined): void {
     const before = this.#bare ?? this.bounds

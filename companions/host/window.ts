@@ -1,9 +1,11 @@
 import { EventEmitter } from 'node:events'
+import { readFileSync } from 'node:fs'
 import { app } from './app'
 import { WebContents } from './contents'
 import { refusable } from './event'
 import type { NativeImage } from './image'
 import { openWindow } from './platform'
+import { readPng } from './png'
 import { openWindows } from './registry'
 import { screen } from './screen'
 import type { Stance, Surface } from './surface'
@@ -96,6 +98,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
       if (!event.defaultPrevented) this.setTitle(title)
     })
     this.webContents.on('close-requested', () => this.close())
+    this.webContents.on('frame-gripped', (grip) => this.#grip(grip))
+    if (typeof options.icon === 'string') this.#surface.setIcon(readPng(readFileSync(options.icon)))
     openWindows.add(this)
     if (options.skipTaskbar) this.setSkipTaskbar(true)
     if (options.alwaysOnTop) this.setAlwaysOnTop(true)
@@ -289,6 +293,26 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
 
   destroy(): void {
     this.webContents.close()
+  }
+
+  /** The person pulls at an edge, named by its direction, or at the title area. */
+  #grip(grip: string): void {
+    if (grip === 'double-click') {
+      if (this.#options.maximizable === false) return
+      if (this.isMaximized()) this.unmaximize()
+      else this.maximize()
+      return
+    }
+    const { x, y, width, height } = this.getBounds()
+    this.#surface.followPointer((right, down) => {
+      if (grip === 'move') return this.setPosition(x + right, y + down)
+      this.setBounds({
+        ...(grip.includes('w') ? { x: x + right, width: width - right } : {}),
+        ...(grip.includes('n') ? { y: y + down, height: height - down } : {}),
+        ...(grip.includes('e') ? { width: width + right } : {}),
+        ...(grip.includes('s') ? { height: height + down } : {}),
+      })
+    })
   }
 
   #changed(change: Partial<Stance>): void {

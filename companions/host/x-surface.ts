@@ -156,6 +156,17 @@ export class XSurface extends Surface {
     this.#do((id) => this.#display.do('RaiseWindow', id))
   }
 
+  override async followPointer(moved: (right: number, down: number) => void): Promise<void> {
+    const BUTTON = 0x100
+    const read = () =>
+      this.#display.ask<{ rootX: number; rootY: number; keyMask: number }>('QueryPointer', this.#display.root)
+    const from = await read()
+    for (let now = from; now.keyMask & BUTTON; now = await read()) {
+      moved(now.rootX - from.rootX, now.rootY - from.rootY)
+      await new Promise((resolve) => setTimeout(resolve, 12))
+    }
+  }
+
   override destroy(): void {
     this.#display.off('event', this.#follow)
     this.desktop.letGo(this.#id)

@@ -1,12 +1,18 @@
 import { exposeInMainWorld } from './crossing'
+import { actAsFrame } from './frame'
 import { ipcRenderer } from './ipc'
 import { fetchOwnSchemes } from './schemes'
 import './setup'
 
 // This script runs once in the page's own world and once in that of its bridge script, before any other.
 if (window === window.top) {
-  if (hostSetup.preload) startBridge(hostSetup.preload)
-  else fetchOwnSchemes()
+  if (hostSetup.preload) {
+    startBridge(hostSetup.preload)
+    if (hostSetup.frameless) actAsFrame()
+    if (hostSetup.closable) window.addEventListener('beforeunload', (event) => event.preventDefault())
+  } else {
+    fetchOwnSchemes()
+  }
 }
 
 function startBridge(preload: NonNullable<typeof hostSetup.preload>): void {

@@ -56,7 +56,7 @@ export const ipcRenderer = {
   },
 }
 
-function say(message: FromPage): void {
+export function say(message: FromPage): void {
   const frame = encode(message)
   if (socket?.readyState === WebSocket.OPEN) {
     sent++

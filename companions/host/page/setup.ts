@@ -4,6 +4,11 @@ export interface PageSetup {
   address: string
   /** The name of the events that carry values between the page's own world and that of its bridge script. */
   crossing: string
+  /** Whether the page's own title area and edges serve as the window's frame. */
+  frameless: boolean
+  resizable: boolean
+  /** Whether the person can close the window by the desktop's means, which the application may refuse. */
+  closable: boolean
   /** The application's own schemes. */
   schemes: string[]
   process: {
