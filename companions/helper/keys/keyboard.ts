@@ -1,36 +1,39 @@
 import type { XEvent } from 'x11'
 import type { Display } from '../desktop/display'
 import { type Fields, Refusal } from '../lines'
+import { Grabs } from './grabs'
 import { Keymap } from './keymap'
-import {
-  HOLD_MS,
-  HOTKEYS,
-  type KeyInput,
-  type KeyState,
-  NOTHING_PRESSED,
-  nextKeys,
-  type Shortcut,
-} from './keys'
+import { completes, HOLD_MS, HOTKEYS, type KeyInput, NOTHING_PRESSED, nextKeys, type Shortcut } from './keys'
 
-const MOUSE_BUTTONS: Record<string, number> = { middle: 2, back: 8, forward: 9 }
+const MOUSE_BUTTONS: Record<string, number> = { off: 0, middle: 2, back: 8, forward: 9 }
+
+/** Pressed and let go alone, these open a menu or the desktop's overview, which would take the focus away. */
+const OPENS_MENU = /alt|super/i
 
 interface RawInput {
   AllMasterDevices: number
   XISelectEvents(window: number, selection: { deviceId: number; mask: string[] }): void
 }
 
+interface FakeInput {
+  KeyPress: number
+  KeyRelease: number
+  FakeInput(type: number, keycode: number, time: number, window: number, x: number, y: number): void
+}
+
 /** Hears every key of the desktop and tells the application what the person means by them. */
 export class Keyboard {
-  private hotkey: keyof typeof HOTKEYS = 'rightAlt'
+  private hotkey = 'rightAlt'
   private shortcuts: Shortcut[] = []
   private mouseButton = 0
-  private recording = false
-  private state: KeyState = NOTHING_PRESSED
+  private isRecording = false
+  private state = NOTHING_PRESSED
   private readonly down = new Set<number>()
+  private readonly sent: Array<{ keycode: number; down: boolean }> = []
   private holdTimer: NodeJS.Timeout | undefined
   private listening: Promise<void> | null = null
   private keymap: Keymap | null = null
-  private readonly sent: Array<{ keycode: number; down: boolean }> = []
+  private grabs: Grabs | null = null
 
   constructor(
     private readonly display: () => Promise<Display>,
@@ -38,21 +41,23 @@ export class Keyboard {
   ) {}
 
   setHotkey(name: string): void {
-    if (!HOTKEYS[name]) throw new Refusal('unknownKey', `${name} can't be the dictation key`)
+    if (!Object.hasOwn(HOTKEYS, name)) throw new Refusal('unknownKey', `${name} can't be the dictation key`)
     this.hotkey = name
   }
 
   setMouseButton(name: string): void {
     this.mouseButton = MOUSE_BUTTONS[name] ?? 0
+    this.grabs?.grabButton(this.mouseButton)
   }
 
   setShortcuts(shortcuts: Shortcut[]): void {
     this.shortcuts = shortcuts
+    if (this.keymap) this.grabs?.grabShortcuts(shortcuts, this.keymap)
   }
 
   /** While the person chooses new keys, the keys themselves are reported and mean nothing else. */
   setRecording(on: boolean): void {
-    this.recording = on
+    this.isRecording = on
   }
 
   async start(): Promise<void> {
@@ -67,41 +72,45 @@ export class Keyboard {
     return this.keymap ?? Keymap.read(await this.display())
   }
 
-  /** Announces a key that the helper itself is about to send, so that it isn't taken for the person's. */
-  willSend(keycode: number, down: boolean): void {
+  /** Moves a key as if the person did. It isn't taken for one of the person's own. */
+  async send(keycode: number, down: boolean): Promise<void> {
+    const display = await this.display()
+    const test = await display.extension<FakeInput>('xtest')
     if (this.listening) this.sent.push({ keycode, down })
+    test.FakeInput(down ? test.KeyPress : test.KeyRelease, keycode, 0, display.root, 0, 0)
   }
 
   private async listen(): Promise<void> {
     const display = await this.display()
     const input = await display.extension<RawInput>('xinput')
-    this.keymap = await Keymap.read(display)
+    this.grabs = new Grabs(display, (keycode) => this.isShortcut(keycode))
     display.onEvent((event) => this.hear(display, event))
-    input.XISelectEvents(display.root, {
-      deviceId: input.AllMasterDevices,
-      mask: ['RawKeyPress', 'RawKeyRelease', 'RawButtonPress', 'RawButtonRelease'],
-    })
-    await display.sync()
+    const mask = ['RawKeyPress', 'RawKeyRelease']
+    input.XISelectEvents(display.root, { deviceId: input.AllMasterDevices, mask })
+    this.grabs.grabButton(this.mouseButton)
+    await this.readLayout(display)
+  }
+
+  private async readLayout(display: Display): Promise<void> {
+    this.keymap = await Keymap.read(display)
+    this.grabs?.grabShortcuts(this.shortcuts, this.keymap)
   }
 
   private hear(display: Display, event: XEvent): void {
     if (event.name === 'XIRawKeyPress') this.key(event.detail, true)
     else if (event.name === 'XIRawKeyRelease') this.key(event.detail, false)
-    else if (event.name === 'XIRawButtonPress') this.button(event.detail, true)
-    else if (event.name === 'XIRawButtonRelease') this.button(event.detail, false)
-    else if (event.name === 'MappingNotify') {
-      void Keymap.read(display).then((keymap) => {
-        this.keymap = keymap
-      })
-    }
+    else if (event.name === 'ButtonPress') this.button(true)
+    else if (event.name === 'ButtonRelease') this.button(false)
+    else if (event.name === 'MappingNotify') void this.readLayout(display)
   }
 
   private key(keycode: number, down: boolean): void {
+    // A key that is held repeats itself.
     if (this.isOwn(keycode, down) || this.down.has(keycode) === down) return
     if (down) this.down.add(keycode)
     else this.down.delete(keycode)
     const key = this.keymap?.keys.get(keycode) ?? 0
-    if (this.recording) {
+    if (this.isRecording) {
       if (typeof key === 'string') this.say('key', { name: key, down })
       return
     }
@@ -109,9 +118,9 @@ export class Keyboard {
     this.apply({ type: 'key', key, down, at: performance.now() })
   }
 
-  private button(button: number, down: boolean): void {
-    if (button === this.mouseButton && !this.recording)
-      this.apply({ type: 'mouse', down, at: performance.now() })
+  /** Only the button that starts dictation is taken from the other applications, so it can be no other. */
+  private button(down: boolean): void {
+    if (!this.isRecording) this.apply({ type: 'mouse', down, at: performance.now() })
   }
 
   private isOwn(keycode: number, down: boolean): boolean {
@@ -120,18 +129,32 @@ export class Keyboard {
     return place >= 0
   }
 
+  private isShortcut(keycode: number): boolean {
+    const key = this.keymap?.keys.get(keycode) ?? 0
+    return this.shortcuts.some((shortcut) => completes(shortcut, key, this.state.held))
+  }
+
   private apply(input: KeyInput): void {
     const before = this.state.press
-    const { state, out } = nextKeys(this.state, input, {
-      hotkey: HOTKEYS[this.hotkey]!,
-      shortcuts: this.shortcuts,
-    })
+    const watched = { hotkey: HOTKEYS[this.hotkey]!, shortcuts: this.shortcuts }
+    const { state, out } = nextKeys(this.state, input, watched)
     this.state = state
     for (const said of out) {
       if ('gesture' in said) this.say('gesture', { kind: said.gesture })
       else this.say('shortcut', { name: said.shortcut, down: said.down })
     }
     if (!state.press) clearTimeout(this.holdTimer)
-    else if (!before) this.holdTimer = setTimeout(() => this.apply({ type: 'holding' }), HOLD_MS)
+    else if (!before) {
+      this.holdTimer = setTimeout(() => this.apply({ type: 'holding' }), HOLD_MS)
+      if (state.press.by === 'keys' && OPENS_MENU.test(this.hotkey)) void this.keepMenuClosed()
+    }
+  }
+
+  /** A second key, even one that means nothing, tells applications that the first wasn't pressed alone. */
+  private async keepMenuClosed(): Promise<void> {
+    const nothing = this.keymap?.unused[0]
+    if (nothing === undefined) return
+    await this.send(nothing, true)
+    await this.send(nothing, false)
   }
 }

@@ -2,13 +2,21 @@ import x11 from 'x11'
 import type { Display } from '../desktop/display'
 import type { Key, Modifier } from './keys'
 
-/** The keysyms of one key: plain, with Shift, then the second layout's two, then with AltGr, with AltGr and Shift. */
+/**
+ * The keysyms of one key: plain, with Shift, then the second layout's two, then with AltGr, with AltGr and Shift. Those
+ * with AltGr belong to the first layout that has any.
+ */
 type Symbols = number[]
 
 const PLAIN = 0
 const SHIFT = 1
 const ALT_GR = 4
 const ALT_GR_SHIFT = 5
+
+/** The key to the right of the space bar. */
+const RIGHT_ALT = 108
+/** Every layout has AltGr on this one, which no keyboard has. */
+const IMAGINARY_ALT_GR = 92
 
 const MODIFIER_SYMBOLS: Record<string, Modifier> = {
   XK_Control_L: 'leftCtrl',
@@ -75,16 +83,21 @@ export interface Stroke {
 /** What the keys of the current keyboard layout mean. */
 export class Keymap {
   readonly keys = new Map<number, Key>()
+  private readonly hasAltGr: boolean
   private readonly strokes = new Map<string, Stroke>()
 
   private constructor(
     private readonly symbols: Map<number, Symbols>,
     /** For each of Shift, Lock, Control and Mod1 to Mod5, the keys that switch it. */
-    readonly modifierRows: number[][],
+    private readonly modifierRows: number[][],
   ) {
+    const altGr = x11.keySyms.XK_ISO_Level3_Shift!.code
+    this.hasAltGr = symbols.get(RIGHT_ALT)?.includes(altGr) ?? false
+    const levels =
+      symbols.get(RIGHT_ALT)?.[PLAIN] === altGr ? [PLAIN, SHIFT, ALT_GR, ALT_GR_SHIFT] : [PLAIN, SHIFT]
     for (const [keycode, row] of symbols) {
-      this.keys.set(keycode, keyOf(keycode, row))
-      for (const level of [PLAIN, SHIFT, ALT_GR, ALT_GR_SHIFT]) {
+      if (keycode !== IMAGINARY_ALT_GR) this.keys.set(keycode, keyOf(keycode, row))
+      for (const level of levels) {
         const character = toCharacter(row[level])
         if (!character || this.strokes.has(character)) continue
         const shift = level === SHIFT || level === ALT_GR_SHIFT
@@ -109,8 +122,18 @@ export class Keymap {
     return undefined
   }
 
+  get modifiers(): number[] {
+    return this.modifierRows.flat().filter(Boolean)
+  }
+
   strokeOf(character: string): Stroke | undefined {
     return this.strokes.get(character)
+  }
+
+  /** The bit by which the state of the keyboard shows that a key is held; 0 for keys that are no modifiers. */
+  maskOf(keycode: number | undefined): number {
+    const row = this.modifierRows.findIndex((keys) => keycode !== undefined && keys.includes(keycode))
+    return row < 0 ? 0 : 1 << row
   }
 
   /** Keys that mean nothing, and can be lent a meaning. */
@@ -122,7 +145,7 @@ export class Keymap {
 
   /** Which characters AltGr types with the letters, and null for a layout whose right Alt is an ordinary Alt. */
   get altGrLetters(): Record<string, string> | null {
-    if (this.keycodeOf('ISO_Level3_Shift') === undefined) return null
+    if (!this.hasAltGr) return null
     const letters: Record<string, string> = {}
     for (const [keycode, row] of this.symbols) {
       const key = this.keys.get(keycode)

@@ -24,7 +24,7 @@ export interface Shortcut {
 }
 
 /** Which modifier keys stand for the modifier names of shortcuts. "alt" is the left one, since "rightAlt" exists. */
-const SHORTCUT_MODIFIERS: Record<string, Modifier[]> = {
+export const SHORTCUT_MODIFIERS: Record<string, Modifier[]> = {
   control: ['leftCtrl', 'rightCtrl'],
   super: ['leftSuper', 'rightSuper'],
   alt: ['leftAlt'],
@@ -129,7 +129,8 @@ function release(state: KeyState, at: number): KeyStep {
     : { state: { ...state, press: null, tappedAt: at }, out: [{ gesture: 'release' }, { gesture: 'tap' }] }
 }
 
-function completes(shortcut: Shortcut, key: Key, held: Modifier[]): boolean {
+/** Whether a key that has just gone down completes a shortcut. */
+export function completes(shortcut: Shortcut, key: Key, held: Modifier[]): boolean {
   if (shortcut.keyCode === undefined ? typeof key !== 'string' : key !== shortcut.keyCode) return false
   return isExactly(
     shortcut.modifiers.map((name) => SHORTCUT_MODIFIERS[name] ?? []),

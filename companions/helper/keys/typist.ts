@@ -3,10 +3,9 @@ import type { Display } from '../desktop/display'
 import type { Keyboard } from './keyboard'
 import { type Keymap, type Stroke, symbolFor } from './keymap'
 
-interface FakeInput {
-  KeyPress: number
-  KeyRelease: number
-  FakeInput(type: number, keycode: number, time: number, window: number, x: number, y: number): void
+interface KeyboardState {
+  UseCoreKbd: number
+  GetState(device: number, callback: (error: Error | null, state: { group: number }) => boolean): void
 }
 
 /** Applications need a moment to learn about keys that have been lent a new meaning. */
@@ -25,37 +24,29 @@ export class Typist {
     const keymap = await this.keyboard.layout()
     await this.letGoOfModifiers(keymap)
     const keys = names.map((name) => keymap.keycodeOf(name)).filter((key) => key !== undefined)
-    for (const key of keys) await this.send(key, true)
-    for (const key of keys.reverse()) await this.send(key, false)
+    for (const key of keys) await this.keyboard.send(key, true)
+    for (const key of keys.reverse()) await this.keyboard.send(key, false)
     await this.display.sync()
   }
 
-  /** Types a text key by key; answers how many keys it took. Characters that no key has borrow an unused one. */
+  /** Types a text key by key; answers how many keys it took. */
   async type(text: string): Promise<number> {
     const keymap = await this.keyboard.layout()
     await this.letGoOfModifiers(keymap)
     const characters = [...text.replaceAll('\r\n', '\n')]
-    const missing = [...new Set(characters)].filter((character) => !keymap.strokeOf(character))
+    const usesFirstLayout = await this.usesFirstLayout()
+    const strokeOf = (character: string) => (usesFirstLayout ? keymap.strokeOf(character) : undefined)
     const lendable = keymap.unused
-    for (let at = 0; at < characters.length; ) {
-      const borrowed = new Map<string, Stroke>()
-      const start = at
-      while (at < characters.length) {
-        const character = characters[at]!
-        if (missing.includes(character) && !borrowed.has(character)) {
-          if (borrowed.size === lendable.length) break
-          borrowed.set(character, { keycode: lendable[borrowed.size]!, shift: false, altGr: false })
-        }
-        at++
-      }
-      if (at === start) throw new Error(`no key can type ${characters[at]}`)
-      await this.lend(borrowed)
-      for (const [index, character] of characters.slice(start, at).entries()) {
-        await this.strike(keymap, borrowed.get(character) ?? keymap.strokeOf(character)!)
+    for (const part of parts(characters, (character) => !strokeOf(character), lendable.length)) {
+      const missing = [...new Set(part)].filter((character) => !strokeOf(character))
+      const lent = new Map(missing.map((character, index) => [character, lendable[index]!]))
+      await this.lend(lent)
+      for (const [index, character] of part.entries()) {
+        const keycode = lent.get(character)
+        await this.strike(keymap, keycode ? { keycode, shift: false, altGr: false } : strokeOf(character)!)
         if (index % PAUSE_EVERY === 0) await sleep(1)
       }
-      if (borrowed.size > 0) await sleep(NEW_MEANING_MS)
-      this.takeBack(borrowed)
+      await this.takeBack(lent)
     }
     await this.display.sync()
     return characters.length
@@ -66,38 +57,65 @@ export class Typist {
       shift ? keymap.keycodeOf('Shift_L') : undefined,
       altGr ? keymap.keycodeOf('ISO_Level3_Shift') : undefined,
     ].filter((key) => key !== undefined)
-    for (const key of modifiers) await this.send(key, true)
-    await this.send(keycode, true)
-    await this.send(keycode, false)
-    for (const key of modifiers) await this.send(key, false)
+    for (const key of modifiers) await this.keyboard.send(key, true)
+    await this.keyboard.send(keycode, true)
+    await this.keyboard.send(keycode, false)
+    for (const key of modifiers) await this.keyboard.send(key, false)
   }
 
   /** A modifier that the person still holds would turn the text into commands. */
   private async letGoOfModifiers(keymap: Keymap): Promise<void> {
     const pressed = await this.display.ask<Buffer>('QueryKeymap')
-    for (const key of keymap.modifierRows.flat()) {
-      if (key && (pressed[key >> 3]! >> (key & 7)) & 1) await this.send(key, false)
+    for (const key of keymap.modifiers) {
+      if ((pressed[key >> 3]! >> (key & 7)) & 1) await this.keyboard.send(key, false)
     }
   }
 
-  private async lend(borrowed: Map<string, Stroke>): Promise<void> {
-    if (borrowed.size === 0) return
-    for (const [character, { keycode }] of borrowed) this.giveMeaning(keycode, symbolFor(character))
-    await this.display.sync()
-    await sleep(NEW_MEANING_MS)
+  /** The characters of a second layout, such as the Russian one beside an English one, are on keys we don't know. */
+  private async usesFirstLayout(): Promise<boolean> {
+    const state = await this.display.extension<KeyboardState>('xkb')
+    return new Promise((resolve) => {
+      state.GetState(state.UseCoreKbd, (error, answer) => {
+        resolve(!error && answer.group === 0)
+        return true
+      })
+    })
   }
 
-  private takeBack(borrowed: Map<string, Stroke>): void {
-    for (const { keycode } of borrowed.values()) this.giveMeaning(keycode, 0)
+  /** Gives unused keys the meaning of characters that no key has. */
+  private async lend(keys: Map<string, number>): Promise<void> {
+    for (const [character, keycode] of keys) this.giveMeaning(keycode, symbolFor(character))
+    if (keys.size > 0) await this.settle()
+  }
+
+  private async takeBack(keys: Map<string, number>): Promise<void> {
+    if (keys.size > 0) await this.settle()
+    for (const keycode of keys.values()) this.giveMeaning(keycode, 0)
+  }
+
+  private async settle(): Promise<void> {
+    await this.display.sync()
+    await sleep(NEW_MEANING_MS)
   }
 
   private giveMeaning(keycode: number, symbol: number): void {
     this.display.send('ChangeKeyboardMapping', keycode, 2, [symbol, symbol])
   }
+}
 
-  private async send(keycode: number, down: boolean): Promise<void> {
-    const test = await this.display.extension<FakeInput>('xtest')
-    this.keyboard.willSend(keycode, down)
-    test.FakeInput(down ? test.KeyPress : test.KeyRelease, keycode, 0, this.display.root, 0, 0)
+/** Splits a text so that no part has more than `most` different characters that lack a key. */
+function parts(characters: string[], lacksKey: (character: string) => boolean, most: number): string[][] {
+  const all: string[][] = [[]]
+  let lacking = new Set<string>()
+  for (const character of characters) {
+    if (lacksKey(character) && !lacking.has(character)) {
+      if (lacking.size === most) {
+        all.push([])
+        lacking = new Set()
+      }
+      lacking.add(character)
+    }
+    all.at(-1)!.push(character)
   }
+  return all
 }

@@ -1,0 +1,72 @@
+import type { Display } from '../desktop/display'
+import type { Keymap } from './keymap'
+import { type Modifier, SHORTCUT_MODIFIERS, type Shortcut } from './keys'
+
+const FROZEN = 0
+const FREE = 1
+const ANY_MODIFIER = 1 << 15
+
+const CONSUME = 3
+const PASS_ON = 5
+
+const BUTTON_EVENTS = 0b1100
+
+/**
+ * Keeps shortcuts and the mouse button from reaching the application in front, where they would type a letter, open a
+ * menu or leave the page. The server holds a shortcut's key back until we say whose it is, because it can't tell the
+ * right Alt key from the left one.
+ */
+export class Grabs {
+  private keys: Array<{ keycode: number; mask: number }> = []
+  private button = 0
+
+  constructor(
+    private readonly display: Display,
+    isOurs: (keycode: number) => boolean,
+  ) {
+    display.onEvent(({ name, keycode, time }) => {
+      if (name !== 'KeyPress') return
+      display.send('AllowEvents', isOurs(keycode) ? CONSUME : PASS_ON, time)
+      // The keys' release belongs to the application again, which has seen the modifier go down.
+      display.send('UngrabKeyboard', time)
+    })
+  }
+
+  grabShortcuts(shortcuts: Shortcut[], keymap: Keymap): void {
+    for (const { keycode, mask } of this.keys)
+      this.display.send('UngrabKey', this.display.root, keycode, mask)
+    this.keys = shortcuts.flatMap((shortcut) => combinations(shortcut, keymap))
+    for (const { keycode, mask } of this.keys) {
+      // A combination that the desktop has taken for itself is refused, and then simply passes.
+      this.display.send('GrabKey', this.display.root, 0, mask, keycode, FREE, FROZEN)
+    }
+  }
+
+  grabButton(button: number): void {
+    const { display } = this
+    if (this.button) display.send('UngrabButton', display.root, this.button, ANY_MODIFIER)
+    this.button = button
+    if (button)
+      display.send('GrabButton', display.root, 0, BUTTON_EVENTS, FREE, FREE, 0, 0, button, ANY_MODIFIER)
+  }
+}
+
+/** Every state of the keyboard in which a shortcut's key counts, with Caps Lock and Num Lock on or off. */
+function combinations(
+  { keyCode, modifiers }: Shortcut,
+  keymap: Keymap,
+): Array<{ keycode: number; mask: number }> {
+  if (keyCode === undefined) return []
+  const keycodeOf = (wanted: Modifier | undefined) => [...keymap.keys].find(([, key]) => key === wanted)?.[0]
+  const held = modifiers.reduce(
+    (mask, name) => mask | keymap.maskOf(keycodeOf(SHORTCUT_MODIFIERS[name]?.[0])),
+    0,
+  )
+  const capsLock = keymap.maskOf(keymap.keycodeOf('Caps_Lock'))
+  const numLock = keymap.maskOf(keymap.keycodeOf('Num_Lock'))
+  return [...keymap.keys]
+    .filter(([, key]) => key === keyCode)
+    .flatMap(([keycode]) =>
+      [0, capsLock, numLock, capsLock | numLock].map((locks) => ({ keycode, mask: held | locks })),
+    )
+}
