@@ -64,7 +64,7 @@ const DICTATIONS: Array<[app: string, text: string]> = [
 
 const HOUR = 3_600_000
 
-export function madeUpHistory(count: number, now = Date.now()): HistoryItem[] {
+export function madeUpHistory(count: number, hoursApart = 5, now = Date.now()): HistoryItem[] {
   return Array.from({ length: count }, (_, place) => {
     const [appName, formatted] = DICTATIONS[place % DICTATIONS.length]!
     return {
@@ -74,7 +74,7 @@ export function madeUpHistory(count: number, now = Date.now()): HistoryItem[] {
       appName,
       language: 'en',
       durationMs: 4000 + (place % 9) * 2600,
-      createdAt: now - place * 5 * HOUR - HOUR / 4,
+      createdAt: now - place * hoursApart * HOUR - HOUR / 4,
       audioPath: place % 3 ? `d-${place}.wav` : undefined,
       deviceId: 'this',
     }
@@ -133,6 +133,7 @@ declare global {
   }
 }
 
+// Answers like a running application, for whichever page is loaded next.
 window.fake = createWorld()
 window.ravvel = window.fake.bridge
 window.readyView = READY_VIEW

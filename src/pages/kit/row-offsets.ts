@@ -1,21 +1,27 @@
-/** Where each row of a long list lies: its measured height counts, or an estimate until it has been drawn. */
+/**
+ * Where each row of a long list lies. A row that turns out taller moves all rows below it: rather than writing every
+ * offset again, what they moved by is kept beside them, for all rows from `moved` on.
+ */
 export class RowOffsets {
-  private readonly heights: Float64Array
-  /** One more than there are rows; the last one is the height of the whole list. */
   private readonly offsets: Float64Array
+  private moved: number
+  private by = 0
 
-  constructor(heights: Float64Array) {
-    this.heights = heights
+  /** Takes the height of each row, measured or estimated. */
+  constructor(private readonly heights: Float64Array) {
     this.offsets = new Float64Array(heights.length + 1)
-    this.add(0)
+    for (let index = 0; index < heights.length; index++) {
+      this.offsets[index + 1] = this.offsets[index]! + heights[index]!
+    }
+    this.moved = this.offsets.length
   }
 
   get total(): number {
-    return this.offsets[this.heights.length]!
+    return this.of(this.heights.length)
   }
 
   of(index: number): number {
-    return this.offsets[index]!
+    return this.offsets[index]! + (index >= this.moved ? this.by : 0)
   }
 
   /** The row that holds `y`, or the number of rows when `y` lies below them all. */
@@ -24,26 +30,25 @@ export class RowOffsets {
     let high = this.heights.length
     while (low < high) {
       const middle = (low + high) >> 1
-      if (this.offsets[middle + 1]! > y) high = middle
+      if (this.of(middle + 1) > y) high = middle
       else low = middle + 1
     }
     return low
   }
 
-  /** Takes the measured heights of neighbouring rows; answers whether anything moved. */
-  measure(first: number, measured: number[]): boolean {
-    const changed = measured.findIndex(
-      (height, place) => Math.abs(height - this.heights[first + place]!) > 0.5,
-    )
-    if (changed < 0) return false
-    this.heights.set(measured, first)
-    this.add(first + changed)
+  /** Takes a row's measured height; answers whether the rows below it moved. */
+  measure(index: number, height: number): boolean {
+    const change = height - this.heights[index]!
+    if (Math.abs(change) <= 0.5) return false
+    this.heights[index] = height
+    this.moveFrom(index + 1)
+    this.by += change
     return true
   }
 
-  private add(from: number): void {
-    const { heights, offsets } = this
-    for (let index = from; index < heights.length; index++)
-      offsets[index + 1] = offsets[index]! + heights[index]!
+  private moveFrom(start: number): void {
+    for (let index = this.moved; index < start; index++) this.offsets[index]! += this.by
+    for (let index = start; index < this.moved; index++) this.offsets[index]! -= this.by
+    this.moved = start
   }
 }

@@ -3,31 +3,33 @@ import { getLocale, localeTag } from '../../shared/i18n'
 
 const DAY_MS = 86_400_000
 
-const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0)
+export const midnight = (time: number) => new Date(time).setHours(0, 0, 0, 0)
 
 /** "Today", "Yesterday", or the day with its date. */
 export function dayHeading(time: number, now = Date.now()): string {
   // Days that begin or end summer time are an hour off.
   const days = Math.round((midnight(time) - midnight(now)) / DAY_MS)
-  if (days === 0 || days === -1) {
-    const name = new Intl.RelativeTimeFormat(localeTag(), { numeric: 'auto' }).format(days, 'day')
-    return name.charAt(0).toLocaleUpperCase(localeTag()) + name.slice(1)
-  }
-  return dateFormat({ weekday: 'long', month: 'short', day: 'numeric' }).format(time)
+  if (days !== 0 && days !== -1)
+    return dates({ weekday: 'long', month: 'short', day: 'numeric' }).format(time)
+  const name = relativeDays(undefined).format(days, 'day')
+  return name.charAt(0).toLocaleUpperCase(localeTag()) + name.slice(1)
 }
 
-export const clockTime = (time: number): string =>
-  dateFormat({ hour: 'numeric', minute: '2-digit' }).format(time)
+export const clockTime = (time: number): string => dates({ hour: 'numeric', minute: '2-digit' }).format(time)
 
 /** Lists ask for the same few formats for every row, and making one is slow. */
-const formats = new Map<string, Intl.DateTimeFormat>()
-
-function dateFormat(options: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
-  const key = localeTag() + JSON.stringify(options)
-  const format = formats.get(key) ?? new Intl.DateTimeFormat(localeTag(), options)
-  formats.set(key, format)
-  return format
+function keptFormat<Options, Format>(make: (tag: string, options: Options) => Format) {
+  const made = new Map<string, Format>()
+  return (options: Options): Format => {
+    const key = localeTag() + JSON.stringify(options)
+    const format = made.get(key) ?? make(localeTag(), options)
+    made.set(key, format)
+    return format
+  }
 }
+
+const dates = keptFormat((tag, options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(tag, options))
+const relativeDays = keptFormat((tag, _: undefined) => new Intl.RelativeTimeFormat(tag, { numeric: 'auto' }))
 
 /** "m:ss"; a position never runs ahead of the sound, and a total is never shown as nothing. */
 export function formatMinSec(seconds: number, form: 'position' | 'total' = 'position'): string {

@@ -1,6 +1,6 @@
 /**
  * The visual vocabulary of every page. `tokens.css` carries the same values as custom properties; it is written
- * from this table by `npx vitest run -u src/pages/kit/tokens.test.ts`.
+ * from this table by `npx vitest run src/pages/kit/tokens.test.ts -u`.
  */
 export const designTokens = {
   color: {
@@ -343,7 +343,7 @@ export const designTokens = {
     panel: 'cubic-bezier(0.2, 0.8, 0.2, 1)',
   },
   font: {
-    sans: '"Geist Variable", system-ui, -apple-system, "Segoe UI", "PingFang SC", "Microsoft YaHei", sans-serif',
+    sans: '"Geist Variable", system-ui, -apple-system, "Segoe UI", "PingFang SC", sans-serif',
     mono: '"Geist Mono Variable", ui-monospace, "SF Mono", "Cascadia Mono", "DejaVu Sans Mono", monospace',
   },
 } as const

@@ -30,10 +30,11 @@ interface Props<R extends Row> {
   test?: string
 }
 
+/** The first visible row. */
 interface Anchor {
   key: string
   index: number
-  /** How far the row's top lies above the visible part. */
+  /** How far its top lies above the visible part. */
   above: number
 }
 
@@ -44,26 +45,30 @@ const MOST_ROWS_TO_SEARCH = 5000
 export function VirtualList<R extends Row>(props: Props<R>) {
   const { rows, estimate, draw, hasMore = false, screensAhead = 3, overscan = 800, memoryKey } = props
   const list = useRef<HTMLDivElement>(null)
-  const drawn = useRef<HTMLDivElement>(null)
-  const measured = useRef(new Map<string, number>()).current
+  const block = useRef<HTMLDivElement>(null)
+  const heights = useRef(new Map<string, number>()).current
+  const view = useRef({ top: 0, height: 0 })
   const anchor = useRef<Anchor | null>(null)
   const returning = useRef(memoryKey ? remembered.get(memoryKey) : undefined)
   const [span, setSpan] = useState({ first: 0, last: -1 })
-  const [moves, setMoves] = useState(0)
 
-  const offsets = useMemo(
-    () => new RowOffsets(Float64Array.from(rows, (row) => measured.get(row.key) ?? estimate(row))),
-    [rows],
-  )
+  const offsets = useMemo(() => {
+    const known = new Float64Array(rows.length)
+    for (let index = 0; index < rows.length; index++) {
+      const row = rows[index]!
+      known[index] = (heights.size && heights.get(row.key)) || estimate(row)
+    }
+    return new RowOffsets(known)
+  }, [rows])
   const first = Math.min(span.first, Math.max(0, rows.length - 1))
   const last = Math.min(span.last, rows.length - 1)
 
-  const reachEnd = useEffectEvent(() => props.onEnd?.())
-  const follow = useEffectEvent(() => {
-    const { top, height } = visiblePart(list.current!)
+  /** Decides from the visible part what to draw, what to hold on to, and whether to ask for more. */
+  const update = useEffectEvent(() => {
+    const { top, height } = view.current
     const from = offsets.at(Math.max(0, top - overscan))
     const to = Math.min(rows.length - 1, offsets.at(top + height + overscan))
-    setSpan((old) => (old.first === from && old.last === to ? old : { first: from, last: to }))
+    if (span.first !== from || span.last !== to) setSpan({ first: from, last: to })
 
     const index = top > 0 ? Math.min(offsets.at(top), rows.length - 1) : -1
     const row = rows[index]
@@ -72,14 +77,17 @@ export function VirtualList<R extends Row>(props: Props<R>) {
       if (anchor.current) remembered.set(memoryKey, anchor.current)
       else remembered.delete(memoryKey)
     }
-    if (hasMore && offsets.total - top - height < height * screensAhead) reachEnd()
+    if (hasMore && offsets.total - top - height < height * screensAhead) props.onEnd?.()
+  })
+  const follow = useEffectEvent(() => {
+    view.current = visiblePart(list.current!)
+    update()
   })
 
-  const measure = useEffectEvent(() => {
-    const heights = Array.from(drawn.current!.children, (it) => it.getBoundingClientRect().height)
-    if (heights.some((height) => height <= 0)) return
-    for (const [place, height] of heights.entries()) measured.set(rows[first + place]!.key, height)
-    if (offsets.measure(first, heights)) setMoves((count) => count + 1)
+  /** Lays the drawn rows where they belong, without drawing anything again. */
+  const arrange = useEffectEvent(() => {
+    list.current!.style.height = `${offsets.total}px`
+    block.current!.style.top = `${offsets.of(first)}px`
   })
 
   /** Scrolls so that the row lies where it was; answers whether there is such a row. */
@@ -92,23 +100,42 @@ export function VirtualList<R extends Row>(props: Props<R>) {
     return true
   })
 
-  useLayoutEffect(() => measure(), [offsets, first, last])
-
-  // Rows that came, went or turned out to be of another height than estimated.
-  useLayoutEffect(() => {
-    const place = returning.current
-    if (!place) {
-      if (anchor.current) keep(anchor.current)
-    } else if (keep(place)) {
-      if (measured.has(place.key)) returning.current = undefined
+  const returnTo = useEffectEvent((place: Anchor) => {
+    if (keep(place)) {
+      if (heights.has(place.key)) returning.current = undefined
     } else if (hasMore && rows.length < MOST_ROWS_TO_SEARCH) {
-      reachEnd()
+      props.onEnd?.()
     } else {
       returning.current = undefined
     }
-  }, [offsets, moves, hasMore, rows, measured])
+  })
 
-  useLayoutEffect(() => follow(), [offsets, moves, hasMore])
+  /** Runs before the frame is painted, so that nobody sees rows jump. */
+  const measure = useEffectEvent((sizes: ResizeObserverEntry[]) => {
+    const moved = sizes.map(({ target, borderBoxSize }) => {
+      const index = Number((target as HTMLElement).dataset.row)
+      const height = borderBoxSize[0]?.blockSize
+      const row = rows[index]
+      if (!row || !height) return rows.length
+      heights.set(row.key, height)
+      return offsets.measure(index, height) ? index : rows.length
+    })
+    const highest = Math.min(...moved)
+    if (highest === rows.length) return
+    arrange()
+    if (returning.current) returnTo(returning.current)
+    else if (anchor.current && highest < anchor.current.index) keep(anchor.current)
+    else return update()
+    follow()
+  })
+  const [observer] = useState(() => new ResizeObserver((sizes) => measure(sizes)))
+
+  useLayoutEffect(() => arrange(), [offsets, first])
+  useLayoutEffect(() => {
+    if (returning.current) returnTo(returning.current)
+    else if (anchor.current) keep(anchor.current)
+    follow()
+  }, [offsets, hasMore])
 
   useEffect(() => {
     const scroller = scrollerOf(list.current!)
@@ -117,16 +144,12 @@ export function VirtualList<R extends Row>(props: Props<R>) {
     const stay = () => {
       returning.current = undefined
     }
-    const sizes = new ResizeObserver(() => {
-      measure()
-      follow()
-    })
-    sizes.observe(scroller)
-    sizes.observe(drawn.current!)
+    const size = new ResizeObserver(onScroll)
+    size.observe(scroller)
     target.addEventListener('scroll', onScroll, { passive: true })
     for (const input of INPUTS) target.addEventListener(input, stay, { passive: true })
     return () => {
-      sizes.disconnect()
+      size.disconnect()
       target.removeEventListener('scroll', onScroll)
       for (const input of INPUTS) target.removeEventListener(input, stay)
     }
@@ -137,11 +160,17 @@ export function VirtualList<R extends Row>(props: Props<R>) {
       ref={list}
       className={props.className}
       data-testid={props.test}
-      style={{ position: 'relative', height: offsets.total, overflowAnchor: 'none' }}
+      style={{ position: 'relative', overflowAnchor: 'none' }}
     >
-      <div ref={drawn} style={{ position: 'absolute', insetInline: 0, top: offsets.of(first) }}>
+      <div ref={block} style={{ position: 'absolute', insetInline: 0 }}>
         {rows.slice(first, last + 1).map((row, place) => (
-          <DrawnRow key={row.key} row={row} index={first + place} draw={draw as Props<Row>['draw']} />
+          <DrawnRow
+            key={row.key}
+            row={row}
+            index={first + place}
+            draw={draw as Props<Row>['draw']}
+            observer={observer}
+          />
         ))}
       </div>
     </div>
@@ -154,12 +183,23 @@ interface DrawnRowProps {
   row: Row
   index: number
   draw: (row: Row, index: number) => ReactNode
+  observer: ResizeObserver
 }
 
 /** Scrolling draws the rows that come into view, and none of the others again. */
-const DrawnRow = memo(({ row, index, draw }: DrawnRowProps) => (
-  <div style={{ display: 'flow-root' }}>{draw(row, index)}</div>
-))
+const DrawnRow = memo(({ row, index, draw, observer }: DrawnRowProps) => {
+  const element = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const drawn = element.current!
+    observer.observe(drawn)
+    return () => observer.unobserve(drawn)
+  }, [observer])
+  return (
+    <div ref={element} data-row={index} style={{ display: 'flow-root' }}>
+      {draw(row, index)}
+    </div>
+  )
+})
 
 function visiblePart(list: HTMLElement): { top: number; height: number } {
   const scroller = scrollerOf(list)

@@ -1,6 +1,6 @@
 import './history.css'
 import { useEffect, useMemo, useRef, useState } from 'react'
-import { getLocale, t, tParts } from '../../../shared/i18n'
+import { t, tParts } from '../../../shared/i18n'
 import type { HistoryItem, HistorySources } from '../../../shared/records/history'
 import { matchLine } from '../../../shared/search'
 import { TargetAppIcon } from '../../kit/app-icon'
@@ -13,6 +13,7 @@ import { clockTime } from '../../kit/times'
 import { scrollToTop, VirtualList } from '../../kit/virtual-list'
 import { dictationOneLine } from '../library/dictation-text'
 import {
+  dayRowHeading,
   groupHistoryByDay,
   type HistoryListRow,
   historyExampleItems,
@@ -49,11 +50,9 @@ export function HistoryList(props: Props) {
   const { items, query, hasMore, loading, total, menuFor, copiedId } = props
   const sources = useHistorySources()
   const example = items?.length === 0 && !query && !hasMore
-  const locale = getLocale()
-  // Headings are written in the interface language.
   const rows = useMemo(
     () => groupHistoryByDay(example ? historyExampleItems() : (items ?? []), example),
-    [items, example, locale],
+    [items, example],
   )
 
   if (!items) return null
@@ -61,7 +60,7 @@ export function HistoryList(props: Props) {
   const draw = (row: HistoryListRow) =>
     row.kind === 'day' ? (
       <h2 className="history-day" data-first={row.first || undefined}>
-        {row.day}
+        {dayRowHeading(row.time)}
       </h2>
     ) : (
       <div className="history-card" data-top={row.top || undefined} data-bottom={row.bottom || undefined}>
@@ -165,6 +164,7 @@ function HistoryRow({ item, query, source, copied, menu, onOpen, onAct, onMenu }
       {/* biome-ignore lint/a11y/noStaticElementInteractions: only keeps clicks on its buttons from opening the row. */}
       <div
         className="history-actions"
+        data-copied={copied || undefined}
         onClick={(event) => event.stopPropagation()}
         onKeyDown={(event) => event.stopPropagation()}
       >

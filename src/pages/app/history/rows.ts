@@ -1,25 +1,33 @@
 import { type MessageKey, t } from '../../../shared/i18n'
 import type { HistoryItem, HistorySources } from '../../../shared/records/history'
-import { dayHeading } from '../../kit/times'
+import { dayHeading, midnight } from '../../kit/times'
 
 export type HistoryListRow =
-  | { kind: 'day'; key: string; day: string; first: boolean }
+  /** `time` is null above examples, which have none. */
+  | { kind: 'day'; key: string; time: number | null; first: boolean }
   | { kind: 'row'; key: string; item: HistoryItem; top: boolean; bottom: boolean }
 
-/** Puts the dictations of each day under its heading; neighbours with one heading form one card. */
+/** Puts the dictations of each day, newest first, under a heading; those of one day form one card. */
 export function groupHistoryByDay(items: HistoryItem[], example = false): HistoryListRow[] {
   const rows: HistoryListRow[] = []
-  const headings = items.map((it) =>
-    example ? t('library.history.exampleHeading') : dayHeading(it.createdAt),
-  )
-  for (const [place, item] of items.entries()) {
-    const day = headings[place]!
-    const top = day !== headings[place - 1]
-    if (top) rows.push({ kind: 'day', key: `day:${day}:${item.id}`, day, first: place === 0 })
-    rows.push({ kind: 'row', key: item.id, item, top, bottom: day !== headings[place + 1] })
+  let dayStart = Number.POSITIVE_INFINITY
+  for (const item of items) {
+    const last = rows.at(-1)
+    const top = example ? !last : item.createdAt < dayStart
+    if (top) {
+      dayStart = midnight(item.createdAt)
+      if (last?.kind === 'row') last.bottom = true
+      rows.push({ kind: 'day', key: `day:${item.id}`, time: example ? null : item.createdAt, first: !last })
+    }
+    rows.push({ kind: 'row', key: item.id, item, top, bottom: false })
   }
+  const last = rows.at(-1)
+  if (last?.kind === 'row') last.bottom = true
   return rows
 }
+
+export const dayRowHeading = (time: number | null) =>
+  time === null ? t('library.history.exampleHeading') : dayHeading(time)
 
 /** Shown, faded, to somebody who hasn't dictated yet. */
 export function historyExampleItems(): HistoryItem[] {

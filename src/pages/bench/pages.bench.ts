@@ -1,0 +1,142 @@
+import type { CDPSession, Page } from 'playwright-core'
+import { openGalleryBrowser } from '../gallery/browser'
+
+interface Measure {
+  name: string
+  value: number
+  unit: string
+  target?: string
+  ok?: boolean
+}
+
+/** Built pages in a real Chromium: what a long list, a scroll step and the bar cost. */
+export async function run(): Promise<Measure[]> {
+  const gallery = await openGalleryBrowser()
+  try {
+    const list = await gallery.open('only=long list')
+    const first = await firstRows(list)
+    const scrolling = await scrollSteps(list)
+    const bar = await gallery.open('show=bar', { width: 440, height: 168 })
+    const levels = await levelFrames(bar)
+    const resting = await restingWork(bar)
+    return [
+      atMost('first rows of a list of 100,000', first, 'ms', 50),
+      atMost('scroll step: script, style and layout (95th percentile)', percentile(scrolling, 95), 'ms', 8),
+      {
+        name: 'scroll step: script, style and layout (median)',
+        value: percentile(scrolling, 50),
+        unit: 'ms',
+      },
+      atMost('frames from a level to its drawing (95th percentile)', percentile(levels, 95), 'frames', 1),
+      atMost('timers and frames of the resting bar in 2 s', resting, 'calls', 0),
+    ]
+  } finally {
+    await gallery.close()
+  }
+}
+
+const atMost = (name: string, value: number, unit: string, limit: number): Measure => ({
+  name,
+  value,
+  unit,
+  target: `at most ${limit} ${unit}`,
+  ok: value <= limit,
+})
+
+function percentile(values: number[], percent: number): number {
+  const sorted = [...values].sort((a, b) => a - b)
+  return sorted[Math.min(sorted.length - 1, Math.floor((sorted.length * percent) / 100))]!
+}
+
+/** From the press of the button until the frame with the first rows is done; the median of several fresh pages. */
+async function firstRows(page: Page): Promise<number> {
+  const times: number[] = []
+  for (let round = 0; round < 5; round++) {
+    await page.reload()
+    await page.waitForSelector('[data-test="draw-list"]')
+    times.push(
+      await page.evaluate(
+        () =>
+          new Promise<number>((resolve) => {
+            const start = performance.now()
+            document.querySelector<HTMLElement>('[data-test="draw-list"]')!.click()
+            const look = () => {
+              if (!document.querySelector('[data-testid="history-row"]')) return requestAnimationFrame(look)
+              const drawn = new MessageChannel()
+              drawn.port1.onmessage = () => resolve(performance.now() - start)
+              drawn.port2.postMessage(null)
+            }
+            requestAnimationFrame(look)
+          }),
+      ),
+    )
+  }
+  return percentile(times, 50)
+}
+
+async function scrollSteps(page: Page): Promise<number[]> {
+  const session = await page.context().newCDPSession(page)
+  await session.send('Performance.enable')
+  const steps: number[] = []
+  let before = await workOf(session)
+  for (let step = 0; step < 150; step++) {
+    await page.evaluate(
+      () =>
+        new Promise<void>((resolve) => {
+          document.querySelector('.gallery-list')!.scrollBy(0, 120)
+          requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(resolve)))
+        }),
+    )
+    const after = await workOf(session)
+    steps.push(after - before)
+    before = after
+  }
+  return steps
+}
+
+async function workOf(session: CDPSession): Promise<number> {
+  const { metrics } = await session.send('Performance.getMetrics')
+  const seconds = ['ScriptDuration', 'RecalcStyleDuration', 'LayoutDuration'].map(
+    (name) => metrics.find((it) => it.name === name)?.value ?? 0,
+  )
+  return seconds.reduce((sum, it) => sum + it, 0) * 1000
+}
+
+/** How many frames pass until a level that arrived between two frames can be seen. */
+const levelFrames = (page: Page) =>
+  page.evaluate(async () => {
+    const frame = () => new Promise(requestAnimationFrame)
+    const height = () => document.querySelector<HTMLElement>('.wave i')?.style.height
+    const counts: number[] = []
+    for (let round = 0; round < 60; round++) {
+      const before = height()
+      const levels = Array.from({ length: 9 }, (_, place) => 0.1 + ((round + place) % 17) / 20)
+      await new Promise((resolve) => setTimeout(resolve, 5))
+      window.fake.push('barView', { ...window.readyView, phase: 'listening', secs: 1, levels })
+      let frames = 0
+      do {
+        await frame()
+        frames++
+      } while (height() === before && frames < 20)
+      if (round) counts.push(frames)
+    }
+    return counts
+  })
+
+const restingWork = (page: Page) =>
+  page.evaluate(async () => {
+    window.fake.push('barView', window.readyView)
+    await new Promise((resolve) => setTimeout(resolve, 1000))
+    let calls = 0
+    const { setTimeout: later, requestAnimationFrame: onFrame } = window
+    const counted =
+      <Args extends unknown[], Answer>(call: (...args: Args) => Answer) =>
+      (...args: Args) => {
+        calls++
+        return call(...args)
+      }
+    window.setTimeout = counted(later) as typeof later
+    window.requestAnimationFrame = counted(onFrame)
+    await new Promise((resolve) => later(resolve, 2000))
+    return calls
+  })

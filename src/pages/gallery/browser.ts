@@ -1,0 +1,55 @@
+import { execFile } from 'node:child_process'
+import { accessSync, constants, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { delimiter, join } from 'node:path'
+import { pathToFileURL } from 'node:url'
+import { promisify } from 'node:util'
+import { chromium, type Page } from 'playwright-core'
+
+export interface GalleryBrowser {
+  /** Opens the gallery with the given query: `show=app&page=history&theme=light`. */
+  open: (query: string, size?: { width: number; height: number }) => Promise<Page>
+  close: () => Promise<void>
+}
+
+/** The built pages in a real Chromium, with the made-up application behind them: for tests and measurements. */
+export async function openGalleryBrowser(): Promise<GalleryBrowser> {
+  const outDir = mkdtempSync(join(tmpdir(), 'ravvel-gallery-'))
+  await promisify(execFile)('node', ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'error'], {
+    env: { ...process.env, RAVVEL_GALLERY: '1', RAVVEL_PAGES_OUT: outDir },
+  })
+  const gallery = pathToFileURL(join(outDir, 'gallery/index.html'))
+  // Module scripts load from files only with the last switch.
+  const args = ['--disable-gpu', '--disable-background-networking', '--allow-file-access-from-files']
+  const browser = await chromium.launch({ executablePath: chromiumPath(), args })
+
+  return {
+    async open(query, viewport = { width: 1200, height: 760 }) {
+      const page = await browser.newPage({ viewport })
+      page.on('pageerror', (error) => console.error(error))
+      await page.goto(`${gallery}?${query}`)
+      await page.waitForSelector('#root > *')
+      return page
+    },
+    async close() {
+      await browser.close()
+      rmSync(outDir, { recursive: true, force: true })
+    },
+  }
+}
+
+function chromiumPath(): string {
+  const folders = (process.env.PATH ?? '').split(delimiter)
+  const found = folders
+    .flatMap((folder) => ['chromium', 'google-chrome'].map((name) => join(folder, name)))
+    .find((file) => {
+      try {
+        accessSync(file, constants.X_OK)
+        return true
+      } catch {
+        return false
+      }
+    })
+  if (!found) throw new Error('Chromium isn’t installed here')
+  return found
+}

@@ -1,0 +1,10 @@
+import './world'
+
+/** `?show=app` and `?show=bar` draw those pages over the made-up application, and nothing else all the pieces. */
+const PAGES: Record<string, () => Promise<unknown>> = {
+  app: () => import('../app/main'),
+  bar: () => import('../bar/main'),
+  pieces: () => import('./pieces'),
+}
+
+PAGES[new URLSearchParams(location.search).get('show') ?? 'pieces']?.()

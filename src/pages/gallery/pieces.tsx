@@ -1,0 +1,404 @@
+import '../kit/base.css'
+import './pieces.css'
+import { type ReactNode, useRef, useState } from 'react'
+import type { HistoryItem } from '../../shared/records/history'
+import type { Accent } from '../../shared/records/settings'
+import { SignInGate } from '../app/account/sign-in-gate'
+import { HistoryList } from '../app/history/history-list'
+import { WordDialog } from '../app/library/word-dialog'
+import { BarPill, type PillState } from '../bar/pill'
+import { TargetAppIcon } from '../kit/app-icon'
+import { Avatar } from '../kit/avatar'
+import { BrandMark } from '../kit/brand'
+import { ravvel } from '../kit/bridge'
+import { Button, Field, IconButton, KeyCap, Spinner, Toggle } from '../kit/controls'
+import { Dialog } from '../kit/dialog'
+import { DictatedMailBody } from '../kit/dictated-text'
+import { followAccent, followTheme } from '../kit/follow'
+import { ICON_NAMES, Icon } from '../kit/icons'
+import { Menu, MenuItem, MenuRule } from '../kit/menu'
+import { PermissionBanner, permissionNotice } from '../kit/permission'
+import { PhotoEditor } from '../kit/photo-editor'
+import { PageSearchField, SearchHighlight, SearchNoMatches, SearchResultCount } from '../kit/search-field'
+import { startPage } from '../kit/start'
+import { designTokens } from '../kit/tokens'
+import { UpdatePill, WhatsNewToast } from '../kit/update'
+import { account, madeUpHistory } from './world'
+
+/** Every piece of the kit in every state. The address can name one section: `?only=menus`. */
+function Gallery() {
+  const only = new URLSearchParams(location.search).get('only')
+  return (
+    <main className="gallery">
+      <header className="gallery-head">
+        <BrandMark size={28} />
+        <h1>Every piece</h1>
+        <Look />
+      </header>
+      {Object.entries(SECTIONS)
+        .filter(([name]) => !only || name === only)
+        .map(([name, Section]) => (
+          <section key={name} data-section={name}>
+            <h2>{name}</h2>
+            <Section />
+          </section>
+        ))}
+    </main>
+  )
+}
+
+/** The theme and the accent that everything below is drawn in. */
+function Look() {
+  return (
+    <div className="gallery-row">
+      {(['dark', 'light'] as const).map((theme) => (
+        <Button key={theme} small onClick={() => window.fake.push('themeChanged', theme)}>
+          {theme}
+        </Button>
+      ))}
+      {(Object.keys(designTokens.accents) as Accent[]).map((accent) => (
+        <Button key={accent} small onClick={() => ravvel.settings.set({ accent })}>
+          {accent}
+        </Button>
+      ))}
+    </div>
+  )
+}
+
+const Row = ({ children }: { children: ReactNode }) => <div className="gallery-row">{children}</div>
+
+const nothing = () => {}
+
+const SECTIONS: Record<string, () => ReactNode> = {
+  text: () => (
+    <div className="gallery-text">
+      {Object.keys(designTokens.text).map((style) => (
+        <p key={style} style={textStyle(style)}>
+          {style}: Speak instead of type
+        </p>
+      ))}
+    </div>
+  ),
+
+  icons: () => (
+    <div className="gallery-icons">
+      {ICON_NAMES.map((name) => (
+        <figure key={name}>
+          <Icon name={name} />
+          <Icon name={name} size={32} />
+          <figcaption>{name}</figcaption>
+        </figure>
+      ))}
+    </div>
+  ),
+
+  buttons: () => (
+    <>
+      {[false, true].map((small) => (
+        <Row key={String(small)}>
+          {(['primary', 'plain', 'quiet', 'danger'] as const).map((look) => (
+            <Button key={look} look={look} small={small}>
+              {look}
+            </Button>
+          ))}
+          <Button small={small} icon="copy">
+            With an icon
+          </Button>
+          <Button small={small} disabled>
+            Disabled
+          </Button>
+          <Button small={small} look="primary" busy>
+            Busy
+          </Button>
+        </Row>
+      ))}
+      <Row>
+        <IconButton icon="more" label="More" />
+        <IconButton icon="more" label="More" aria-expanded />
+        <IconButton icon="close" label="Close" disabled />
+        <Spinner />
+        <KeyCap>right ⌥</KeyCap>
+        <KeyCap>Esc</KeyCap>
+      </Row>
+    </>
+  ),
+
+  fields: () => {
+    const [text, setText] = useState('')
+    const [on, setOn] = useState(true)
+    return (
+      <div className="gallery-fields">
+        <Field label="Name" placeholder="Customer calls" value={text} onChange={setText} />
+        <Field label="Notes" multiline placeholder="Several lines" value={text} onChange={setText} />
+        <Field label="Disabled" disabled value="Can’t be changed" onChange={nothing} />
+        <Row>
+          <Toggle label="Switch" on={on} onChange={setOn} />
+          <Toggle label="Other switch" on={!on} onChange={() => setOn(!on)} />
+          <Toggle label="Disabled, on" on disabled onChange={nothing} />
+          <Toggle label="Disabled, off" on={false} disabled onChange={nothing} />
+        </Row>
+      </div>
+    )
+  },
+
+  dialogs: () => {
+    const [open, setOpen] = useState<'plain' | 'long' | 'word' | null>(null)
+    const close = () => setOpen(null)
+    return (
+      <Row>
+        <Button test="open-dialog" onClick={() => setOpen('plain')}>
+          Dialog
+        </Button>
+        <Button test="open-long" onClick={() => setOpen('long')}>
+          Long dialog
+        </Button>
+        <Button test="open-word" onClick={() => setOpen('word')}>
+          Add a word
+        </Button>
+        {open === 'plain' && <ExampleDialog onClose={close} />}
+        {open === 'long' && (
+          <Dialog title="A long text" onClose={close} footer={<Button onClick={close}>Done</Button>}>
+            {Array.from({ length: 40 }, (_, line) => (
+              <p key={line}>Line {line + 1} of a text that is longer than the window.</p>
+            ))}
+          </Dialog>
+        )}
+        {open === 'word' && <WordDialog workspace={account.workspace} onClose={close} />}
+      </Row>
+    )
+  },
+
+  menus: () => (
+    <div className="gallery-menus">
+      <ExampleMenu test="menu-top" />
+      <ExampleMenu test="menu-bottom" />
+    </div>
+  ),
+
+  pictures: () => (
+    <>
+      <Row>
+        {[20, 28, 40, 64].map((size) => (
+          <Avatar key={size} size={size} name="Mira Lindqvist" />
+        ))}
+        <Avatar size={40} name="." email="bo@example.com" />
+        <Avatar size={40} name="north studio" shape="rounded" />
+        <Avatar size={40} name="Mira Lindqvist" busy />
+      </Row>
+      <Row>
+        {['Slack', 'Gmail', 'Figma', 'Terminal', 'Safari', 'Notes', 'Messages', 'Blender', ''].map((name) => (
+          <TargetAppIcon key={name} name={name} size={28} />
+        ))}
+      </Row>
+      <PhotoEditor target={{ kind: 'me' }} name="Mira Lindqvist" photo={null} photoUrl={null} />
+    </>
+  ),
+
+  updates: () => {
+    const [release, setRelease] = useState(true)
+    return (
+      <div className="gallery-updates">
+        <UpdatePill
+          update={{ state: 'downloaded', version: '1.4.2' }}
+          onRestart={nothing}
+          onDownload={nothing}
+        />
+        <UpdatePill
+          update={{ state: 'available', version: '1.4.2', manual: true, critical: true }}
+          onRestart={nothing}
+          onDownload={nothing}
+        />
+        <UpdatePill
+          update={{ state: 'installing', version: '1.4.2' }}
+          onRestart={nothing}
+          onDownload={nothing}
+        />
+        {release && (
+          <WhatsNewToast
+            release={{ version: '1.4.2', notes: ['The bar opens faster', 'History finds accented words'] }}
+            onMore={nothing}
+            onClose={() => setRelease(false)}
+          />
+        )}
+      </div>
+    )
+  },
+
+  permissions: () => (
+    <>
+      {(['notDetermined', 'denied', 'restricted'] as const).map((microphone) => {
+        const granted = {
+          accessibility: 'granted',
+          inputMonitoring: 'granted',
+          postEvents: 'granted',
+        } as const
+        const notice = permissionNotice({ ...granted, microphone })
+        return notice && <PermissionBanner key={microphone} notice={notice} />
+      })}
+    </>
+  ),
+
+  search: () => {
+    const [query, setQuery] = useState('')
+    return (
+      <>
+        <Row>
+          <PageSearchField label="Search history" value={query} onChange={setQuery} />
+        </Row>
+        <p>
+          <SearchHighlight text="A café on the way, and another café after it." query={query || 'cafe'} />
+        </p>
+        <SearchResultCount count={12} more={false} />
+        <SearchNoMatches
+          what="dictations"
+          query={query || 'a walk in the rain'}
+          onClear={() => setQuery('')}
+        />
+      </>
+    )
+  },
+
+  'dictated text': () => (
+    <DictatedMailBody
+      text={
+        'Hi Jonas,\n\nthree things:\n• the chart\n• the summary\n\n1. First\n2. Second\n\n- [ ] Book the room\n\nBest,\nMira'
+      }
+    />
+  ),
+
+  pills: () => (
+    <div className="gallery-pills">
+      {PILLS.map(([state, more]) => (
+        <BarPill
+          key={JSON.stringify([state, more])}
+          secs={12}
+          levels={[0.3, 0.6, 0.9, 0.5, 0.7, 0.4, 0.8, 0.6, 0.7]}
+          quiet={false}
+          hotkey="right ⌥"
+          state={state}
+          {...more}
+        />
+      ))}
+    </div>
+  ),
+
+  'long list': () => {
+    const [items, setItems] = useState<HistoryItem[] | null>(null)
+    const [ready] = useState(() => madeUpHistory(100_000, 0.4))
+    return (
+      <>
+        <Row>
+          <Button test="draw-list" onClick={() => setItems(ready)}>
+            Draw 100,000 dictations
+          </Button>
+        </Row>
+        <div className="gallery-list">
+          <HistoryList
+            items={items}
+            query=""
+            hotkey="right ⌥"
+            copiedId={null}
+            onOpen={nothing}
+            onAct={nothing}
+            menuFor={null}
+            onMenu={nothing}
+            hasMore={false}
+            loading={false}
+            onMore={nothing}
+            memoryKey="gallery"
+            total={undefined}
+            onClearQuery={nothing}
+          />
+        </div>
+      </>
+    )
+  },
+
+  'sign-in': () => (
+    <div className="gallery-window">
+      <SignInGate account={account} onSignedIn={nothing} />
+    </div>
+  ),
+}
+
+const PILLS: Array<[PillState, Partial<Parameters<typeof BarPill>[0]>]> = [
+  ['idle', {}],
+  ['idle', { open: true, tip: 'listen' }],
+  ['prep', {}],
+  ['listen', {}],
+  ['listen', { mode: 'edit' }],
+  ['listen', { microphoneWave: false }],
+  ['listen', { quiet: true }],
+  ['think', { progress: 0.5 }],
+  ['read', { read: { playing: true, rate: 1.2, left: '3:42', progress: 0.4 } }],
+  ['read', { read: { playing: false, status: 'loading', rate: 1 } }],
+  [
+    'read',
+    { read: { playing: false, rate: 1, left: '0:31', progress: 0.8, note: 'Only the first part was read' } },
+  ],
+]
+
+const textStyle = (style: string) => {
+  const name = style.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`)
+  return { font: `var(--text-${name})`, letterSpacing: `var(--tracking-${name})` }
+}
+
+function ExampleDialog({ onClose }: { onClose: () => void }) {
+  const [name, setName] = useState('')
+  return (
+    <Dialog
+      title="New folder"
+      step="1 of 2"
+      test="example-dialog"
+      onClose={onClose}
+      onSubmit={onClose}
+      footer={
+        <>
+          <Button onClick={onClose}>Cancel</Button>
+          <Button look="primary" disabled={!name} onClick={onClose}>
+            Create folder
+          </Button>
+        </>
+      }
+    >
+      <Field label="Name" placeholder="Customer calls" value={name} onChange={setName} test="dialog-name" />
+      <ExampleMenu test="menu-in-dialog" />
+    </Dialog>
+  )
+}
+
+function ExampleMenu({ test }: { test: string }) {
+  const [open, setOpen] = useState(false)
+  const trigger = useRef<HTMLButtonElement>(null)
+  const close = () => setOpen(false)
+  return (
+    <div>
+      <IconButton
+        ref={trigger}
+        icon="more"
+        label="More"
+        test={test}
+        aria-expanded={open}
+        onClick={() => setOpen(!open)}
+      />
+      {open && (
+        <Menu trigger={trigger} onClose={close}>
+          <MenuItem icon="copy" onClick={close}>
+            Copy
+          </MenuItem>
+          <MenuItem icon="pencil" disabled onClick={close}>
+            Rename
+          </MenuItem>
+          <MenuRule />
+          <MenuItem icon="trash" danger onClick={close}>
+            Delete
+          </MenuItem>
+        </Menu>
+      )}
+    </div>
+  )
+}
+
+followTheme()
+followAccent()
+startPage(Gallery)
