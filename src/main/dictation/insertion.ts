@@ -1,6 +1,7 @@
 import { codeOf, type Desk, type DictationContext, type Focus, note, readFocus } from './context'
 import type { HelperRecord } from './deps'
 
+const RESTART_MS = 3000
 const STEP_MS = 2000
 const INSERT_MS = 10_000
 const TYPE_MS = 30_000
@@ -52,6 +53,7 @@ export class Inserter {
 
   private async place(context: DictationContext, insertion: Insertion): Promise<void> {
     const { id } = context
+    await this.helperReady()
     const front = await this.frontOf(context)
     if (!this.isCurrent(context)) return
     const moved = insertion.anywhere || this.desk.tuning.insertRoute ? null : movedFrom(context, front)
@@ -73,6 +75,16 @@ export class Inserter {
       this.call('watchPostPaste', { id, pasted: insertion.text, ...CORRECTIONS }, STEP_MS).catch(() => {})
     }
     this.landed(context, how, front)
+  }
+
+  /** A helper that died during the dictation is back in a moment. */
+  private async helperReady(): Promise<void> {
+    let callOff = () => {}
+    const patience = new Promise<void>((resolve) => {
+      callOff = this.desk.clock.after(RESTART_MS, resolve)
+    })
+    await Promise.race([this.desk.deps.helper.whenReady?.(), patience])
+    callOff()
   }
 
   /** The focus, once the target is back in front: a click on the bar puts this application there. */
