@@ -1,5 +1,5 @@
-import { z } from 'zod'
-import { changesSomething, email, id, text, time, trimmed, url } from './values'
+import * as z from 'zod'
+import { changesSomething, email, id, record, text, time, trimmed, url } from './values'
 
 /** Names the workspace that a signed-in call belongs to; without it, the person's own. */
 export const WORKSPACE_HEADER = 'X-Workspace-Id'
@@ -31,16 +31,16 @@ export const UiLanguage = z.enum([
 ])
 export type UiLanguage = z.infer<typeof UiLanguage>
 
-export const DeviceInfo = z.object({ platform: Platform, name: text(1, 100).optional() })
+export const DeviceInfo = record(() => ({ platform: Platform, name: text(1, 100).optional() }))
 export type DeviceInfo = z.infer<typeof DeviceInfo>
 
 const secret = z.string().min(20)
 
 /** The credential is given out once; later device calls carry it as `Authorization: Device <credential>`. */
-export const DeviceRegistration = z.object({ deviceId: id, credential: secret })
+export const DeviceRegistration = record(() => ({ deviceId: id, credential: secret }))
 export type DeviceRegistration = z.infer<typeof DeviceRegistration>
 
-export const Device = z.object({
+export const Device = record(() => ({
   id,
   platform: Platform,
   name: z.string().nullable(),
@@ -48,36 +48,37 @@ export const Device = z.object({
   lastSeenAt: time.nullable(),
   /** The device that asked. */
   current: z.boolean(),
-})
+}))
 export type Device = z.infer<typeof Device>
 
 /** A stored photo: each of its files is at `base`, a slash, the size, a dot and the format. */
-export const Photo = z.object({ base: url, source: z.enum(['upload', 'google']), updatedAt: time })
+export const Photo = record(() => ({ base: url, source: z.enum(['upload', 'google']), updatedAt: time }))
 export type Photo = z.infer<typeof Photo>
 
 /** `photoUrl` is the 256-pixel JPEG; null means to draw initials. */
 export const photoFields = { photoUrl: url.nullish(), photo: Photo.nullish() }
 
-export const PhotoChanged = z.object(photoFields)
+export const PhotoChanged = record(() => photoFields)
 export type PhotoChanged = z.infer<typeof PhotoChanged>
 
-export const Person = z.object({
+export const Person = record(() => ({
   id,
   email,
   name: z.string().nullable(),
   /** Null or absent: follow the device. */
   uiLanguage: UiLanguage.nullish(),
   ...photoFields,
-})
+}))
 export type Person = z.infer<typeof Person>
 
 /** The ids that the local database gave while offline; a new person keeps them when they are free. */
-export const LocalIds = z.object({ personId: id.optional(), workspaceId: id.optional() })
+export const LocalIds = record(() => ({ personId: id.optional(), workspaceId: id.optional() }))
 export type LocalIds = z.infer<typeof LocalIds>
 
-export const UpdateMe = z
-  .object({ name: trimmed(1, 100).optional(), uiLanguage: UiLanguage.nullish() })
-  .refine(changesSomething, 'Nothing to change')
+export const UpdateMe = record(() => ({
+  name: trimmed(1, 100).optional(),
+  uiLanguage: UiLanguage.nullish(),
+})).refine(changesSomething, 'Nothing to change')
 export type UpdateMe = z.infer<typeof UpdateMe>
 
 /** `device` registers this computer in the same call. */
@@ -86,24 +87,24 @@ const signInExtras = { device: DeviceInfo.optional(), local: LocalIds.optional()
 const sixDigits = z.string().regex(/^[0-9]{6}$/)
 const password = text(8, 128)
 
-export const EmailStart = z.object({ email })
+export const EmailStart = record(() => ({ email }))
 export type EmailStart = z.infer<typeof EmailStart>
 
 /** `devCode` is the mailed code itself: only a service for local development and tests gives it. */
-export const EmailStarted = z.object({ expiresAt: time, devCode: z.string().optional() })
+export const EmailStarted = record(() => ({ expiresAt: time, devCode: z.string().optional() }))
 export type EmailStarted = z.infer<typeof EmailStarted>
 
-export const EmailVerify = z.object({ email, code: sixDigits, ...signInExtras })
+export const EmailVerify = record(() => ({ email, code: sixDigits, ...signInExtras }))
 export type EmailVerify = z.infer<typeof EmailVerify>
 
 /** Signs in, or registers a new person. */
-export const PasswordSignIn = z.object({ email, password, ...signInExtras })
+export const PasswordSignIn = record(() => ({ email, password, ...signInExtras }))
 export type PasswordSignIn = z.infer<typeof PasswordSignIn>
 
-export const PasswordResetStart = z.object({ email })
+export const PasswordResetStart = record(() => ({ email }))
 export type PasswordResetStart = z.infer<typeof PasswordResetStart>
 
-export const PasswordResetComplete = z.object({ email, code: sixDigits, password, ...signInExtras })
+export const PasswordResetComplete = record(() => ({ email, code: sixDigits, password, ...signInExtras }))
 export type PasswordResetComplete = z.infer<typeof PasswordResetComplete>
 
 const identityProof = {
@@ -112,34 +113,30 @@ const identityProof = {
   nonce: text(0, 200).optional(),
 }
 
-export const AppleSignIn = z
-  .object({
-    ...identityProof,
-    /** Apple tells the name only at the first sign-in, and never inside the token. */
-    name: text(1, 100).optional(),
-    ...signInExtras,
-  })
-  .refine((body) => Boolean(body.idToken) !== Boolean(body.code), 'Send idToken or code')
+export const AppleSignIn = record(() => ({
+  ...identityProof,
+  /** Apple tells the name only at the first sign-in, and never inside the token. */
+  name: text(1, 100).optional(),
+  ...signInExtras,
+})).refine((body) => Boolean(body.idToken) !== Boolean(body.code), 'Send idToken or code')
 export type AppleSignIn = z.infer<typeof AppleSignIn>
 
-export const GoogleSignIn = z
-  .object({
-    ...identityProof,
-    codeVerifier: text(43, 128).optional(),
-    redirectUri: url.optional(),
-    ...signInExtras,
-  })
-  .refine(
-    (body) => (body.idToken ? !body.code : body.code && body.codeVerifier && body.redirectUri),
-    'Send idToken, or code with codeVerifier and redirectUri',
-  )
+export const GoogleSignIn = record(() => ({
+  ...identityProof,
+  codeVerifier: text(43, 128).optional(),
+  redirectUri: url.optional(),
+  ...signInExtras,
+})).refine(
+  (body) => (body.idToken ? !body.code : body.code && body.codeVerifier && body.redirectUri),
+  'Send idToken, or code with codeVerifier and redirectUri',
+)
 export type GoogleSignIn = z.infer<typeof GoogleSignIn>
 
-export const RefreshRequest = z.object({ refreshToken: secret })
+export const RefreshRequest = record(() => ({ refreshToken: secret }))
 export type RefreshRequest = z.infer<typeof RefreshRequest>
 
 /** The answer to every sign-in and every refresh. */
-export const Session = z.object({
+export const Session = record(() => ({
   accessToken: secret,
   accessExpiresAt: time,
   refreshToken: secret,
@@ -150,22 +147,22 @@ export const Session = z.object({
   workspaceId: id,
   /** This sign-in created the person. */
   created: z.boolean(),
-})
+}))
 export type Session = z.infer<typeof Session>
 
 export const DownloadLinkTarget = z.enum(['desktop', 'mobile'])
 export type DownloadLinkTarget = z.infer<typeof DownloadLinkTarget>
 
-export const SendDownloadLinkRequest = z.object({ target: DownloadLinkTarget })
+export const SendDownloadLinkRequest = record(() => ({ target: DownloadLinkTarget }))
 export type SendDownloadLinkRequest = z.infer<typeof SendDownloadLinkRequest>
 
-export const SendDownloadLinkResponse = z.object({
+export const SendDownloadLinkResponse = record(() => ({
   ok: z.literal(true),
   emailedTo: email,
   target: DownloadLinkTarget,
   url,
-})
+}))
 export type SendDownloadLinkResponse = z.infer<typeof SendDownloadLinkResponse>
 
-export const Ok = z.object({ ok: z.literal(true) })
+export const Ok = record(() => ({ ok: z.literal(true) }))
 export type Ok = z.infer<typeof Ok>

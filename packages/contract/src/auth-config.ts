@@ -1,8 +1,8 @@
-import { z } from 'zod'
-import './values'
+import * as z from 'zod'
+import { record } from './values'
 
 /** Which ways to sign in the service offers, and with which client identifiers. */
-export const AuthConfig = z.object({
+export const AuthConfig = record(() => ({
   email: z.object({
     enabled: z.literal(true),
     password: z.boolean().optional(),
@@ -25,5 +25,5 @@ export const AuthConfig = z.object({
     clientIds: z.array(z.string()),
   }),
   calendar: z.object({ google: z.object({ enabled: z.boolean() }) }).optional(),
-})
+}))
 export type AuthConfig = z.infer<typeof AuthConfig>

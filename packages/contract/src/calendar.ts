@@ -1,22 +1,22 @@
-import { z } from 'zod'
-import { time, url } from './values'
+import * as z from 'zod'
+import { record, time, url } from './values'
 
 export const CalendarProviderId = z.enum(['google'])
 export type CalendarProviderId = z.infer<typeof CalendarProviderId>
 
-export const CalendarAttendee = z.object({
+export const CalendarAttendee = record(() => ({
   name: z.string(),
   email: z.string().optional(),
   /** An organisation's name, taken from the e-mail domain. */
   org: z.string().optional(),
   /** The calendar's own person. */
   self: z.boolean().optional(),
-})
+}))
 export type CalendarAttendee = z.infer<typeof CalendarAttendee>
 
 const detail = z.string().nullish()
 
-export const CalendarEvent = z.object({
+export const CalendarEvent = record(() => ({
   id: z.string(),
   title: z.string(),
   startsAt: time,
@@ -34,13 +34,13 @@ export const CalendarEvent = z.object({
   icalUid: detail,
   selfDeclined: z.boolean().optional(),
   attendeeDetails: z.array(CalendarAttendee).optional(),
-})
+}))
 export type CalendarEvent = z.infer<typeof CalendarEvent>
 
-export const CalendarEvents = z.object({ events: z.array(CalendarEvent) })
+export const CalendarEvents = record(() => ({ events: z.array(CalendarEvent) }))
 export type CalendarEvents = z.infer<typeof CalendarEvents>
 
-export const CalendarState = z.object({
+export const CalendarState = record(() => ({
   /** False until the service's operator has set up its client at the provider. */
   configured: z.boolean(),
   connected: z.boolean(),
@@ -48,12 +48,12 @@ export const CalendarState = z.object({
   account: z.string().nullable(),
   syncedAt: time.nullable(),
   events: z.array(CalendarEvent),
-})
+}))
 export type CalendarState = z.infer<typeof CalendarState>
 
-export const NextMeeting = z.object({ event: CalendarEvent.nullable() })
+export const NextMeeting = record(() => ({ event: CalendarEvent.nullable() }))
 export type NextMeeting = z.infer<typeof NextMeeting>
 
 /** The address to open in the browser to connect a calendar. */
-export const CalendarConnect = z.object({ url })
+export const CalendarConnect = record(() => ({ url }))
 export type CalendarConnect = z.infer<typeof CalendarConnect>

@@ -1,11 +1,11 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { Platform } from './account'
 import { AudioFormat } from './dictation'
 import { StyleCategory, Tone } from './styles'
-import { count, id, isoTime, text, time } from './values'
+import { count, id, isoTime, record, text, time } from './values'
 
 /** The switch "Help improve Ravvel" as the service holds it. */
-export const DataSharing = z.object({
+export const DataSharing = record(() => ({
   helpImprove: z.boolean(),
   /** Null when the person never changed it. */
   changedAt: time.nullable(),
@@ -15,14 +15,14 @@ export const DataSharing = z.object({
   collecting: z.boolean(),
   /** False as soon as a deletion is asked for. */
   hasCollected: z.boolean(),
-})
+}))
 export type DataSharing = z.infer<typeof DataSharing>
 
-export const DataSharingUpdate = z.object({
+export const DataSharingUpdate = record(() => ({
   helpImprove: z.boolean().optional(),
   /** Deletes everything collected so far, with the switch on or off. */
   deleteCollected: z.literal(true).optional(),
-})
+}))
 export type DataSharingUpdate = z.infer<typeof DataSharingUpdate>
 
 export const DataSharingUpdated = DataSharing.extend({ deletionQueued: z.boolean() })
@@ -32,15 +32,15 @@ export type DataSharingUpdated = z.infer<typeof DataSharingUpdated>
 const keptTextSource = z.enum(['field', 'app_editor'])
 
 /** What became of a dictation's text after it was inserted. */
-export const KeptTextReport = z.object({
+export const KeptTextReport = record(() => ({
   finalText: text(0, 20_000),
   /** From the insertion to the reading, a day at most. */
   afterMs: z.int().min(0).max(86_400_000),
   source: keptTextSource,
-})
+}))
 export type KeptTextReport = z.infer<typeof KeptTextReport>
 
-export const KeptTextResult = z.object({ logged: z.boolean() })
+export const KeptTextResult = record(() => ({ logged: z.boolean() }))
 export type KeptTextResult = z.infer<typeof KeptTextResult>
 
 export const TrainingLogLevel = z.enum(['off', 'training', 'training+profile'])
@@ -50,7 +50,7 @@ export type TrainingLogLevel = z.infer<typeof TrainingLogLevel>
 export const TRAINING_SCHEMA = 'ravvel-train-1'
 
 /** One dictation in the training log. It never names an application, a window or a dictionary word. */
-export const TrainingRecord = z.object({
+export const TrainingRecord = record(() => ({
   schema: z.literal(TRAINING_SCHEMA),
   dictationId: id,
   kind: z.enum(['one-shot', 'session']),
@@ -91,16 +91,16 @@ export const TrainingRecord = z.object({
     totalMs: count,
     firstTextMs: count.optional(),
   }),
-})
+}))
 export type TrainingRecord = z.infer<typeof TrainingRecord>
 
 /** A later edit of the inserted text. */
-export const TrainingEdit = z.object({
+export const TrainingEdit = record(() => ({
   schema: z.literal(TRAINING_SCHEMA),
   dictationId: id,
   at: isoTime,
   finalText: z.string(),
   afterMs: count,
   source: keptTextSource,
-})
+}))
 export type TrainingEdit = z.infer<typeof TrainingEdit>

@@ -1,6 +1,6 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { StyleCategory, Tone } from './styles'
-import { count, id, isoTime, languageTag, text } from './values'
+import { count, id, isoTime, languageTag, record, text } from './values'
 
 /** The longest recording that one dictation may carry. */
 export const MAX_DICTATION_MS = 300_000
@@ -13,13 +13,13 @@ export const Environment = z.enum(['development', 'staging', 'production'])
 export type Environment = z.infer<typeof Environment>
 
 /** The kind of application a text lands in, and how it should sound there. */
-export const Style = z.object({ kind: StyleCategory, tone: Tone })
+export const Style = record(() => ({ kind: StyleCategory, tone: Tone }))
 export type Style = z.infer<typeof Style>
 
 export const sampleRate = z.int().min(8000).max(48_000)
 
 /** The application that the person types into. */
-export const focusedApp = z.object({ name: text(1, 200), bundleId: text(0, 255).optional() })
+export const focusedApp = record(() => ({ name: text(1, 200), bundleId: text(0, 255).optional() }))
 
 /** The person's dictionary: words in their right spelling. */
 export const dictionaryWords = z.array(text(1, 100)).max(2000)
@@ -40,7 +40,7 @@ export const dictationFields = {
   noLog: z.boolean().optional(),
 }
 
-export const DictationRequest = z.object({
+export const DictationRequest = record(() => ({
   requestId: id,
   audio: z.object({
     format: AudioFormat,
@@ -48,7 +48,7 @@ export const DictationRequest = z.object({
     durationMs: z.int().min(1).max(MAX_DICTATION_MS),
   }),
   ...dictationFields,
-})
+}))
 export type DictationRequest = z.infer<typeof DictationRequest>
 
 /** What every route answers about a dictation's text. */
@@ -68,32 +68,32 @@ export const dictatedText = {
   translatedTo: z.string().nullish(),
 }
 
-export const DictationResult = z.object({
+export const DictationResult = record(() => ({
   requestId: id,
   ...dictatedText,
   timings: z.object({ recognitionMs: count, formattingMs: count, totalMs: count }),
-})
+}))
 export type DictationResult = z.infer<typeof DictationResult>
 
 /** Polishes the recognised text of a past dictation again. */
-export const RepolishRequest = z.object({
+export const RepolishRequest = record(() => ({
   raw: text(1, 100_000),
   language: languageTag,
   app: focusedApp.optional(),
   words: dictionaryWords.optional(),
   style: Style.optional(),
-})
+}))
 export type RepolishRequest = z.infer<typeof RepolishRequest>
 
-export const RepolishResult = z.object({ formatted: z.string(), fallback: z.boolean(), style: Style })
+export const RepolishResult = record(() => ({ formatted: z.string(), fallback: z.boolean(), style: Style }))
 export type RepolishResult = z.infer<typeof RepolishResult>
 
 /** The service's description of itself. */
-export const ServiceHealth = z.object({
+export const ServiceHealth = record(() => ({
   ok: z.literal(true),
   service: z.literal('ravvel-api'),
   environment: Environment,
   version: z.string().min(1),
   time: isoTime,
-})
+}))
 export type ServiceHealth = z.infer<typeof ServiceHealth>

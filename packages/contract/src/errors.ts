@@ -1,5 +1,5 @@
-import { z } from 'zod'
-import './values'
+import * as z from 'zod'
+import { record } from './values'
 
 /** The exact cases of a refusal. */
 export const ErrorReason = z.enum([
@@ -73,7 +73,7 @@ export const ErrorCode = z.enum([
 export type ErrorCode = z.infer<typeof ErrorCode>
 
 /** The body of every answer that is not a success, and the data of the event that ends a failed stream. */
-export const ApiError = z.object({
+export const ApiError = record(() => ({
   error: z.object({
     code: ErrorCode,
     message: z.string().min(1),
@@ -81,7 +81,7 @@ export const ApiError = z.object({
     // Free text: a reason that the service learns later must not make a client refuse the body.
     reason: z.string().optional(),
   }),
-})
+}))
 export type ApiError = z.infer<typeof ApiError>
 
 /** A call that the service refused or never answered. */

@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import './values'
 
 /** Where an event happened; "bar" is the floating dictation bar, "keyboard" a phone's. */

@@ -1,5 +1,5 @@
-import { z } from 'zod'
-import { count } from './values'
+import * as z from 'zod'
+import { count, record } from './values'
 
 /** The synced setting that holds the person's Home range, as JSON text. */
 export const HOME_TIME_RANGE_SETTING_KEY = 'home_time_range'
@@ -9,15 +9,15 @@ export const HomeTimeRange = z.enum(['week', 'month', 'all'])
 export type HomeTimeRange = z.infer<typeof HomeTimeRange>
 
 /** The time saved by dictating, listening, and notes that were written up. */
-export const TimeSavedBreakdown = z.object({
+export const TimeSavedBreakdown = record(() => ({
   totalMs: count,
   dictationMs: count,
   listenMs: count,
   notesMs: count,
-})
+}))
 export type TimeSavedBreakdown = z.infer<typeof TimeSavedBreakdown>
 
-export const HomeTimeSavedWindows = z.object({
+export const HomeTimeSavedWindows = record(() => ({
   week: TimeSavedBreakdown,
   month: TimeSavedBreakdown,
   all: TimeSavedBreakdown,
@@ -26,50 +26,50 @@ export const HomeTimeSavedWindows = z.object({
   /** The speeds that the figures assume. */
   typingWpm: z.int().min(5).max(300),
   listenRate: z.number().min(0.8).max(3),
-})
+}))
 export type HomeTimeSavedWindows = z.infer<typeof HomeTimeSavedWindows>
 
-export const HomeNotesSummary = z.object({
+export const HomeNotesSummary = record(() => ({
   meetingCount: count,
   meetingDurationMs: count,
   writtenWords: count,
   quickNoteCount: count,
-})
+}))
 export type HomeNotesSummary = z.infer<typeof HomeNotesSummary>
 
-export const HomeListenSummary = z.object({
+export const HomeListenSummary = record(() => ({
   listenedMs: count,
   wordsListened: count,
   /** Items of which at least one word was heard. */
   articleCount: count,
   savedCount: count,
-})
+}))
 export type HomeListenSummary = z.infer<typeof HomeListenSummary>
 
 /** The dictations of one window. */
-export const HomeWindowStats = z.object({
+export const HomeWindowStats = record(() => ({
   dictationCount: count,
   words: count,
   durationMs: count,
   wpm: count,
   activeDays: count,
-})
+}))
 export type HomeWindowStats = z.infer<typeof HomeWindowStats>
 
-export const HomeStatsWindows = z.object({
+export const HomeStatsWindows = record(() => ({
   week: HomeWindowStats,
   month: HomeWindowStats,
   all: HomeWindowStats,
   /** Active days in a row up to today, or yesterday. */
   currentStreakDays: count,
   longestStreakDays: count,
-})
+}))
 export type HomeStatsWindows = z.infer<typeof HomeStatsWindows>
 
-export const SetHomeTimeRangeRequest = z.object({ range: HomeTimeRange })
+export const SetHomeTimeRangeRequest = record(() => ({ range: HomeTimeRange }))
 export type SetHomeTimeRangeRequest = z.infer<typeof SetHomeTimeRangeRequest>
 
-export const HomeSummaryResponse = z.object({
+export const HomeSummaryResponse = record(() => ({
   timeSaved: HomeTimeSavedWindows,
   notes: HomeNotesSummary,
   listen: HomeListenSummary,
@@ -79,7 +79,7 @@ export const HomeSummaryResponse = z.object({
   dictationWords: count,
   dictationDurationMs: count,
   computedAt: z.int(),
-})
+}))
 export type HomeSummaryResponse = z.infer<typeof HomeSummaryResponse>
 
 export function hasHomeActivity(home: HomeSummaryResponse): boolean {

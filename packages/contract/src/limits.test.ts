@@ -1,5 +1,5 @@
 import { describe, expect, test } from 'vitest'
-import type { z } from 'zod'
+import type * as z from 'zod'
 import { AppleSignIn, EmailVerify, GoogleSignIn, Person, Session, UpdateMe } from './account'
 import { DictationRequest, DictationResult, RepolishRequest } from './dictation'
 import { ApiError } from './errors'

@@ -1,5 +1,5 @@
-import { z } from 'zod'
-import { count, id, text } from './values'
+import * as z from 'zod'
+import { count, id, record, text } from './values'
 
 /**
  * The most characters that one item's row holds, so that a synced row stays under 256 KB. A longer text isn't
@@ -133,7 +133,7 @@ export type AddListenItem = z.infer<typeof AddListenItem>
 const chunkId = z.string().regex(/^[0-9a-f]{32}$/)
 
 /** A piece of an item's text that is spoken in one go; `start` and `end` are offsets into the whole text. */
-export const ListenChunk = z.object({
+export const ListenChunk = record(() => ({
   id: chunkId,
   index: count,
   start: count,
@@ -142,11 +142,11 @@ export const ListenChunk = z.object({
   /** An estimate at normal speed; the audio has the real length. */
   seconds: z.number().min(0),
   language: TextLanguage,
-})
+}))
 export type ListenChunk = z.infer<typeof ListenChunk>
 
 /** The answer to an added item: the row to store. */
-export const ListenDraft = z.object({
+export const ListenDraft = record(() => ({
   title: z.string(),
   kind: ListenKind,
   /** What the row shows: a host, a file name, "Pasted text". */
@@ -163,35 +163,35 @@ export const ListenDraft = z.object({
   chunks: z.array(ListenChunk),
   /** Shown through the service, never loaded from the site itself. */
   faviconUrl: text(0, LISTEN_FAVICON_URL_MAX_CHARS).nullish(),
-})
+}))
 export type ListenDraft = z.infer<typeof ListenDraft>
 
-export const ChunkText = z.object({
+export const ChunkText = record(() => ({
   text: text(1, LISTEN_MAX_CHARS),
   /** Where `text` starts in the item's whole text; the answer's offsets include it. */
   offset: count.optional(),
-})
+}))
 export type ChunkText = z.infer<typeof ChunkText>
 
-export const ListenChunks = z.object({
+export const ListenChunks = record(() => ({
   chunks: z.array(ListenChunk),
   language: TextLanguage,
   engine: ListenEngine.optional(),
-})
+}))
 export type ListenChunks = z.infer<typeof ListenChunks>
 
 const pageContent = text(0, LISTEN_MAX_PASTE_CHARS).optional()
 
 /** A page that a client has read itself. */
-export const ListenPageCapture = z.object({
+export const ListenPageCapture = record(() => ({
   url: text(1, 2048),
   title: text(0, 300).optional(),
   html: pageContent,
   text: pageContent,
-})
+}))
 export type ListenPageCapture = z.infer<typeof ListenPageCapture>
 
-export const ListenVoice = z.object({
+export const ListenVoice = record(() => ({
   id: z.string(),
   name: z.string(),
   language: ListenLanguage,
@@ -207,18 +207,18 @@ export const ListenVoice = z.object({
   featured: z.boolean().optional(),
   avatarUrl: z.string().optional(),
   avatarSmallUrl: z.string().optional(),
-})
+}))
 export type ListenVoice = z.infer<typeof ListenVoice>
 
-export const ListenVoices = z.object({
+export const ListenVoices = record(() => ({
   voices: z.array(ListenVoice),
   /** The default voice of each language. */
   defaults: z.object({ en: z.string(), es: z.string() }).catchall(z.string()),
-})
+}))
 export type ListenVoices = z.infer<typeof ListenVoices>
 
 /** When a word is heard, and where it stands in the chunk's text. */
-export const ListenWordTiming = z.object({
+export const ListenWordTiming = record(() => ({
   w: z.string(),
   /** Start and end in the audio, in milliseconds at normal speed. */
   s: count,
@@ -226,17 +226,17 @@ export const ListenWordTiming = z.object({
   /** Start and end in the text. */
   cs: count,
   ce: count,
-})
+}))
 export type ListenWordTiming = z.infer<typeof ListenWordTiming>
 
-export const ListenChunkTimings = z.object({
+export const ListenChunkTimings = record(() => ({
   chunkId,
   voice: z.string(),
   durationMs: count,
   /** Recognised back from the audio, or spread over its length. */
   source: z.enum(['asr', 'estimated']),
   words: z.array(ListenWordTiming),
-})
+}))
 export type ListenChunkTimings = z.infer<typeof ListenChunkTimings>
 
 const FORMER_SCHEME = 'tovik:'

@@ -1,5 +1,5 @@
-import { z } from 'zod'
-import { count, email, id, languageTag, text, time, trimmed, url } from './values'
+import * as z from 'zod'
+import { count, email, id, languageTag, record, text, time, trimmed, url } from './values'
 
 /** The most chunks that one meeting may have. */
 export const NOTES_MAX_CHUNKS = 1000
@@ -41,7 +41,7 @@ const typedNotes = text(0, 50_000)
 const question = trimmed(1, 1000)
 
 /** Times count over the recorded audio, from the start of the meeting. */
-export const TranscriptLine = z.object({
+export const TranscriptLine = record(() => ({
   speaker: Speaker,
   startMs: count,
   endMs: count,
@@ -51,11 +51,11 @@ export const TranscriptLine = z.object({
   voice: voice.optional(),
   /** What to show for the speaker: "You", a name that the person gave, "Speaker 2", or "Them". */
   label: z.string().optional(),
-})
+}))
 export type TranscriptLine = z.infer<typeof TranscriptLine>
 
 /** A voice of the meeting. Its name comes only from the person, never from a guess. */
-export const MeetingSpeaker = z.object({
+export const MeetingSpeaker = record(() => ({
   id: voice,
   label: z.string(),
   name: z.string().nullable(),
@@ -64,14 +64,14 @@ export const MeetingSpeaker = z.object({
   /** Names that the voice said of itself. */
   suggestions: z.array(z.string()),
   turns: count,
-})
+}))
 export type MeetingSpeaker = z.infer<typeof MeetingSpeaker>
 
 /** Names a voice, or says which member it is; null clears either. */
-export const SetSpeaker = z.object({ name: trimmed(1, 60).nullish(), personId: id.nullish() })
+export const SetSpeaker = record(() => ({ name: trimmed(1, 60).nullish(), personId: id.nullish() }))
 export type SetSpeaker = z.infer<typeof SetSpeaker>
 
-export const CreateMeeting = z.object({
+export const CreateMeeting = record(() => ({
   /** Chosen by the client, so that a repeated creation does no harm. */
   id,
   startedAt: time,
@@ -79,10 +79,10 @@ export const CreateMeeting = z.object({
   title: noteTitle,
   /** Dictionary words that help recognition. */
   words: z.array(text(1, 100)).max(500).optional(),
-})
+}))
 export type CreateMeeting = z.infer<typeof CreateMeeting>
 
-export const ChunkResult = z.object({
+export const ChunkResult = record(() => ({
   index: count,
   startMs: count,
   durationMs: count,
@@ -91,15 +91,15 @@ export const ChunkResult = z.object({
   /** The channels without sound. */
   silent: z.object({ you: z.boolean(), them: z.boolean() }),
   lines: z.array(TranscriptLine),
-})
+}))
 export type ChunkResult = z.infer<typeof ChunkResult>
 
-export const MeetingAttendee = z.object({ email, name: trimmed(0, 80).optional() })
+export const MeetingAttendee = record(() => ({ email, name: trimmed(0, 80).optional() }))
 export type MeetingAttendee = z.infer<typeof MeetingAttendee>
 
 const guests = z.array(MeetingAttendee).max(100).optional()
 
-export const FinishMeeting = z.object({
+export const FinishMeeting = record(() => ({
   /** The client sent the chunks 0 to `chunkCount` - 1. */
   chunkCount: z.int().min(0).max(NOTES_MAX_CHUNKS),
   /** One line a note; they take precedence over what a model writes. */
@@ -107,43 +107,43 @@ export const FinishMeeting = z.object({
   title: noteTitle,
   endedAt: time,
   attendees: guests,
-})
+}))
 export type FinishMeeting = z.infer<typeof FinishMeeting>
 
-export const WriteupBullet = z.object({ text: filled, from: LineSource })
+export const WriteupBullet = record(() => ({ text: filled, from: LineSource }))
 export type WriteupBullet = z.infer<typeof WriteupBullet>
 
-export const WriteupSection = z.object({ heading: filled, bullets: z.array(WriteupBullet) })
+export const WriteupSection = record(() => ({ heading: filled, bullets: z.array(WriteupBullet) }))
 export type WriteupSection = z.infer<typeof WriteupSection>
 
 /** `owner` is "You" or a name from the meeting; null when nobody was named. */
-export const ActionItem = z.object({ text: filled, owner: z.string().nullable(), from: LineSource })
+export const ActionItem = record(() => ({ text: filled, owner: z.string().nullable(), from: LineSource }))
 export type ActionItem = z.infer<typeof ActionItem>
 
-export const Writeup = z.object({
+export const Writeup = record(() => ({
   title: filled,
   sections: z.array(WriteupSection),
   decisions: z.array(filled),
   actionItems: z.array(ActionItem),
   people: z.array(z.string()),
   model: z.string(),
-})
+}))
 export type Writeup = z.infer<typeof Writeup>
 
-export const EnhancedLine = z.object({ kind: EnhancedLineKind, text: filled, from: LineSource })
+export const EnhancedLine = record(() => ({ kind: EnhancedLineKind, text: filled, from: LineSource }))
 export type EnhancedLine = z.infer<typeof EnhancedLine>
 
-export const EnhanceMeetingRequest = z.object({
+export const EnhanceMeetingRequest = record(() => ({
   typedNotes: typedNotes.optional(),
   template: EnhanceTemplateId.optional(),
   title: noteTitle,
   attendees: z.array(trimmed(1, 120)).max(100).optional(),
   /** They get the notes by mail when this write-up finishes the meeting. */
   guests,
-})
+}))
 export type EnhanceMeetingRequest = z.infer<typeof EnhanceMeetingRequest>
 
-export const Meeting = z.object({
+export const Meeting = record(() => ({
   id,
   workspaceId: z.string(),
   status: MeetingStatus,
@@ -168,29 +168,29 @@ export const Meeting = z.object({
   people: z.array(id).optional(),
   /** What the service's models have cost so far, in US dollars. */
   costUsd: z.number().min(0),
-})
+}))
 export type Meeting = z.infer<typeof Meeting>
 
-export const NoteShareState = z.object({
+export const NoteShareState = record(() => ({
   visibility: ShareVisibility,
   token: filled,
   url,
   /** Visitors may ask questions about the note. */
   allowChat: z.boolean(),
   showTranscript: z.boolean(),
-})
+}))
 export type NoteShareState = z.infer<typeof NoteShareState>
 
 /** Absent fields stay as they are. */
-export const UpdateNoteShareRequest = z.object({
+export const UpdateNoteShareRequest = record(() => ({
   visibility: ShareVisibility.optional(),
   allowChat: z.boolean().optional(),
   showTranscript: z.boolean().optional(),
-})
+}))
 export type UpdateNoteShareRequest = z.infer<typeof UpdateNoteShareRequest>
 
 /** Whether a meeting's notes go, or went, to its guests. */
-export const AttendeeSendState = z.object({
+export const AttendeeSendState = record(() => ({
   status: z.enum(['none', 'scheduled', 'sent', 'cancelled', 'failed']),
   sendAt: z.int().nullable(),
   sentAt: z.int().nullable(),
@@ -199,52 +199,52 @@ export const AttendeeSendState = z.object({
   count,
   /** The recipients' links still open. */
   linksOn: z.boolean(),
-})
+}))
 export type AttendeeSendState = z.infer<typeof AttendeeSendState>
 
-export const FollowUpEmailResponse = z.object({ subject: filled, body: filled })
+export const FollowUpEmailResponse = record(() => ({ subject: filled, body: filled }))
 export type FollowUpEmailResponse = z.infer<typeof FollowUpEmailResponse>
 
 /** An earlier turn of the chat on a shared note's page. */
-export const PublicChatMessage = z.object({
+export const PublicChatMessage = record(() => ({
   role: z.enum(['user', 'assistant']),
   content: trimmed(1, 2000),
-})
+}))
 export type PublicChatMessage = z.infer<typeof PublicChatMessage>
 
-export const PublicChatRequest = z.object({
+export const PublicChatRequest = record(() => ({
   question,
   history: z.array(PublicChatMessage).max(20).optional(),
-})
+}))
 export type PublicChatRequest = z.infer<typeof PublicChatRequest>
 
 /** `typedNotes` are those of a meeting that still records. */
-export const AskQuestion = z.object({ question, typedNotes: typedNotes.optional() })
+export const AskQuestion = record(() => ({ question, typedNotes: typedNotes.optional() }))
 export type AskQuestion = z.infer<typeof AskQuestion>
 
 /** A transcript line that the answer used, with its time to play from. */
-export const AskSource = z.object({
+export const AskSource = record(() => ({
   speaker: Speaker,
   label: z.string().optional(),
   startMs: z.int(),
   quote: z.string(),
-})
+}))
 export type AskSource = z.infer<typeof AskSource>
 
-export const AskAnswer = z.object({ answer: z.string(), sources: z.array(AskSource) })
+export const AskAnswer = record(() => ({ answer: z.string(), sources: z.array(AskSource) }))
 export type AskAnswer = z.infer<typeof AskAnswer>
 
 /** One question across every note that the caller can read. */
-export const AskAcrossQuestion = z.object({
+export const AskAcrossQuestion = record(() => ({
   question,
   /** An IANA name, so that "yesterday" is the asker's. */
   timeZone: text(0, 64).optional(),
   folderId: text(0, 64).optional(),
-})
+}))
 export type AskAcrossQuestion = z.infer<typeof AskAcrossQuestion>
 
 /** `speaker` and `startMs` are absent when the source is a note's own text. */
-export const AskAcrossSource = z.object({
+export const AskAcrossSource = record(() => ({
   noteId: z.string(),
   noteTitle: z.string().nullable(),
   noteStartedAt: z.int(),
@@ -252,34 +252,34 @@ export const AskAcrossSource = z.object({
   label: z.string().optional(),
   startMs: z.int().optional(),
   quote: z.string(),
-})
+}))
 export type AskAcrossSource = z.infer<typeof AskAcrossSource>
 
-export const AskAcrossAnswer = z.object({
+export const AskAcrossAnswer = record(() => ({
   answer: z.string(),
   sources: z.array(AskAcrossSource),
   notesRead: count,
   notesTotal: count,
-})
+}))
 export type AskAcrossAnswer = z.infer<typeof AskAcrossAnswer>
 
-export const ExportNoteRequest = z.object({
+export const ExportNoteRequest = record(() => ({
   title: text(0, 300).default(''),
   markdown: text(0, 1_000_000),
-})
+}))
 export type ExportNoteRequest = z.infer<typeof ExportNoteRequest>
 
 /** The last words of the transcript, to judge whether a call has ended. */
-export const DidMeetingEndRequest = z.object({ tailWords: text(0, 4000).optional() })
+export const DidMeetingEndRequest = record(() => ({ tailWords: text(0, 4000).optional() }))
 export type DidMeetingEndRequest = z.infer<typeof DidMeetingEndRequest>
 
-export const DidMeetingEndResponse = z.object({
+export const DidMeetingEndResponse = record(() => ({
   ended: z.boolean(),
   verdict: z.enum(['SAID_BYE', 'DID_NOT_SAY_BYE']),
-})
+}))
 export type DidMeetingEndResponse = z.infer<typeof DidMeetingEndResponse>
 
-export const ConnectionsList = z.object({
+export const ConnectionsList = record(() => ({
   connections: z.array(
     z.object({
       provider: ConnectionProvider,
@@ -290,10 +290,10 @@ export const ConnectionsList = z.object({
       lastTarget: z.object({ id: z.string(), name: z.string() }).nullable(),
     }),
   ),
-})
+}))
 export type ConnectionsList = z.infer<typeof ConnectionsList>
 
-export const SendTargets = z.object({
+export const SendTargets = record(() => ({
   targets: z.array(
     z.object({
       id: z.string(),
@@ -303,39 +303,39 @@ export const SendTargets = z.object({
       kind: z.enum(['contact', 'deal']).optional(),
     }),
   ),
-})
+}))
 export type SendTargets = z.infer<typeof SendTargets>
 
 const targetId = text(1, 200)
 
-export const SendNoteRequest = z.object({
+export const SendNoteRequest = record(() => ({
   provider: ConnectionProvider,
   targetId,
   targetName: text(0, 200).optional(),
-})
+}))
 export type SendNoteRequest = z.infer<typeof SendNoteRequest>
 
-export const SendNoteResult = z.object({ url: z.string().nullable(), targetName: z.string() })
+export const SendNoteResult = record(() => ({ url: z.string().nullable(), targetName: z.string() }))
 export type SendNoteResult = z.infer<typeof SendNoteResult>
 
 /** Where new notes of a folder are posted by themselves once they are written up. */
-export const FolderSend = z.object({
+export const FolderSend = record(() => ({
   send: z.object({ provider: ConnectionProvider, targetId: z.string(), targetName: z.string() }).nullable(),
-})
+}))
 export type FolderSend = z.infer<typeof FolderSend>
 
-export const SetFolderSend = z.object({
+export const SetFolderSend = record(() => ({
   provider: ConnectionProvider,
   targetId,
   targetName: text(1, 200),
-})
+}))
 export type SetFolderSend = z.infer<typeof SetFolderSend>
 
 /** Posted now, posted before, or nothing to post. */
-export const AutosendResult = z.object({
+export const AutosendResult = record(() => ({
   status: z.enum(['sent', 'already', 'none']),
   provider: ConnectionProvider.optional(),
   targetName: z.string().optional(),
   url: z.string().nullish(),
-})
+}))
 export type AutosendResult = z.infer<typeof AutosendResult>

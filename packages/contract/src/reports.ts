@@ -1,5 +1,5 @@
-import { z } from 'zod'
-import { text } from './values'
+import * as z from 'zod'
+import { record, text } from './values'
 
 /** Which application reports; "keyboard" and "android-keyboard" are the phones' input methods. */
 export const ReportApp = z.enum([
@@ -28,5 +28,5 @@ export const AppReport = z.strictObject({
 export type AppReport = z.infer<typeof AppReport>
 
 /** The service keeps a limited number of reports a day from one caller. */
-export const AppReportResult = z.object({ kept: z.boolean() })
+export const AppReportResult = record(() => ({ kept: z.boolean() }))
 export type AppReportResult = z.infer<typeof AppReportResult>

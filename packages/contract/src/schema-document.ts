@@ -1,4 +1,4 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { schemas } from './registry'
 
 /** The published records as one JSON Schema document. */

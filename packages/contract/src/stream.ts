@@ -1,6 +1,6 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { dictatedText, dictationFields, sampleRate } from './dictation'
-import { count, id, text } from './values'
+import { count, id, record, text } from './values'
 
 /** "pcm16": mono, signed, little-endian, at the start message's rate. "ogg_opus": one Ogg page a frame. */
 export const StreamEncoding = z.enum(['pcm16', 'ogg_opus'])
@@ -13,35 +13,41 @@ export type StreamAsrMode = z.infer<typeof StreamAsrMode>
 const surrounding = text(0, 4000).optional()
 
 /** What stands around the cursor in the focused field and window. */
-export const StreamContext = z.object({
+export const StreamContext = record(() => ({
   beforeText: surrounding,
   afterText: surrounding,
   selectedText: surrounding,
   windowTitle: text(0, 500).optional(),
   url: text(0, 2048).optional(),
-})
+}))
 export type StreamContext = z.infer<typeof StreamContext>
 
 /** The first text frame of a turn; the audio follows without waiting for the answer. */
-export const StreamStart = z.object({
+export const StreamStart = record(() => ({
   type: z.literal('start'),
   sessionId: id,
   encoding: StreamEncoding,
   sampleRateHz: sampleRate.default(16_000),
   ...dictationFields,
   context: StreamContext.optional(),
-})
+}))
 export type StreamStart = z.infer<typeof StreamStart>
 
-export const StreamContextUpdate = z.object({ type: z.literal('context_update'), context: StreamContext })
+export const StreamContextUpdate = record(() => ({
+  type: z.literal('context_update'),
+  context: StreamContext,
+}))
 export type StreamContextUpdate = z.infer<typeof StreamContextUpdate>
 
 /** The audio is complete: the final text may come. */
-export const StreamEnd = z.object({ type: z.literal('endStream'), durationMs: z.number().min(0).optional() })
+export const StreamEnd = record(() => ({
+  type: z.literal('endStream'),
+  durationMs: z.number().min(0).optional(),
+}))
 export type StreamEnd = z.infer<typeof StreamEnd>
 
 /** The turn is abandoned: nothing is finished, counted or logged. */
-export const StreamCancel = z.object({ type: z.literal('cancel') })
+export const StreamCancel = record(() => ({ type: z.literal('cancel') }))
 export type StreamCancel = z.infer<typeof StreamCancel>
 
 export const StreamClientMessage = z.discriminatedUnion('type', [
@@ -52,38 +58,38 @@ export const StreamClientMessage = z.discriminatedUnion('type', [
 ])
 export type StreamClientMessage = z.infer<typeof StreamClientMessage>
 
-export const StreamReady = z.object({ type: z.literal('ready'), sessionId: id, asrMode: StreamAsrMode })
+export const StreamReady = record(() => ({ type: z.literal('ready'), sessionId: id, asrMode: StreamAsrMode }))
 export type StreamReady = z.infer<typeof StreamReady>
 
-export const StreamAck = z.object({ type: z.literal('ack'), audioReceivedMs: count })
+export const StreamAck = record(() => ({ type: z.literal('ack'), audioReceivedMs: count }))
 export type StreamAck = z.infer<typeof StreamAck>
 
 /** The transcript so far: the part that is settled, and the part that may still change. */
-export const StreamPartial = z.object({
+export const StreamPartial = record(() => ({
   type: z.literal('partial'),
   text: z.string(),
   finalText: z.string(),
   nonFinalText: z.string(),
-})
+}))
 export type StreamPartial = z.infer<typeof StreamPartial>
 
-export const StreamFinal = z.object({
+export const StreamFinal = record(() => ({
   type: z.literal('final'),
   sessionId: id,
   ...dictatedText,
   /** Counts as `fallback` does. */
   preRewriteFallback: z.boolean().optional(),
   timings: z.object({ asrFinalizeMs: count, formattingMs: count, totalMs: count }),
-})
+}))
 export type StreamFinal = z.infer<typeof StreamFinal>
 
 /** Ends the turn in place of a final. */
-export const StreamError = z.object({
+export const StreamError = record(() => ({
   type: z.literal('error'),
   code: z.string().min(1),
   message: z.string().min(1),
   reason: z.string().optional(),
-})
+}))
 export type StreamError = z.infer<typeof StreamError>
 
 export const StreamServerMessage = z.discriminatedUnion('type', [

@@ -1,7 +1,7 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { LISTEN_FAVICON_URL_MAX_CHARS } from './listen'
 import { StyleCategory, Tone } from './styles'
-import { count, id, text, time } from './values'
+import { count, id, record, text, time } from './values'
 
 /** `live` answers an event stream; the data of each of its events is a `LiveMessage`. */
 export const SYNC_PATHS = {
@@ -109,7 +109,7 @@ export const SYNC_ROWS = {
 const row = z.record(z.string(), z.unknown())
 
 /** One change from a device's outbox. */
-export const SyncChange = z.object({
+export const SyncChange = record(() => ({
   entity: SyncEntity,
   id,
   /** Null for the person's own layer. */
@@ -117,14 +117,14 @@ export const SyncChange = z.object({
   op: z.enum(['upsert', 'delete']),
   hlc: Hlc,
   row,
-})
+}))
 export type SyncChange = z.infer<typeof SyncChange>
 
-export const PushRequest = z.object({ changes: z.array(SyncChange).max(500) })
+export const PushRequest = record(() => ({ changes: z.array(SyncChange).max(500) }))
 export type PushRequest = z.infer<typeof PushRequest>
 
 /** A row as the service holds it. */
-export const SyncRow = z.object({
+export const SyncRow = record(() => ({
   /** Its place in the service's order of changes. */
   seq: count,
   entity: SyncEntity,
@@ -136,23 +136,23 @@ export const SyncRow = z.object({
   /** It was shared with this person and no longer is: the device removes it. */
   gone: z.boolean().optional(),
   row: row.nullable(),
-})
+}))
 export type SyncRow = z.infer<typeof SyncRow>
 
-export const PushResult = z.object({
+export const PushResult = record(() => ({
   entity: SyncEntity,
   id,
   status: z.enum(['applied', 'stale', 'rejected']),
   reason: RejectReason.optional(),
   /** For a rejection: the version that this person may see, or null when they may hold none. */
   current: SyncRow.nullish(),
-})
+}))
 export type PushResult = z.infer<typeof PushResult>
 
-export const PushResponse = z.object({ results: z.array(PushResult), serverTime: time })
+export const PushResponse = record(() => ({ results: z.array(PushResult), serverTime: time }))
 export type PushResponse = z.infer<typeof PushResponse>
 
-export const PullRequest = z.object({
+export const PullRequest = record(() => ({
   /** Where the device stands in each space. */
   cursors: z.record(z.string(), count),
   limit: z.int().min(1).max(500).optional(),
@@ -160,19 +160,19 @@ export const PullRequest = z.object({
   recent: z.boolean().optional(),
   /** Asks for the rows below each space's `backfillBefore`, newest first. */
   backfill: z.record(z.string(), z.int().positive()).optional(),
-})
+}))
 export type PullRequest = z.infer<typeof PullRequest>
 
 /** A workspace that the person belongs to. */
-export const SyncWorkspace = z.object({
+export const SyncWorkspace = record(() => ({
   id,
   name: z.string(),
   role: z.enum(['owner', 'admin', 'member']),
   kind: z.enum(['personal', 'team']),
-})
+}))
 export type SyncWorkspace = z.infer<typeof SyncWorkspace>
 
-export const PullSpace = z.object({
+export const PullSpace = record(() => ({
   space: z.string(),
   /** Null for `PERSON_SPACE`. */
   workspace: SyncWorkspace.nullable(),
@@ -184,19 +184,19 @@ export const PullSpace = z.object({
   reset: z.boolean().optional(),
   /** Older rows wait below this `seq`; null once the oldest has arrived. */
   backfillBefore: count.nullish(),
-})
+}))
 export type PullSpace = z.infer<typeof PullSpace>
 
-export const PullResponse = z.object({
+export const PullResponse = record(() => ({
   spaces: z.array(PullSpace),
   /** Spaces that the device asked about and the person no longer belongs to. */
   removed: z.array(z.string()),
   serverTime: time,
-})
+}))
 export type PullResponse = z.infer<typeof PullResponse>
 
 /** Shares a row into a workspace, or takes it back. */
-export const PromoteSyncRowRequest = z.object({
+export const PromoteSyncRowRequest = record(() => ({
   entity: ShareableEntity,
   id,
   /** Null or absent to take it back. */
@@ -206,12 +206,12 @@ export const PromoteSyncRowRequest = z.object({
   sharedWith: people.optional(),
   /** Files the note into a folder on the way. */
   folderId: id.nullish(),
-})
+}))
 export type PromoteSyncRowRequest = z.infer<typeof PromoteSyncRowRequest>
 
-export const PromoteSyncRowResponse = z.object({ row: SyncRow, serverTime: time })
+export const PromoteSyncRowResponse = record(() => ({ row: SyncRow, serverTime: time }))
 export type PromoteSyncRowResponse = z.infer<typeof PromoteSyncRowResponse>
 
 /** The service's notice that spaces changed. */
-export const LiveMessage = z.object({ type: z.literal('poke'), spaces: z.array(z.string()) })
+export const LiveMessage = record(() => ({ type: z.literal('poke'), spaces: z.array(z.string()) }))
 export type LiveMessage = z.infer<typeof LiveMessage>

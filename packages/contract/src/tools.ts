@@ -1,5 +1,5 @@
-import { z } from 'zod'
-import { id } from './values'
+import * as z from 'zod'
+import { id, record } from './values'
 
 /** What an AI tool can be allowed to do, in the order of the consent page. */
 export const ToolScope = z.enum([
@@ -15,7 +15,7 @@ export const ToolScope = z.enum([
 ])
 export type ToolScope = z.infer<typeof ToolScope>
 
-export const ToolConnection = z.object({
+export const ToolConnection = record(() => ({
   id,
   client: z.object({ name: z.string(), uri: z.string().nullable(), logoUri: z.string().nullable() }),
   scopes: z.array(ToolScope),
@@ -26,8 +26,8 @@ export const ToolConnection = z.object({
   connectedAs: z.string(),
   createdAt: z.int(),
   lastUsedAt: z.int().nullable(),
-})
+}))
 export type ToolConnection = z.infer<typeof ToolConnection>
 
-export const ToolConnectionList = z.object({ connections: z.array(ToolConnection) })
+export const ToolConnectionList = record(() => ({ connections: z.array(ToolConnection) }))
 export type ToolConnectionList = z.infer<typeof ToolConnectionList>

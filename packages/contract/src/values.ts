@@ -1,7 +1,25 @@
-import { z } from 'zod'
+import * as z from 'zod'
 
 // Pages forbid eval, and a record that is read a few times is read faster without compiling its schema first.
 z.config({ jitless: true })
+
+/**
+ * An object schema that builds its fields when they are first needed. The application starts with every record of
+ * this package, and building all their fields at once would hold it up.
+ */
+export function record<Fields extends z.core.$ZodLooseShape>(
+  fields: () => Fields,
+): z.ZodObject<Fields, z.core.$strip> {
+  const definition = {
+    type: 'object' as const,
+    get shape() {
+      const shape = fields()
+      Object.defineProperty(this, 'shape', { value: shape })
+      return shape
+    },
+  }
+  return new z.ZodObject(definition) as z.ZodObject<Fields, z.core.$strip>
+}
 
 /** Any UUID: ids come from several platforms, and not all of them set the version digits. */
 export const id = z.guid()

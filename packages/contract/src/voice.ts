@@ -1,6 +1,6 @@
-import { z } from 'zod'
+import * as z from 'zod'
 import { AudioFormat, dictionaryWords, focusedApp, Style, sampleRate } from './dictation'
-import { count, id, languageTag, text } from './values'
+import { count, id, languageTag, record, text } from './values'
 
 /** The longest selection that editing by voice takes. */
 export const MAX_EDIT_SELECTION_CHARS = 20_000
@@ -8,7 +8,7 @@ export const MAX_EDIT_SELECTION_CHARS = 20_000
 /** The longest spoken instruction. */
 export const MAX_EDIT_INSTRUCTION_MS = 60_000
 
-export const EditRequest = z.object({
+export const EditRequest = record(() => ({
   requestId: id,
   /** The spoken instruction. */
   audio: z.object({
@@ -22,10 +22,10 @@ export const EditRequest = z.object({
   app: focusedApp.optional(),
   words: dictionaryWords.optional(),
   style: Style.optional(),
-})
+}))
 export type EditRequest = z.infer<typeof EditRequest>
 
-export const EditResult = z.object({
+export const EditResult = record(() => ({
   requestId: id,
   /** What the person said. */
   instruction: z.string(),
@@ -36,45 +36,48 @@ export const EditResult = z.object({
   reason: z.string().nullable(),
   language: z.string(),
   timings: z.object({ recognitionMs: count, editingMs: count, totalMs: count }),
-})
+}))
 export type EditResult = z.infer<typeof EditResult>
 
 /** A language that a dictation can be written in. */
-export const TranslateLanguage = z.object({
+export const TranslateLanguage = record(() => ({
   /** Sent as `translateTo`. */
   code: z.string(),
   name: z.string(),
   nativeName: z.string(),
-})
+}))
 export type TranslateLanguage = z.infer<typeof TranslateLanguage>
 
 /** `spoken` holds the languages that recognition is evaluated on; others are detected but untested. */
-export const Languages = z.object({
+export const Languages = record(() => ({
   spoken: z.array(z.string()),
   translateTo: z.array(TranslateLanguage),
-})
+}))
 export type Languages = z.infer<typeof Languages>
 
 /** Reads a text aloud without keeping it. */
-export const SpeakText = z.object({ text: text(1, 120_000), voice: z.string().optional() })
+export const SpeakText = record(() => ({ text: text(1, 120_000), voice: z.string().optional() }))
 export type SpeakText = z.infer<typeof SpeakText>
 
 /** The first event of a streamed dictation answer. */
-export const DictationRecognized = z.object({
+export const DictationRecognized = record(() => ({
   requestId: z.string(),
   raw: z.string(),
   language: z.string(),
   recognitionMs: count,
-})
+}))
 export type DictationRecognized = z.infer<typeof DictationRecognized>
 
 /** A piece of the formatted text. It only shows progress: the result's text is the one to keep. */
-export const DictationDelta = z.object({ text: z.string() })
+export const DictationDelta = record(() => ({ text: z.string() }))
 export type DictationDelta = z.infer<typeof DictationDelta>
 
-export const DictationTitleRequest = z.object({ text: text(1, 200_000), language: languageTag.optional() })
+export const DictationTitleRequest = record(() => ({
+  text: text(1, 200_000),
+  language: languageTag.optional(),
+}))
 export type DictationTitleRequest = z.infer<typeof DictationTitleRequest>
 
 /** `generated` is false when the title is the text's first words. */
-export const DictationTitle = z.object({ title: z.string(), generated: z.boolean() })
+export const DictationTitle = record(() => ({ title: z.string(), generated: z.boolean() }))
 export type DictationTitle = z.infer<typeof DictationTitle>
