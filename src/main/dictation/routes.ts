@@ -61,11 +61,9 @@ async function textOf(desk: Desk, job: Job): Promise<DictationText> {
     if (!heard || job.signal.aborted || recording.durationMs <= MAX_DICTATION_MS) throw error
     // Better what the stream understood of a long dictation than none of it.
     note(desk, context, { via })
-    return finished(
-      { formatted: heard, raw: heard, fallback: true },
-      await libraryOf(desk.deps, context),
-      feature,
-    )
+    const text: DictationText = { formatted: heard, raw: heard, fallback: true }
+    if (feature === 'translate') return { ...text, translatedTo: null }
+    return finished(text, await libraryOf(desk.deps, context))
   }
 }
 
