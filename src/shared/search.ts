@@ -85,12 +85,21 @@ function narrow(earlier: Filtering, terms: string[]): Row[] {
 /** The text, or a window of at most `max` units that shows its first match with a few words before it. */
 export function snippetAround(text: string, terms: readonly string[], max = 120): string {
   if (text.length <= max || !terms.length) return text
-  const [match] = search.ranges(search.prepare(text), terms)
+  const match = firstMatch(text, terms, max)
   if (!match || match[1] <= max - 10) return text
   const lead = Math.max(0, Math.floor((max - (match[1] - match[0])) / 3))
   const start = wordStart(text, Math.max(0, match[0] - lead), match[0])
   const end = wholeCharacters(text, Math.min(text.length, start + max), -1)
   return `${start > 0 ? '…' : ''}${text.slice(start, end)}${end < text.length ? '…' : ''}`
+}
+
+/** The first range of the terms. Later ones are looked for only as far as they could be part of it. */
+function firstMatch(text: string, terms: readonly string[], max: number) {
+  const { n, s, e } = search.prepare(text)
+  const starts = terms.map((term) => n.indexOf(term)).filter((at) => at !== -1)
+  return starts.length
+    ? search.ranges({ n: n.slice(0, Math.min(...starts) + max), s, e }, terms)[0]
+    : undefined
 }
 
 /** The next start of a word that still leaves one before the match, or `from` when there is none. */

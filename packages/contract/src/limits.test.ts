@@ -279,8 +279,19 @@ const LIMITS: Record<string, Limits> = {
   EmailVerify: {
     record: EmailVerify,
     base: { email: 'ada@example.com', code: '012345' },
-    passes: [{}, { local: { personId: id }, device: { platform: 'linux', name: 'Desk' } }],
-    fails: [{ code: '12345' }, { code: '1234567' }, { code: '12345a' }, { email: `${letters(250)}@a.io` }],
+    passes: [
+      {},
+      { email: "o'neil+post@xn--e1afmkfd.xn--p1ai" },
+      { local: { personId: id }, device: { platform: 'linux', name: 'Desk' } },
+    ],
+    fails: [
+      { email: 'ada' },
+      { email: 'ada@localhost' },
+      { code: '12345' },
+      { code: '1234567' },
+      { code: '12345a' },
+      { email: `${letters(250)}@a.io` },
+    ],
   },
   GoogleSignIn: {
     record: GoogleSignIn,

@@ -24,7 +24,11 @@ export function record<Fields extends z.core.$ZodLooseShape>(
 /** Any UUID: ids come from several platforms, and not all of them set the version digits. */
 export const id = z.guid()
 
-export const email = z.email().max(254)
+/** What browsers take for an address, with a dot in its domain; that includes domains like "xn--e1afmkfd.xn--p1ai". */
+const EMAIL =
+  /^[\w.!#$%&'*+/=?^`{|}~-]+@([A-Za-z\d]([A-Za-z\d-]{0,61}[A-Za-z\d])?\.)+[A-Za-z\d]([A-Za-z\d-]{0,61}[A-Za-z\d])?$/
+
+export const email = z.email({ pattern: EMAIL }).max(254)
 
 export const url = z.url()
 
