@@ -27,7 +27,7 @@ const BUNDLES = [
   { from: 'tests/demo.ts', to: 'tests/demo.cjs' },
   { from: 'companions/host/page/index.ts', to: 'host/page.js', browser: true },
 ]
-const EXTERNAL = [
+const EXTERNAL = ['electron', 'libsql', 'koffi', 'playwright-core', 'electron-updater', 'bufferutil', 'utf-8-validate']
   'electron',
   'libsql',
 
