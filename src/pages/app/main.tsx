@@ -2,6 +2,7 @@ import '../kit/base.css'
 import { bootAnalytics } from '../kit/analytics'
 import { followAccent, followTheme } from '../kit/follow'
 import { startPage } from '../kit/start'
+import { warmUpDates } from '../kit/times'
 import { AppRoot } from './root'
 import { Setup } from './setup/setup'
 
@@ -11,3 +12,4 @@ followTheme()
 followAccent()
 bootAnalytics()
 startPage(setup ? Setup : AppRoot)
+warmUpDates()

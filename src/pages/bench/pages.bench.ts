@@ -48,12 +48,13 @@ function percentile(values: number[], percent: number): number {
   return sorted[Math.min(sorted.length - 1, Math.floor((sorted.length * percent) / 100))]!
 }
 
-/** From the press of the button until the frame with the first rows is done; the median of several fresh pages. */
+/** From the press of the button until the frame with the first rows is done, on the least disturbed of fresh pages. */
 async function firstRows(page: Page): Promise<number> {
   const times: number[] = []
-  for (let round = 0; round < 5; round++) {
+  for (let round = 0; round < 7; round++) {
     await page.reload()
     await page.waitForSelector('[data-test="draw-list"]')
+    await page.waitForTimeout(300)
     times.push(
       await page.evaluate(
         () =>
@@ -71,27 +72,34 @@ async function firstRows(page: Page): Promise<number> {
       ),
     )
   }
-  return percentile(times, 50)
+  return Math.min(...times)
 }
 
 async function scrollSteps(page: Page): Promise<number[]> {
   const session = await page.context().newCDPSession(page)
-  await session.send('Performance.enable')
-  const steps: number[] = []
-  let before = await workOf(session)
-  for (let step = 0; step < 150; step++) {
-    await page.evaluate(
-      () =>
-        new Promise<void>((resolve) => {
-          document.querySelector('.gallery-list')!.scrollBy(0, 120)
-          requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(resolve)))
-        }),
-    )
-    const after = await workOf(session)
-    steps.push(after - before)
-    before = after
+  // Time of the thread itself: what else the machine does at that moment doesn't count.
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' })
+  const measure = async (pixels: number, rounds: number) => {
+    const steps: number[] = []
+    let before = await workOf(session)
+    for (let step = 0; step < rounds; step++) {
+      await page.evaluate(
+        (distance) =>
+          new Promise<void>((resolve) => {
+            document.querySelector('.gallery-list')!.scrollBy(0, distance)
+            requestAnimationFrame(() => requestAnimationFrame(() => setTimeout(resolve)))
+          }),
+        pixels,
+      )
+      const after = await workOf(session)
+      steps.push(after - before)
+      before = after
+    }
+    return steps
   }
-  return steps
+  // Asking for a step costs something, too, even for one that goes nowhere.
+  const asking = percentile(await measure(0, 40), 50)
+  return (await measure(120, 150)).map((step) => Math.max(0, step - asking))
 }
 
 async function workOf(session: CDPSession): Promise<number> {

@@ -21,6 +21,7 @@ import { PermissionBanner, permissionNotice } from '../kit/permission'
 import { PhotoEditor } from '../kit/photo-editor'
 import { PageSearchField, SearchHighlight, SearchNoMatches, SearchResultCount } from '../kit/search-field'
 import { startPage } from '../kit/start'
+import { warmUpDates } from '../kit/times'
 import { designTokens } from '../kit/tokens'
 import { UpdatePill, WhatsNewToast } from '../kit/update'
 import { account, madeUpHistory } from './world'
@@ -402,3 +403,4 @@ function ExampleMenu({ test }: { test: string }) {
 followTheme()
 followAccent()
 startPage(Gallery)
+warmUpDates()

@@ -73,7 +73,7 @@ export function TargetAppIcon({ name, bundleId, size = 24 }: Props) {
   return (
     <span className="app-icon" title={name ?? undefined} style={tile(size)}>
       {icon ? (
-        <Icon name={icon} size={Math.round(size * 0.58)} strokeWidth={1.75} />
+        <Icon name={icon} size={Math.round(size * 0.58)} style={{ strokeWidth: 1.75 }} />
       ) : (
         (Array.from(name?.trim() ?? '')[0]?.toLocaleUpperCase() ?? '?')
       )}

@@ -21,12 +21,12 @@ const PATHS = {
     'M2.25 5.75a1 1 0 0 1 1-1h1.5L6 3h4l1.25 1.75h1.5a1 1 0 0 1 1 1v6a1 1 0 0 1-1 1h-9.5a1 1 0 0 1-1-1Z',
     'M10.1 8.6a2.1 2.1 0 1 1-4.2 0 2.1 2.1 0 0 1 4.2 0Z',
   ],
-  check: ['m3.25 8.5 3 3 6.5-7'],
-  chevronDown: ['m4.25 6.25 3.75 3.75 3.75-3.75'],
+  check: ['M3.25 8.5l3 3 6.5-7'],
+  chevronDown: ['M4.25 6.25l3.75 3.75 3.75-3.75'],
   chevronLeft: ['M9.75 4.25 6 8l3.75 3.75'],
   chevronRight: ['M6.25 4.25 10 8l-3.75 3.75'],
-  close: ['m4 4 8 8M12 4l-8 8'],
-  code: ['m5.25 5-3 3 3 3M10.75 5l3 3-3 3M9 3.5l-2 9'],
+  close: ['M4 4l8 8M12 4l-8 8'],
+  code: ['M5.25 5l-3 3 3 3M10.75 5l3 3-3 3M9 3.5l-2 9'],
   copy: [
     'M6.25 5.5h6a1 1 0 0 1 1 1v6a1 1 0 0 1-1 1h-6a1 1 0 0 1-1-1v-6a1 1 0 0 1 1-1Z',
     'M10.75 3.25a1 1 0 0 0-1-.75h-6a1 1 0 0 0-1 1v6a1 1 0 0 0 .75 1',
@@ -35,7 +35,7 @@ const PATHS = {
     'M1.75 11.75h6.5M3 9.25V4a1 1 0 0 1 1-1h7.5a1 1 0 0 1 1 .9',
     'M10.9 6.5h2.45a.9.9 0 0 1 .9.9v4.95a.9.9 0 0 1-.9.9H10.9a.9.9 0 0 1-.9-.9V7.4a.9.9 0 0 1 .9-.9Z',
   ],
-  discarded: ['M13.5 8a5.5 5.5 0 1 1-11 0 5.5 5.5 0 0 1 11 0Z', 'm4.2 4.2 7.6 7.6'],
+  discarded: ['M13.5 8a5.5 5.5 0 1 1-11 0 5.5 5.5 0 0 1 11 0Z', 'M4.2 4.2l7.6 7.6'],
   download: ['M8 2.75v7M5 7l3 3 3-3M3 13.25h10'],
   flag: ['M3.75 13.75V2.75h7.9l-1.5 2.9 1.5 2.9h-7.9'],
   folder: ['M2.25 4.25a1 1 0 0 1 1-1h3l1.5 1.75h5a1 1 0 0 1 1 1v5.75a1 1 0 0 1-1 1h-9.5a1 1 0 0 1-1-1Z'],
@@ -63,7 +63,7 @@ const PATHS = {
   ],
   mail: [
     'M3.25 3.5h9.5a1 1 0 0 1 1 1v7a1 1 0 0 1-1 1h-9.5a1 1 0 0 1-1-1v-7a1 1 0 0 1 1-1Z',
-    'm2.75 4.75 5.25 4 5.25-4',
+    'M2.75 4.75l5.25 4 5.25-4',
   ],
   maximize: ['M3.5 3.5h9v9h-9Z'],
   mic: [
@@ -87,8 +87,8 @@ const PATHS = {
   ],
   pause: ['F M4.5 3.25h2v9.5h-2Z', 'F M9.5 3.25h2v9.5h-2Z'],
   pencil: [
-    'm2.75 13.25.6-2.9 7.4-7.4a1.2 1.2 0 0 1 1.7 0l.6.6a1.2 1.2 0 0 1 0 1.7l-7.4 7.4Z',
-    'm9.5 4.2 2.3 2.3',
+    'M2.75 13.25l.6-2.9 7.4-7.4a1.2 1.2 0 0 1 1.7 0l.6.6a1.2 1.2 0 0 1 0 1.7l-7.4 7.4Z',
+    'M9.5 4.2l2.3 2.3',
   ],
   people: [
     'M8.25 5.25a2.25 2.25 0 1 1-4.5 0 2.25 2.25 0 0 1 4.5 0Z',
@@ -106,27 +106,27 @@ const PATHS = {
     'M3.1 2.75v2.9H6M12.9 13.25v-2.9H10',
   ],
   restore: ['M5.5 5.5V3.5h7v7h-2', 'M3.5 5.5h7v7h-7Z'],
-  search: ['M11.25 7a4.25 4.25 0 1 1-8.5 0 4.25 4.25 0 0 1 8.5 0Z', 'm10.1 10.1 3.15 3.15'],
+  search: ['M11.25 7a4.25 4.25 0 1 1-8.5 0 4.25 4.25 0 0 1 8.5 0Z', 'M10.1 10.1l3.15 3.15'],
   settings: [
     'M2.5 5h5.4M11.6 5h1.9M2.5 11h1.9M8.1 11h5.4',
     'M11.6 5a1.85 1.85 0 1 1-3.7 0 1.85 1.85 0 0 1 3.7 0Z',
     'M8.1 11a1.85 1.85 0 1 1-3.7 0 1.85 1.85 0 0 1 3.7 0Z',
   ],
   sidebar: ['M3.5 2.75h9a1 1 0 0 1 1 1v8.5a1 1 0 0 1-1 1h-9a1 1 0 0 1-1-1v-8.5a1 1 0 0 1 1-1Z', 'M6.25 3v10'],
-  snippet: ['M2.75 3.75h10.5M2.75 8h4.5M2.75 12.25h3', 'm11.6 6.75-2.35 3.5h3.5l-2.35 3.5'],
+  snippet: ['M2.75 3.75h10.5M2.75 8h4.5M2.75 12.25h3', 'M11.6 6.75l-2.35 3.5h3.5l-2.35 3.5'],
   sparkle: [
     'M8 2.25c.55 3.4 1.85 4.95 5 5.75-3.15.8-4.45 2.35-5 5.75-.55-3.4-1.85-4.95-5-5.75 3.15-.8 4.45-2.35 5-5.75Z',
   ],
   speech: ['M3.25 3h9.5a1 1 0 0 1 1 1v6a1 1 0 0 1-1 1H8l-3 2.5V11H3.25a1 1 0 0 1-1-1V4a1 1 0 0 1 1-1Z'],
   stop: ['F M4.75 3.75h6.5a1 1 0 0 1 1 1v6.5a1 1 0 0 1-1 1h-6.5a1 1 0 0 1-1-1v-6.5a1 1 0 0 1 1-1Z'],
-  style: ['m1.9 12 3.3-8.25L8.5 12M3 9.3h4.4', 'M13.9 9.9a2 2 0 1 1-4 0 2 2 0 0 1 4 0Z', 'M13.9 7.7V12'],
+  style: ['M1.9 12l3.3-8.25L8.5 12M3 9.3h4.4', 'M13.9 9.9a2 2 0 1 1-4 0 2 2 0 0 1 4 0Z', 'M13.9 7.7V12'],
   tablet: [
     'M3.75 2.25h8.5a1 1 0 0 1 1 1v9.5a1 1 0 0 1-1 1h-8.5a1 1 0 0 1-1-1v-9.5a1 1 0 0 1 1-1Z',
     'M7 11.5h2',
   ],
   terminal: [
     'M3.25 2.75h9.5a1 1 0 0 1 1 1v8.5a1 1 0 0 1-1 1h-9.5a1 1 0 0 1-1-1v-8.5a1 1 0 0 1 1-1Z',
-    'm5 6 2 2-2 2M8.75 10.25h2.25',
+    'M5 6l2 2-2 2M8.75 10.25h2.25',
   ],
   textSelect: [
     'M5.25 2.75H3.5a.75.75 0 0 0-.75.75v1.75M10.75 2.75h1.75c.4 0 .75.35.75.75v1.75M5.25 13.25H3.5a.75.75 0 0 1-.75-.75v-1.75M10.75 13.25h1.75c.4 0 .75-.35.75-.75v-1.75',
@@ -134,7 +134,7 @@ const PATHS = {
   ],
   translate: [
     'M2.25 3.75h6.5M5.5 2.25v1.5M7.5 3.75c-.5 2.5-2.2 4.6-4.75 5.75M3.75 5.75c.7 1.5 1.9 2.6 3.5 3.35',
-    'm7.9 13.5 2.85-6.75 2.85 6.75M8.85 11.4h3.8',
+    'M7.9 13.5l2.85-6.75 2.85 6.75M8.85 11.4h3.8',
   ],
   trash: [
     'M2.75 4.25h10.5M6 4V2.75h4V4M4 4.5l.6 8a1 1 0 0 0 1 .95h4.8a1 1 0 0 0 1-.95l.6-8M6.75 7v3.75M9.25 7v3.75',
@@ -150,6 +150,15 @@ export type IconName = keyof typeof PATHS
 
 export const ICON_NAMES = Object.keys(PATHS) as IconName[]
 
+/** Long lists draw many icons: each is one element for its lines and, rarely, one for its areas. */
+const DRAWN = Object.fromEntries(
+  Object.entries(PATHS).map(([name, paths]) => {
+    const areas = paths.filter((path) => path.startsWith('F '))
+    const lines = paths.filter((path) => !path.startsWith('F '))
+    return [name, { lines: lines.join(''), areas: areas.map((path) => path.slice(2)).join('') }]
+  }),
+)
+
 interface Props extends SVGProps<SVGSVGElement> {
   name: IconName
   size?: number
@@ -157,26 +166,11 @@ interface Props extends SVGProps<SVGSVGElement> {
 
 /** A decoration for the eye; the control around it carries the name. */
 export function Icon({ name, size = 16, ...rest }: Props) {
+  const { lines, areas } = DRAWN[name]!
   return (
-    <svg
-      width={size}
-      height={size}
-      viewBox="0 0 16 16"
-      fill="none"
-      stroke="currentColor"
-      strokeWidth="1.5"
-      strokeLinecap="round"
-      strokeLinejoin="round"
-      aria-hidden="true"
-      {...rest}
-    >
-      {PATHS[name].map((path) =>
-        path.startsWith('F') ? (
-          <path key={path} d={path.slice(2)} fill="currentColor" fillRule="evenodd" stroke="none" />
-        ) : (
-          <path key={path} d={path} />
-        ),
-      )}
+    <svg className="icon" width={size} height={size} viewBox="0 0 16 16" aria-hidden="true" {...rest}>
+      {lines && <path d={lines} />}
+      {areas && <path className="icon-area" d={areas} />}
     </svg>
   )
 }

@@ -31,6 +31,11 @@ function keptFormat<Options, Format>(make: (tag: string, options: Options) => Fo
 const dates = keptFormat((tag, options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(tag, options))
 const relativeDays = keptFormat((tag, _: undefined) => new Intl.RelativeTimeFormat(tag, { numeric: 'auto' }))
 
+/** Making the first formats loads the language's data, which takes as long as drawing a whole list. */
+export function warmUpDates(): void {
+  requestIdleCallback(() => dayHeading(0) + dayHeading(Date.now()) + clockTime(0))
+}
+
 /** "m:ss"; a position never runs ahead of the sound, and a total is never shown as nothing. */
 export function formatMinSec(seconds: number, form: 'position' | 'total' = 'position'): string {
   const whole = form === 'total' ? Math.max(1, Math.round(seconds)) : Math.floor(Math.max(0, seconds))
