@@ -28,14 +28,6 @@ const BUNDLES = [
   { from: 'companions/host/page/index.ts', to: 'host/page.js', browser: true },
 ]
 const EXTERNAL = ['electron', 'libsql', 'koffi', 'playwright-core', 'electron-updater', 'bufferutil', 'utf-8-validate']
-  'electron',
-  'libsql',
-
-  'x11',
-  'electron-updater',
-  'bufferutil',
-  'utf-8-validate',
-]
 
 /** Bundles one entry for Node, or for a page of Chromium. */
 export async function bundleFor(from, to, browser = false) {
