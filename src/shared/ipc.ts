@@ -13,6 +13,7 @@ import type { BarReadCommand, BarReadReport, BarView } from './records/bar'
 import type { HistoryItem, HistoryPage, HistoryPageRequest, HistorySources } from './records/history'
 import type { HomeTimeRange, HomeView, InsightsView } from './records/home'
 import type {
+  ImportReport,
   ImportSource,
   LibraryAnswer,
   LibraryView,
@@ -521,9 +522,10 @@ export interface Invokes {
   toolsRemove(id: string): Result
   toolsConnect(tool: string): Result<{ finish: string; command?: string }>
 
-  competitorImportDetect(): ImportSource[]
-  competitorImportPickFolder(): unknown
-  competitorImportRun(request: Record<string, unknown>): unknown
+  /** `needsFolderPick`: the person has to show where the data is. */
+  competitorImportDetect(): { sources: ImportSource[]; needsFolderPick: boolean; available: boolean }
+  competitorImportPickFolder(): Result<{ cancelled: boolean; path?: string; sources: ImportSource[] }>
+  competitorImportRun(request: Record<string, unknown>): Result<ImportReport>
 
   updateGet(): UpdateState
   updateCheck(): UpdateState

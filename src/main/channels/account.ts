@@ -1,38 +1,127 @@
+import { AccountDeletion, ExportMailed, WebHandoff } from '@ravvel/contract/web'
 import { t } from '../../shared/i18n'
-import type { AccountView } from '../../shared/records/account'
+import type { AccountView, PhotoTarget } from '../../shared/records/account'
 import type { Answers, Listeners } from '../channels'
+import { replaceFile } from '../files'
+import type { Outside } from '../outside'
+import type { Account } from '../wiring/account'
+import type { Sync } from '../wiring/sync'
+import { meCall } from './service-call'
 
 export interface AccountChannelDeps {
-  view(): AccountView
+  /** Fails while there is no account yet. */
+  account(): Account
+  accountView(): AccountView
+  sync: Sync
+  outside: Outside
+  /** Why the service refused, in one sentence. */
+  sentenceFor(error: unknown): string
+  /** Null when the person changed their mind. */
+  chooseExportFile(title: string, name: string): Promise<string | null>
 }
 
-const refused = () => ({ ok: false as const, message: t('main.startingTryAgain') })
+const UUID = /^[0-9a-f-]{36}$/i
+const refused = (message: string) => ({ ok: false as const, message })
 
-export const accountAnswers = ({ view }: AccountChannelDeps) =>
+export function photoTarget(value: unknown): PhotoTarget | null {
+  const { kind, id } = (value ?? {}) as { kind?: unknown; id?: unknown }
+  if (kind === 'me') return { kind }
+  return kind === 'workspace' && typeof id === 'string' && UUID.test(id) ? { kind, id } : null
+}
+
+const imageType = (value: unknown): string =>
+  typeof value === 'string' && /^image\/[a-z\d.+-]+$/i.test(value) ? value : 'image/jpeg'
+
+const WEB_PAGES = ['/account', '/account/delete']
+
+export function accountAnswers(deps: AccountChannelDeps) {
+  const { account, accountView, sync, outside, sentenceFor, chooseExportFile } = deps
+  const call = meCall(sentenceFor)
+
+  /** What waits is sent first, while the person may still send it. */
+  const signOut = async () => {
+    await sync.stop(true)
+    return account().signOut()
+  }
+
+  return {
+    accountGet: accountView,
+    accountEmailStart: (_asker, email) => account().emailStart(String(email)),
+    accountEmailVerify: (_asker, email, code) => account().emailVerify(String(email), String(code)),
+    accountPasswordSignIn: (_asker, email, password) =>
+      account().passwordSignIn(String(email), String(password)),
+    accountPasswordResetStart: (_asker, email) => account().passwordResetStart(String(email)),
+    accountPasswordResetComplete: (_asker, email, code, password) =>
+      account().passwordResetComplete(String(email), String(code), String(password)),
+    accountSignInWith: (_asker, provider) => account().signInWith(provider === 'apple' ? 'apple' : 'google'),
+    accountCheckProviders: () => account().checkProviders(),
+    accountSignOut: signOut,
+    accountSendDownloadLink: (_asker, target) =>
+      account().sendDownloadLink(target === 'desktop' ? 'desktop' : 'mobile'),
+
+    photoSet(_asker, wanted, bytes, type) {
+      const target = photoTarget(wanted)
+      if (!target) return refused(t('main.actionNotAllowed'))
+      const isPicture = bytes instanceof Uint8Array && bytes.length > 0
+      return isPicture
+        ? account().setPhoto(target, bytes, imageType(type))
+        : refused(t('main.photo.readFailed'))
+    },
+    photoRemove(_asker, wanted) {
+      const target = photoTarget(wanted)
+      return target ? account().removePhoto(target) : refused(t('main.actionNotAllowed'))
+    },
+
+    meDeletion: () =>
+      call(async () => {
+        const answer = await account().authed('GET', '/v1/me/deletion')
+        const { deleteAt, blockers } = AccountDeletion.parse(answer)
+        return { ok: true as const, deleteAt, blockers }
+      }),
+    meSchedule: (_asker, confirm) =>
+      call(async () => {
+        const answer = await account().authed('POST', '/v1/me/deletion', { confirm: String(confirm) })
+        return { ok: true as const, deleteAt: AccountDeletion.parse(answer).deleteAt }
+      }),
+    meKeep: () =>
+      call(async () => {
+        await account().authed('DELETE', '/v1/me/deletion')
+        return { ok: true as const }
+      }),
+    meExport: () =>
+      call(async () => {
+        const data = await account().authed('GET', '/v1/me/export')
+        if (ExportMailed.safeParse(data).success) {
+          return { ok: true as const, message: t('main.account.exportEmailed') }
+        }
+        if (typeof data !== 'object' || data === null) throw new Error('the export came without its data')
+        const name = `Ravvel data ${new Date().toISOString().slice(0, 10)}.json`
+        const file = await chooseExportFile(t('main.account.exportTitle'), name)
+        if (!file) return refused(t('main.export.cancelled'))
+        replaceFile(file, JSON.stringify(data, null, 2))
+        return { ok: true as const, message: t('main.account.exportDone') }
+      }),
+    meSignOutAll: () =>
+      call(async () => {
+        await sync.stop(true)
+        await account().authed('POST', '/v1/auth/sign-out-everywhere')
+        await account()
+          .signOut()
+          .catch(() => {})
+        return { ok: true as const }
+      }),
+    meWeb: (_asker, wanted) =>
+      call(async () => {
+        const next = WEB_PAGES.includes(wanted) ? wanted : '/account'
+        const answer = await account().authed('POST', '/v1/web/handoff', { next })
+        await outside.openFromService(WebHandoff.parse(answer).url)
+        return { ok: true as const }
+      }),
+  } satisfies Answers
+}
+
+export const accountListeners = ({ account }: Pick<AccountChannelDeps, 'account'>) =>
   ({
-    accountGet: view,
-    accountEmailStart: refused,
-    accountEmailVerify: refused,
-    accountPasswordSignIn: refused,
-    accountPasswordResetStart: refused,
-    accountPasswordResetComplete: refused,
-    accountSignInWith: refused,
-    accountCheckProviders: () => null,
-    accountSignOut: () => ({ ok: true }),
-    accountSendDownloadLink: () => ({ ok: false, error: t('main.startingTryAgain') }),
-
-    photoSet: refused,
-    photoRemove: refused,
-
-    meDeletion: refused,
-    meSchedule: refused,
-    meKeep: refused,
-    meExport: refused,
-    meSignOutAll: refused,
-    meWeb: refused,
-  }) satisfies Answers
-
-export const accountListeners = {
-  accountCancelSignIn() {},
-  accountDismiss() {},
-} satisfies Listeners
+    accountCancelSignIn: () => account().cancelSignIn(),
+    accountDismiss: () => account().dismissNotice(),
+  }) satisfies Listeners

@@ -1,18 +1,22 @@
 import { WEB_DOMAIN } from '../../shared/build'
 import type { AnalyticsBoot, AppStatus } from '../../shared/records/app'
-import type { Answers } from '../channels'
+import type { Answers, Listeners } from '../channels'
 import { resolvedTheme } from '../open-windows'
+import type { Outside } from '../outside'
 
 export interface AppChannelDeps {
   status(): AppStatus
   analytics: AnalyticsBoot
-  open(address: string): Promise<void>
+  outside: Outside
+  relaunch(): void
+  reportFromPage(report: unknown): void
+  recordShortcut(on: boolean): void
 }
 
 const LEGAL_PAGES = ['privacy', 'terms']
 
 /** The asking page's own window, and what every page asks about the application. */
-export const appAnswers = ({ status, analytics, open }: AppChannelDeps) =>
+export const appAnswers = ({ status, analytics, outside }: AppChannelDeps) =>
   ({
     windowMinimize: ({ window }) => window?.minimize(),
     windowMaximizeToggle({ window }) {
@@ -29,6 +33,13 @@ export const appAnswers = ({ status, analytics, open }: AppChannelDeps) =>
     themeChanged: resolvedTheme,
     analyticsBoot: () => analytics,
     async appOpenLegal(_asker, doc) {
-      if (LEGAL_PAGES.includes(doc)) await open(`https://${WEB_DOMAIN}/${doc}`)
+      if (LEGAL_PAGES.includes(doc)) await outside.open(`https://${WEB_DOMAIN}/${doc}`)
     },
   }) satisfies Answers
+
+export const appListeners = ({ relaunch, reportFromPage, recordShortcut }: AppChannelDeps) =>
+  ({
+    appRelaunch: relaunch,
+    reportError: (_asker, report) => reportFromPage(report),
+    shortcutsRecording: (_asker, on) => recordShortcut(on === true),
+  }) satisfies Listeners

@@ -1,12 +1,12 @@
 import type { Listeners } from '../channels'
 
 export interface BarChannelDeps {
-  act(action: string): void
+  barAct(action: string): unknown
 }
 
-export const barListeners = ({ act }: BarChannelDeps) =>
+export const barListeners = ({ barAct }: BarChannelDeps) =>
   ({
     barReadReport() {},
-    barAction: (_asker, action) => act(String(action)),
+    barAction: (_asker, action) => void barAct(String(action)),
     barInteractive: ({ window }, on) => window?.setIgnoreMouseEvents(on !== true, { forward: true }),
   }) satisfies Listeners

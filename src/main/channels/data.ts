@@ -1,22 +1,33 @@
 import { t } from '../../shared/i18n'
 import type { Answers } from '../channels'
-import type { StoreHub } from '../store/hub'
+import type { createCompetitorImportService } from '../competitor-import'
+import { exportAll, importWords, type LibraryFilesDeps } from '../library-files'
+import { messageOf } from '../service/failure'
 
 export interface DataChannelDeps {
-  store: Pick<StoreHub, 'deleteAllHistory'>
-  historyChanged(): void
+  files: LibraryFilesDeps
+  otherApps: ReturnType<typeof createCompetitorImportService>
 }
 
-export const dataAnswers = ({ store, historyChanged }: DataChannelDeps) =>
+/** What goes into files and comes out of them. */
+export const dataAnswers = ({ files, otherApps }: DataChannelDeps) =>
   ({
-    dataExport: () => ({ ok: false, message: t('main.export.writeFailed') }),
-    dataImportWords: () => ({ ok: false, message: t('main.import.readFailed') }),
+    dataExport: () =>
+      exportAll(files).catch((error) => {
+        files.log(`export failed: ${messageOf(error)}`)
+        return { ok: false, message: t('main.export.writeFailed') }
+      }),
+    dataImportWords: () =>
+      importWords(files).catch((error) => {
+        files.log(`import failed: ${messageOf(error)}`)
+        return { ok: false, message: t('main.import.readFailed') }
+      }),
     async dataDeleteHistory() {
-      const count = await store.deleteAllHistory()
-      historyChanged()
+      const count = await files.store.deleteAllHistory()
+      files.historyChanged()
       return { ok: true, count }
     },
-    competitorImportDetect: () => [],
-    competitorImportPickFolder: () => ({ ok: false }),
-    competitorImportRun: () => ({ ok: false }),
+    competitorImportDetect: () => otherApps.detect(),
+    competitorImportPickFolder: () => otherApps.pickFolder(),
+    competitorImportRun: (_asker, request) => otherApps.run(request),
   }) satisfies Answers

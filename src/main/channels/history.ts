@@ -10,7 +10,7 @@ export interface HistoryChannelDeps {
   store: Pick<StoreHub, 'list' | 'page' | 'get' | 'delete' | 'sources'>
   /** Tells the windows and sync. */
   historyChanged(): void
-  copy(text: string): void
+  copy(text: string): Promise<void>
   /** Has the service polish a dictation's raw text once more. */
   repolish(item: HistoryItem): Promise<string>
   log(line: string): void

@@ -1,17 +1,37 @@
-import type { LibraryAnswer, Visibility } from '../../shared/records/library'
+import { t } from '../../shared/i18n'
+import type { LibraryAnswer, LibraryView, Visibility } from '../../shared/records/library'
 import type { Answers } from '../channels'
 import { coreMessage } from '../store/core'
 import type { StoreHub } from '../store/hub'
+import { addTo, removeFrom, type StoredSets, setKey } from '../stored-sets'
 
 export interface LibraryChannelDeps {
   store: StoreHub
+  sets: StoredSets
+  libraryView(): Promise<LibraryView>
+  /** Tells the windows and sync. */
   libraryChanged(): void
+  /** The page is being looked at: a good moment to sync. */
+  pokeSync(): void
   log(line: string): void
 }
 
 const visibilityOf = (value: unknown): Visibility => (value === 'shared' ? 'shared' : 'private')
 
-export function libraryAnswers({ store, libraryChanged, log }: LibraryChannelDeps) {
+/** What a correction such as "ravel → Ravvel" corrects to; else the word itself. */
+function termOf(text: string): string {
+  const [wrong, right] = text.split(' → ', 2)
+  return wrong?.trim() && right?.trim() ? right : text
+}
+
+export function libraryAnswers({
+  store,
+  sets,
+  libraryView,
+  libraryChanged,
+  pokeSync,
+  log,
+}: LibraryChannelDeps) {
   function libWrite(write: () => unknown): LibraryAnswer {
     try {
       write()
@@ -25,19 +45,37 @@ export function libraryAnswers({ store, libraryChanged, log }: LibraryChannelDep
   }
 
   return {
-    libraryGet: () => ({
-      available: store.available,
-      words: store.listWords(),
-      snippets: store.listSnippets(),
-      styles: store.listStyles(),
-      formatting: store.getStyleFormatting(),
-      suggestions: [],
-    }),
-    libraryAddWord: (_asker, text, visibility) =>
-      libWrite(() => store.addWord(String(text), visibilityOf(visibility))),
+    libraryGet() {
+      pokeSync()
+      return libraryView()
+    },
+    async libraryAddWord(_asker, given, visibility) {
+      const text = String(given)
+      const answer = libWrite(() => store.addWord(text, visibilityOf(visibility)))
+      if (answer.ok) {
+        // Now it is the person's own word, and may be learned again.
+        await sets.change('learned_words_v1', removeFrom(setKey(text)))
+        await sets.change('dismissed_learned_words_v1', removeFrom(setKey(text), setKey(termOf(text))))
+      }
+      return answer
+    },
     libraryEditWord: (_asker, id, text, visibility) =>
       libWrite(() => store.editWord(String(id), String(text), visibilityOf(visibility))),
-    libraryRemoveWord: (_asker, id) => libWrite(() => store.removeWord(String(id))),
+    async libraryRemoveWord(_asker, id) {
+      const text = store.listWords().find((word) => word.id === id)?.text
+      const answer = libWrite(() => store.removeWord(String(id)))
+      if (answer.ok && text !== undefined) {
+        let wasLearned = false
+        await sets.change('learned_words_v1', (set) => {
+          wasLearned = set.delete(setKey(text))
+          return wasLearned
+        })
+        // A word that was learned and is unwanted isn't learned again.
+        if (wasLearned)
+          await sets.change('dismissed_learned_words_v1', addTo(setKey(text), setKey(termOf(text))))
+      }
+      return answer
+    },
     libraryAddSnippet: (_asker, phrase, expansion, visibility) =>
       libWrite(() => store.addSnippet(String(phrase), String(expansion), visibilityOf(visibility))),
     libraryEditSnippet: (_asker, id, phrase, expansion, visibility) =>
@@ -45,9 +83,23 @@ export function libraryAnswers({ store, libraryChanged, log }: LibraryChannelDep
         store.editSnippet(String(id), String(phrase), String(expansion), visibilityOf(visibility)),
       ),
     libraryRemoveSnippet: (_asker, id) => libWrite(() => store.removeSnippet(String(id))),
-    libraryAcceptSnippetSuggestion: (_asker, phrase, expansion) =>
-      libWrite(() => store.addSnippet(String(phrase).trim(), String(expansion).trim(), 'private')),
-    libraryDismissSnippetSuggestion: () => ({ ok: true }),
+    async libraryAcceptSnippetSuggestion(_asker, phrase, expansion) {
+      const answer = libWrite(() =>
+        store.addSnippet(String(phrase).trim(), String(expansion).trim(), 'private'),
+      )
+      if (answer.ok) {
+        await sets.change('learned_snippets_v1', addTo(setKey(String(phrase))))
+        libraryChanged()
+      }
+      return answer
+    },
+    async libraryDismissSnippetSuggestion(_asker, given) {
+      const key = setKey(String(given))
+      if (!key) return { ok: false, message: t('main.library.nothingToDismiss') }
+      await sets.change('dismissed_snippets_v1', addTo(key))
+      libraryChanged()
+      return { ok: true }
+    },
     librarySetStyle: (_asker, kind, tone, picked) => libWrite(() => store.setStyle(kind, tone, picked ?? {})),
     librarySetStyleFormatting: (_asker, formatting) =>
       libWrite(() =>

@@ -4,7 +4,11 @@ import type { PermissionKeeper } from '../helper/permissions'
 
 const NAMES: PermissionName[] = ['accessibility', 'inputMonitoring', 'postEvents', 'microphone']
 
-export const permissionAnswers = (permissions: PermissionKeeper) =>
+export interface PermissionChannelDeps {
+  permissions: PermissionKeeper
+}
+
+export const permissionAnswers = ({ permissions }: PermissionChannelDeps) =>
   ({
     permissionsGet: () => permissions.current,
     permissionsRequest(_asker, wanted) {

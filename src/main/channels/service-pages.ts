@@ -1,19 +1,131 @@
+import { CalendarConnect, CalendarState } from '@ravvel/contract/calendar'
+import {
+  CategoryInstructions,
+  CategoryInstructionsInput,
+  CategoryInstructionsList,
+  CustomStyleTry,
+  CustomStyleTryResult,
+  StyleCategory,
+} from '@ravvel/contract/styles'
+import { ToolConnectionList } from '@ravvel/contract/tools'
 import { t } from '../../shared/i18n'
+import { connectWay } from '../ai-tools'
 import type { Answers } from '../channels'
+import type { HelperManager } from '../helper/manager'
+import type { Outside } from '../outside'
+import { serviceRoot } from '../service/request'
+import type { Account } from '../wiring/account'
+import { meCall } from './service-call'
 
-const refused = () => ({ ok: false as const, message: t('main.tools.signInRequired') })
+export interface ServicePageDeps {
+  account(): Account
+  isSignedIn(): boolean
+  serviceUrl(): string
+  sentenceFor(error: unknown): string
+  outside: Outside
+  copy(text: string): Promise<void>
+  helper: Pick<HelperManager, 'state' | 'call'>
+  localCalendar: LocalCalendar
+  /** A calendar came or went: Home and the meeting detector look again. */
+  calendarChanged(): void
+  platform: string
+}
 
-export const servicePageAnswers = () =>
-  ({
-    styleInstructionsList: refused,
-    styleInstructionsSave: refused,
-    styleInstructionsTry: refused,
-    calendarGet: refused,
-    calendarConnect: refused,
-    calendarDisconnect: refused,
-    calendarAppleStatus: () => ({ status: 'notDetermined', eventCount: 0 }),
-    calendarConnectApple: () => ({ status: 'unavailable', eventCount: 0 }),
-    toolsList: refused,
-    toolsRemove: refused,
-    toolsConnect: refused,
-  }) satisfies Answers
+/** The computer's own calendar, as the helper reads it. */
+export interface LocalCalendar {
+  status: string
+  eventCount: number
+  /** Reads the events again, which also tells the status. */
+  refresh(): Promise<void>
+}
+
+const ASK_MS = 60_000
+const CALENDAR_PANE = 'x-apple.systempreferences:com.apple.preference.security?Privacy_Calendars'
+const UNAVAILABLE = { status: 'unavailable', eventCount: 0 }
+
+/** What the service does for the pages of Style, Sources and AI tools. */
+export function servicePageAnswers(deps: ServicePageDeps) {
+  const { account, isSignedIn, serviceUrl, sentenceFor, outside, copy, helper, platform } = deps
+  const { localCalendar, calendarChanged } = deps
+  const call = meCall(sentenceFor)
+  const toolsUrl = () => `${serviceRoot(serviceUrl())}/mcp`
+  const calendarState = () => ({ status: localCalendar.status, eventCount: localCalendar.eventCount })
+
+  return {
+    styleInstructionsList: () =>
+      call(async () => {
+        const answer = await account().authed('GET', '/v1/styles/instructions')
+        return { ok: true as const, categories: CategoryInstructionsList.parse(answer).categories }
+      }),
+    styleInstructionsSave: (_asker, kind, instructions) =>
+      call(async () => {
+        const path = `/v1/styles/instructions/${StyleCategory.parse(kind)}`
+        const body = CategoryInstructionsInput.parse({ instructions })
+        const answer = await account().authed('PUT', path, body)
+        return { ok: true as const, category: CategoryInstructions.parse(answer) }
+      }),
+    styleInstructionsTry: (_asker, input) =>
+      call(async () => {
+        const answer = await account().authed('POST', '/v1/styles/custom/try', CustomStyleTry.parse(input))
+        return { ok: true as const, result: CustomStyleTryResult.parse(answer) }
+      }),
+
+    calendarGet: () =>
+      call(async () => {
+        const answer = await account().authed('GET', '/v1/calendar')
+        const { configured, connected, account: name } = CalendarState.parse(answer)
+        return { ok: true as const, configured, connected, account: name }
+      }),
+    calendarConnect: () =>
+      call(async () => {
+        const answer = await account().authed('POST', '/v1/calendar/connect')
+        await outside.openFromService(CalendarConnect.parse(answer).url)
+        return { ok: true as const }
+      }),
+    calendarDisconnect: () =>
+      call(async () => {
+        await account().authed('DELETE', '/v1/calendar')
+        calendarChanged()
+        return { ok: true as const }
+      }),
+    async calendarAppleStatus() {
+      if (helper.state === 'ready') await localCalendar.refresh()
+      return calendarState()
+    },
+    async calendarConnectApple() {
+      if (helper.state !== 'ready') return UNAVAILABLE
+      const answer = await helper.call('requestCalendarPermission', {}, ASK_MS).catch(() => null)
+      if (!answer) return UNAVAILABLE
+      if (answer.status === 'authorized') {
+        await localCalendar.refresh()
+        calendarChanged()
+        return calendarState()
+      }
+      Object.assign(localCalendar, { status: 'denied', eventCount: 0 })
+      if (platform === 'darwin') void outside.open(CALENDAR_PANE)
+      return calendarState()
+    },
+
+    toolsList: () =>
+      call(async () => {
+        if (!isSignedIn()) return { ok: false as const, message: t('main.tools.signInRequired') }
+        const answer = await account().authed('GET', '/v1/tools/connections')
+        return {
+          ok: true as const,
+          connections: ToolConnectionList.parse(answer).connections,
+          mcpUrl: toolsUrl(),
+        }
+      }),
+    toolsRemove: (_asker, id) =>
+      call(async () => {
+        await account().authed('DELETE', `/v1/tools/connections/${encodeURIComponent(String(id))}`)
+        return { ok: true as const }
+      }),
+    async toolsConnect(_asker, tool) {
+      const way = connectWay(String(tool), toolsUrl())
+      await copy(way.copy)
+      if (way.open) await outside.open(way.open)
+      return { ok: true, finish: way.finish, command: way.command }
+    },
+  } satisfies Answers
+}

@@ -1,45 +1,170 @@
-import type { Microphone, PublicSettings, Settings, SettingsPatch } from '../../shared/records/settings'
-import type { Answers } from '../channels'
-import type { HelperKeys } from '../helper/keys'
+import { Languages } from '@ravvel/contract/voice'
+import type {
+  Language,
+  Microphone,
+  PublicSettings,
+  Settings,
+  SettingsPatch,
+  TrainingView,
+} from '../../shared/records/settings'
+import type { Answers, Asker } from '../channels'
+import { push } from '../channels'
+import type { DictationController } from '../dictation/controller'
 import type { HelperManager } from '../helper/manager'
+import type { Launch } from '../launch'
+import type { LoginItemBackend } from '../login-item'
+import { setLoginItem } from '../login-item'
+import type { OpenWindows } from '../open-windows'
+import { messageOf } from '../service/failure'
+import { serviceRoot } from '../service/request'
 import type { SettingsFile } from '../settings'
+import type { MicrophoneTest, SetupSteps } from '../wiring/setup'
 
-export interface SettingsChannelDeps {
-  settings: SettingsFile
-  helper: Pick<HelperManager, 'call'>
-  keys: HelperKeys
-  publicSettings(): PublicSettings
-  applySettings(before: Settings, now: Settings): void
-  broadcast(settings: PublicSettings): void
+/** The person's choice whether the service may learn from their dictations. */
+export interface Training {
+  readonly value: boolean
+  readonly noLog: boolean
+  readonly unavailable: boolean
+  load(): Promise<boolean>
+  save(wish: boolean): Promise<void>
 }
 
-export const settingsAnswers = (deps: SettingsChannelDeps) =>
-  ({
-    settingsGet: deps.publicSettings,
-    settingsTraining: () => ({ training: null, pendingOptOut: false, unavailable: true }),
-    async settingsSet(_asker, patch: SettingsPatch) {
-      const { deviceKey: _, training: __, openAtLogin: ___, ...rest } = patch
-      const before = deps.settings.get()
-      const now = deps.settings.set(rest)
-      await deps.keys.applySettings(before, now)
-      deps.applySettings(before, now)
+export interface SettingsChannelDeps {
+  launch: Pick<Launch, 'releaseBuild'>
+  settings: SettingsFile
+  training: Training
+  loginItem: LoginItemBackend
+  setDeviceKey(key: string | null): void
+  helper: Pick<HelperManager, 'call'>
+  dictation: Pick<DictationController, 'current'>
+  windows: OpenWindows
+  microphoneTest: MicrophoneTest
+  setupSteps: SetupSteps
+  isSignedIn(): boolean
+  isRecordingMeeting(): boolean
+  publicSettings(): PublicSettings
+  /** Carries out what changed, wherever it matters. */
+  applySettings(before: Settings, now: Settings, patch: Partial<Settings>): Promise<void>
+  openLoginItemSettings(): void
+  pokeSync(): void
+  /** A recording that test runs play in place of a microphone. */
+  sourceFile: string | undefined
+  log(line: string): void
+}
+
+const UUID = /^[0-9a-f-]{36}$/i
+const LANGUAGES_MS = 3_600_000
+const BUSY_DICTATION = ['listening', 'sending', 'inserting']
+
+/** Only the main process sets these. */
+const OWN_FIELDS = ['openAtLoginDefaultApplied', 'openAtLoginConsentChecked', 'hotkeyScheme'] as const
+/** A release speaks to its own service, and takes its code from its own feed. */
+const RELEASE_FIELDS = ['serviceUrl', 'fakeService', 'updateFeedUrl'] as const
+
+export function settingsAnswers(deps: SettingsChannelDeps) {
+  const { launch, settings, training, loginItem, helper, windows, microphoneTest, log } = deps
+  let languages: { list: Language[]; at: number } | null = null
+
+  function openAtLogin(on: boolean): void {
+    settings.set({ openAtLogin: on, openAtLoginDefaultApplied: true, openAtLoginConsentChecked: true })
+    try {
+      const { status } = setLoginItem(on, loginItem)
+      log(`open at login ${on ? 'on' : 'off'}: ${status}`)
+      if (on && status === 'requires-approval') deps.openLoginItemSettings()
+    } catch (error) {
+      log(`open at login failed: ${messageOf(error)}`)
+    }
+  }
+
+  /** A device that the helper refuses isn't kept. */
+  async function acceptedMicrophone(uid: unknown): Promise<Partial<Settings>> {
+    const isChoice = typeof uid === 'string' || uid === null
+    if (!isChoice || uid === settings.get().microphone) return {}
+    return helper.call('selectDevice', { uid }).then(
+      () => ({ microphone: uid }),
+      () => ({}),
+    )
+  }
+
+  const isAppWindow = ({ page }: Asker): boolean => windows.app?.webContents === page
+
+  function mayTestMicrophone(asker: Asker, probeId: unknown): boolean {
+    const isShown = windows.app?.isVisible() === true && !windows.app.isMinimized()
+    return isShown && isAppWindow(asker) && UUID.test(String(probeId)) && deps.isSignedIn()
+  }
+
+  function isMicrophoneTaken(): boolean {
+    const { testing, practicing } = deps.setupSteps
+    const isDictating = BUSY_DICTATION.includes(deps.dictation.current.kind)
+    return (
+      windows.setup !== null || testing || practicing !== null || deps.isRecordingMeeting() || isDictating
+    )
+  }
+
+  return {
+    settingsGet() {
+      deps.pokeSync()
+      return deps.publicSettings()
+    },
+    async settingsTraining(): Promise<TrainingView> {
+      const value = await training.load()
+      return { training: value, pendingOptOut: training.noLog, unavailable: training.unavailable }
+    },
+    async settingsSet(_asker, given: SettingsPatch) {
+      const { deviceKey, training: wish, microphone, openAtLogin: atLogin, ...rest } = given ?? {}
+      const patch: Partial<Settings> = rest
+      for (const field of OWN_FIELDS) delete patch[field]
+      if (launch.releaseBuild) for (const field of RELEASE_FIELDS) delete patch[field]
+      const { hotkey, hotkeyNotice } = settings.get()
+      if (patch.hotkey !== undefined && patch.hotkey !== hotkey) {
+        patch.hotkeyChosen = true
+        if (hotkeyNotice) patch.hotkeyNotice = 'seen'
+      }
+
+      if (typeof atLogin === 'boolean') openAtLogin(atLogin)
+      if (typeof deviceKey === 'string' && !launch.releaseBuild) deps.setDeviceKey(deviceKey.trim() || null)
+      if (typeof wish === 'boolean') await training.save(wish)
+      Object.assign(patch, await acceptedMicrophone(microphone))
+
+      const before = settings.get()
+      await deps.applySettings(before, settings.set(patch), patch)
       const shown = deps.publicSettings()
-      deps.broadcast(shown)
+      windows.broadcast('settingsChanged', shown)
       return shown
     },
-    async settingsDevices(): Promise<Microphone[]> {
-      if (process.env.RAVVEL_AUDIO_SOURCE_FILE) {
-        return [{ uid: 'recording', name: 'Recorded line (test input)', default: true }]
+    async settingsLanguages() {
+      if (languages && Date.now() - languages.at < LANGUAGES_MS) return languages.list
+      try {
+        const url = `${serviceRoot(settings.get().serviceUrl)}/v1/languages`
+        const answer = await fetch(url, { signal: AbortSignal.timeout(5000) })
+        const known = Languages.safeParse(await answer.json())
+        if (!known.success) throw new Error('unknown shape')
+        languages = { list: known.data.translateTo, at: Date.now() }
+      } catch (error) {
+        log(`the languages did not load: ${messageOf(error)}`)
       }
-      const { devices } = await deps.helper.call('listDevices').catch(() => ({ devices: [] }))
-      const all = Array.isArray(devices) ? (devices as Array<Record<string, unknown>>) : []
-      return all.map(({ uid, name, default: isDefault }) => ({
-        uid: String(uid),
-        name: String(name),
-        default: isDefault === true,
+      return languages?.list ?? null
+    },
+    async settingsDevices(): Promise<Microphone[]> {
+      if (deps.sourceFile) return [{ uid: 'recording', name: 'Recorded line (test input)', default: true }]
+      const answer = await helper.call('listDevices').catch(() => null)
+      const devices = Array.isArray(answer?.devices) ? (answer.devices as Array<Record<string, unknown>>) : []
+      return devices.map((device) => ({
+        uid: String(device.uid),
+        name: String(device.name),
+        default: device.default === true,
       }))
     },
-    micTestStart: () => 'failed',
-    micTestStop() {},
-    settingsLanguages: () => null,
-  }) satisfies Answers
+    micTestStart(asker, probeId) {
+      if (!mayTestMicrophone(asker, probeId)) return 'failed'
+      if (isMicrophoneTaken()) return 'busy'
+      const { window, page } = asker
+      const send = (state: Parameters<Parameters<MicrophoneTest['start']>[3]>[0]) =>
+        push(window, 'micTestState', { probeId, state })
+      return microphoneTest.start(page.id, probeId, settings.get().microphone, send) ?? undefined
+    },
+    async micTestStop(asker, probeId) {
+      if (isAppWindow(asker) && typeof probeId === 'string') await microphoneTest.stop(asker.page.id, probeId)
+    },
+  } satisfies Answers
+}

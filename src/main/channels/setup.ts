@@ -1,31 +1,43 @@
 import { t } from '../../shared/i18n'
+import type { Keyboard, KeyboardInfo } from '../../shared/records/setup'
 import type { Answers, Listeners } from '../channels'
 import type { OpenWindows } from '../open-windows'
 import type { SettingsFile } from '../settings'
+import type { SetupSteps } from '../wiring/setup'
 
 export interface SetupChannelDeps {
   isSignedIn(): boolean
   settings: Pick<SettingsFile, 'set'>
   windows: OpenWindows
+  setupSteps: SetupSteps
+  keyboards(): Promise<Keyboard[] | null>
+  keyboardInfo(): Promise<KeyboardInfo>
 }
 
-export const setupAnswers = ({ isSignedIn, settings, windows }: SetupChannelDeps) =>
-  ({
-    setupTestStart() {},
-    setupTestStop() {},
-    setupPracticeStart() {},
-    setupPracticeStop() {},
-    setupFinish() {
+export const setupAnswers = (deps: SetupChannelDeps) => {
+  const { isSignedIn, settings, windows, setupSteps: steps } = deps
+  return {
+    async setupTestStart() {
+      if (isSignedIn()) await steps.testStart()
+    },
+    setupTestStop: () => steps.testStop(),
+    async setupPracticeStart(_asker, kind) {
+      if (isSignedIn()) await steps.practiceStart(kind === 'list' ? 'list' : 'email')
+    },
+    setupPracticeStop: () => steps.practiceStop(),
+    async setupFinish() {
       if (!isSignedIn()) throw new Error(t('main.setup.signInRequired'))
       settings.set({ setupDone: true })
+      await steps.dispose()
       windows.closeSetup()
       windows.openApp('home', windows.quietly())
     },
-    setupKeyboards: () => null,
-    keyboardInfo: () => ({}),
-  }) satisfies Answers
+    setupKeyboards: deps.keyboards,
+    keyboardInfo: deps.keyboardInfo,
+  } satisfies Answers
+}
 
-export const setupListeners = ({ windows }: SetupChannelDeps) =>
+export const setupListeners = ({ windows }: Pick<SetupChannelDeps, 'windows'>) =>
   ({
     setupRun: () => windows.openSetup(),
     setupListenArm() {},

@@ -1,16 +1,44 @@
+import { t } from '../../shared/i18n'
+import type { UpdateState } from '../../shared/records/app'
 import type { Answers, Listeners } from '../channels'
+import type { UpdateHost } from '../updates/host'
+import type { Updater } from '../updates/updater'
 
-export const updateAnswers = () =>
+export interface UpdateChannelDeps {
+  appStore: boolean
+  updates: {
+    feedUrl(): string | null
+    updater: Updater
+    host: UpdateHost
+    /** What the person sees of the update. */
+    shown(): UpdateState
+    restartToUpdate(reason: string): void
+  }
+  openDownloadPage(): Promise<void>
+}
+
+export const updateAnswers = (deps: UpdateChannelDeps) => {
+  const { appStore, updates } = deps
+  const { updater, host, shown } = updates
+  return {
+    updateGet: shown,
+    async updateCheck() {
+      if (appStore) return { state: 'error', message: t('main.update.appStoreManaged') }
+      if (!updates.feedUrl()) return { state: 'error', message: t('main.update.noFeedConfigured') }
+      await updater.check(true)
+      return shown()
+    },
+    updateInstall: () => updates.restartToUpdate('pressed Restart'),
+    updateDownload: deps.openDownloadPage,
+    updateWhatsNew: () => host.whatsNew(),
+    updateCurrentNotes: () => host.currentNotes(),
+  } satisfies Answers
+}
+
+export const updateListeners = ({ updates: { host } }: Pick<UpdateChannelDeps, 'updates'>) =>
   ({
-    updateGet: () => ({ state: 'idle' }),
-    updateCheck: () => ({ state: 'idle' }),
-    updateInstall() {},
-    updateDownload() {},
-    updateWhatsNew: () => null,
-    updateCurrentNotes: () => null,
-  }) satisfies Answers
-
-export const updateListeners = {
-  updateWhatsNewSeen() {},
-  updateReport() {},
-} satisfies Listeners
+    updateWhatsNewSeen: () => host.markWhatsNewSeen(),
+    updateReport(_asker, activity) {
+      if (typeof activity === 'object' && activity !== null) host.report(activity)
+    },
+  }) satisfies Listeners

@@ -70,3 +70,12 @@ export interface ImportSource {
   notesCount: number
   historyCount: number
 }
+
+/** How much came over from another application. */
+export interface ImportReport {
+  source: string
+  wordsImported: number
+  snippetsImported: number
+  notesImported: number
+  historyImported: number
+}

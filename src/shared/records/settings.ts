@@ -77,9 +77,11 @@ export interface Microphone {
   default: boolean
 }
 
+/** A language that a dictation can be typed in. */
 export interface Language {
   code: string
   name: string
+  nativeName: string
 }
 
 export type MicTestState = { state: string } & Record<string, unknown>

@@ -18,9 +18,17 @@ export type PracticeEvent =
 
 export interface Keyboard {
   name: string
-  vendorId: number
+  vendorId: number | null
   builtIn: boolean
 }
 
-export type KeyboardInfo = Record<string, unknown>
+/** The keyboard that the pages draw. */
+export interface KeyboardInfo {
+  kind: 'macbook' | 'apple' | 'pc'
+  layout: 'ansi' | 'iso' | 'jis'
+  numpad?: boolean
+  altGr?: true
+  linux?: true
+}
+
 export type SetupListen = Record<string, unknown>

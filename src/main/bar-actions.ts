@@ -1,0 +1,77 @@
+import { LISTEN_MAX_PASTE_CHARS } from '@ravvel/contract/listen'
+import type { BarReading } from './bar'
+import type { BarAction } from './dictation/machine'
+import type { Reader } from './dictation/reading-pause'
+import type { HelperLink } from './helper/selection'
+import type { createListenSelectionBridge } from './listen-shortcut'
+
+/** Reads selected text aloud, as the shell uses it. */
+export interface BarReader extends Reader, BarReading {
+  /** Begins with what is selected. */
+  start(): unknown
+  skip(seconds: number): void
+}
+
+export interface BarActionHooks {
+  isSignedIn(): boolean
+  microphoneTestActive(): boolean
+  selectionHelper: Pick<HelperLink, 'call'>
+  listenBridge: ReturnType<typeof createListenSelectionBridge>
+  reading(): BarReader | null
+  cycleReadSpeed?(): void
+  openApp(page: string): void
+  startNewMeetingNote?(): void
+  openSignIn(): void
+  requestMicrophone?(): void
+  dictationAct(action: BarAction): void
+}
+
+const SELECTION_MS = 3000
+
+/** Carries out a click on the bar; what isn't the bar's own is the dictation's. */
+export function handleBarAction(action: string, hooks: BarActionHooks): void | Promise<void> {
+  const { openApp, openSignIn, dictationAct, isSignedIn } = hooks
+  const reading = hooks.reading()
+  const own: Record<string, () => void | Promise<void>> = {
+    pause: () => reading?.pause(),
+    resume: () => reading?.resume(),
+    stop: () => reading?.stop(),
+    back: () => reading?.skip(-10),
+    forward: () => reading?.skip(10),
+    speed: () => hooks.cycleReadSpeed?.(),
+    open: () => openApp('home'),
+    settings: () => openApp('settings'),
+    signin: openSignIn,
+    notes() {
+      if (!isSignedIn()) openSignIn()
+      else if (hooks.startNewMeetingNote) hooks.startNewMeetingNote()
+      else openApp('notes')
+    },
+    allowMic() {
+      dictationAct('allowMic')
+      if (hooks.requestMicrophone) hooks.requestMicrophone()
+      else openApp('settings')
+    },
+    dictate() {
+      if (!hooks.microphoneTestActive()) dictationAct('dictate')
+    },
+    listen: () => clickListen(hooks),
+  }
+  if (Object.hasOwn(own, action)) return own[action]!()
+  dictationAct(action as BarAction)
+}
+
+async function clickListen(hooks: BarActionHooks): Promise<void> {
+  const { selectionHelper, listenBridge, openApp } = hooks
+  const reading = hooks.reading()
+  if (reading?.active) return reading.stop()
+  if (!hooks.isSignedIn()) return hooks.openSignIn()
+  if (!reading) return openApp('listen')
+  const selection = selectionHelper.call('selection', { maxChars: LISTEN_MAX_PASTE_CHARS }, SELECTION_MS)
+  const answer = await selection.catch(() => null)
+  const isNothing = answer !== null && !String(answer.text ?? '').trim()
+  if (isNothing) return openApp('listen')
+  // The reader tells of a selection that couldn't be read.
+  listenBridge.stash(selection)
+  reading.start()
+}

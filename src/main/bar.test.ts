@@ -1,0 +1,114 @@
+import { expect, it, vi } from 'vitest'
+import { READY_VIEW } from '../shared/ipc'
+import type { BarToast, BarView, ReadingView } from '../shared/records/bar'
+import { composeBar } from './bar'
+import { type BarActionHooks, type BarReader, handleBarAction } from './bar-actions'
+import { createListenSelectionBridge, createListenToggleGuard } from './listen-shortcut'
+import { defaultSettingsForPlatform } from './settings'
+
+vi.mock('electron', () => ({}))
+
+const toast = (kind: BarToast['kind']): BarToast => ({ kind, text: kind })
+const capsule: ReadingView = { playing: true, rate: 1 }
+
+it.each<
+  [string, BarView, BarToast | null, { view: ReadingView | null; toast: BarToast | null } | null, object]
+>([
+  [
+    'rests',
+    READY_VIEW,
+    null,
+    null,
+    { phase: 'ready', toast: null, hotkey: 'right Alt', listenKeys: ['right Alt', 'L'] },
+  ],
+  ['reads aloud', READY_VIEW, null, { view: capsule, toast: null }, { phase: 'reading', read: capsule }],
+  [
+    'tells of learned words first',
+    READY_VIEW,
+    toast('idle'),
+    { view: capsule, toast: null },
+    { phase: 'ready', toast: toast('idle') },
+  ],
+  [
+    'lets a dictation win',
+    { ...READY_VIEW, phase: 'listening' },
+    toast('idle'),
+    { view: capsule, toast: null },
+    { phase: 'listening', toast: null },
+  ],
+  [
+    'keeps the dictation’s toast',
+    { ...READY_VIEW, toast: toast('failed') },
+    null,
+    { view: capsule, toast: toast('secure') },
+    { phase: 'ready', toast: toast('failed') },
+  ],
+  [
+    'shows the reader’s toast',
+    READY_VIEW,
+    null,
+    { view: null, toast: toast('secure') },
+    { phase: 'ready', toast: toast('secure') },
+  ],
+])('the bar %s', (_name, dictation, learned, reading, expected) => {
+  const settings = defaultSettingsForPlatform('linux')
+  expect(composeBar({ dictation, settings, platform: 'linux', learned, reading })).toMatchObject(expected)
+})
+
+/** Hooks that write down what they were called for. */
+function hooksWith(change: Partial<BarActionHooks> = {}) {
+  const done: string[] = []
+  const note = (what: string) => (detail?: unknown) => void done.push(detail ? `${what} ${detail}` : what)
+  const call = vi.fn(async () => ({ event: 'selection', text: 'Read me' }))
+  const selectionHelper = { call }
+  const hooks: BarActionHooks = {
+    isSignedIn: () => true,
+    microphoneTestActive: () => false,
+    selectionHelper,
+    listenBridge: createListenSelectionBridge(selectionHelper),
+    reading: () => null,
+    openApp: note('page'),
+    openSignIn: note('sign in'),
+    dictationAct: note('dictation'),
+    ...change,
+  }
+  return { hooks, done, call, note }
+}
+
+it('gives each click to whom it concerns', () => {
+  const { hooks, done } = hooksWith()
+  for (const action of ['open', 'notes', 'allowMic', 'dictate', 'undo', 'pause'])
+    void handleBarAction(action, hooks)
+  expect(done).toEqual([
+    'page home',
+    'page notes',
+    'dictation allowMic',
+    'page settings',
+    'dictation dictate',
+    'dictation undo',
+  ])
+})
+
+it('reads a selection once for a click on Listen, and opens Listen without one', async () => {
+  const { hooks, done, call, note } = hooksWith()
+  const reader = { active: false, start: note('reads'), stop: note('stops') } as unknown as BarReader
+  await handleBarAction('listen', { ...hooks, reading: () => reader })
+  expect(await hooks.listenBridge.helper.call('selection')).toMatchObject({ text: 'Read me' })
+  expect(call).toHaveBeenCalledOnce()
+  call.mockResolvedValue({ event: 'selection', text: ' ' })
+  await handleBarAction('listen', { ...hooks, reading: () => reader })
+  await handleBarAction('listen', { ...hooks, reading: () => ({ ...reader, active: true }) as BarReader })
+  await handleBarAction('listen', { ...hooks, isSignedIn: () => false })
+  expect(done).toEqual(['reads', 'page listen', 'stops', 'sign in'])
+})
+
+it('forgets a stop by the dictation key after a second', () => {
+  let now = 5000
+  const guard = createListenToggleGuard(() => now)
+  guard.noteStoppedByDictation(true)
+  now += 999
+  expect([guard.consumeJustStopped(), guard.consumeJustStopped()]).toEqual([true, false])
+  guard.noteStoppedByDictation(true)
+  now += 1000
+  expect(guard.consumeJustStopped()).toBe(false)
+})

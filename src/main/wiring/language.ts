@@ -1,0 +1,19 @@
+import { app, BrowserWindow, ipcMain } from 'electron'
+import { CH } from '../../shared/ipc'
+import { push } from '../channels'
+import { wireUiLanguage } from '../i18n'
+
+/** Pages ask for the language while they load, maybe before the platform is ready. */
+export const followUiLanguage = () =>
+  wireUiLanguage({
+    preferredLanguages: () => app.getPreferredSystemLanguages(),
+    applicationLocale: () => app.getLocale(),
+    override: process.env.RAVVEL_LOCALE,
+    answerPages: (locale) =>
+      ipcMain.on(CH.uiLocaleSync, (event) => {
+        event.returnValue = locale()
+      }),
+    tellWindows: (locale) => {
+      for (const window of BrowserWindow.getAllWindows()) push(window, 'uiLocale', locale)
+    },
+  })

@@ -1,0 +1,45 @@
+import { app } from 'electron'
+import { haunt } from '../ghost-windows'
+import { type Launch, readLaunch } from '../launch'
+import { useReleaseDefaults } from '../settings'
+
+declare const BUILD_FOR_TESTS: boolean | undefined
+
+/** Reads what kind of run this is, and tells the platform. */
+export function settleLaunch(): Launch {
+  const { env, platform } = process
+  const launch = readLaunch({
+    env,
+    platform,
+    argv: process.argv,
+    execPath: process.execPath,
+    packaged: app.isPackaged,
+    storeEdition: process.mas === true,
+    builtForTests: typeof BUILD_FOR_TESTS === 'boolean' && BUILD_FOR_TESTS,
+    appDataDir: app.getPath('appData'),
+  })
+  // A released copy can't be driven, whoever looks at the variable.
+  if (!launch.testing) delete env.RAVVEL_TEST_CONTROL
+  app.setName(launch.appName)
+  app.setPath('userData', launch.dataDir)
+
+  if (launch.ghostWindows) haunt()
+  if (launch.headless) hideFromTheSystem(launch)
+  if (launch.testing) {
+    app.commandLine.appendSwitch('enable-precise-memory-info')
+    app.commandLine.appendSwitch('js-flags', '--expose-gc')
+  }
+  if (launch.releaseDefaults) useReleaseDefaults(platform)
+  return launch
+}
+
+function hideFromTheSystem({ smokeReport }: Launch): void {
+  app.commandLine.appendSwitch('use-mock-keychain')
+  if (process.platform !== 'darwin') return
+  process.env.RAVVEL_OFFSCREEN = '1'
+  try {
+    app.setActivationPolicy(smokeReport ? 'prohibited' : 'accessory')
+  } catch {
+    // The windows stay hidden all the same.
+  }
+}

@@ -1,0 +1,31 @@
+import { powerMonitor } from 'electron'
+import type { Notes } from './notes'
+import type { Refreshes } from './sync'
+import type { wireUpdates } from './updates'
+
+export interface PowerWiring {
+  notes: Notes
+  refreshes: Refreshes
+  updates: ReturnType<typeof wireUpdates>
+}
+
+/** The computer sleeps, or the person leaves it. */
+export function followPower({ notes, refreshes, updates }: PowerWiring): void {
+  const { updater, host, bundle } = updates
+  const cameBack = () => {
+    updater.onWake()
+    bundle.check('wake')
+    notes.look()
+    refreshes.pokeSyncSoon(1000)
+  }
+  powerMonitor.on('suspend', notes.sleep)
+  powerMonitor.on('resume', () => {
+    cameBack()
+    notes.wake()
+  })
+  powerMonitor.on('lock-screen', () => host.setLocked(true))
+  powerMonitor.on('unlock-screen', () => {
+    host.setLocked(false)
+    cameBack()
+  })
+}

@@ -1,0 +1,138 @@
+import { app, powerMonitor } from 'electron'
+import { WEB_DOMAIN } from '../../shared/build'
+import { t } from '../../shared/i18n'
+import { appBundlePath, BundleGuard } from '../helper/bundle-guard'
+import type { Launch } from '../launch'
+import type { OpenWindows } from '../open-windows'
+import type { SettingsFile } from '../settings'
+import type { UpdateLine } from '../tray/menu'
+import { UpdateHost } from '../updates/host'
+import { toAppUpdateState, type Update } from '../updates/policy'
+import { installModeFor, type UpdateEngine, Updater } from '../updates/updater'
+
+export const DOWNLOAD_PAGE = `https://${WEB_DOMAIN}/download`
+
+export interface UpdateWiring {
+  launch: Launch
+  settings: SettingsFile
+  windows: OpenWindows
+  dictating(): boolean
+  lastDictationAt(): number
+  recordingMeeting(): boolean
+  readingAloud(): boolean
+  setQuitting(on: boolean): void
+  openDownloadPage(): void
+  /** What the tray offers may have changed. */
+  onLine(): void
+  log(line: string): void
+}
+
+/** Updates from the feed, and copies that were replaced on disk while they ran. */
+export function wireUpdates(wiring: UpdateWiring) {
+  const { launch, settings, windows, setQuitting, onLine, log } = wiring
+  const feedUrl = () => process.env.RAVVEL_UPDATE_FEED || settings.get().updateFeedUrl || null
+
+  const updater = new Updater({
+    appStore: launch.storeEdition,
+    feedUrl,
+    packaged: launch.packaged,
+    installOnQuit: launch.updatesInstall,
+    mode: installModeFor(process.platform, process.env),
+    // Loaded when it is first needed: it is large, and many runs never ask for it.
+    engine: () => require('electron-updater').autoUpdater as UpdateEngine,
+    onState(update) {
+      const { state } = update
+      if (state !== 'downloading')
+        log(`update state: ${state}${'version' in update ? ` ${update.version}` : ''}`)
+      tellWindows()
+      host.onState(update)
+      onLine()
+    },
+    onReady: (ready) => host.onReady(ready),
+    onInstallFailed() {
+      setQuitting(false)
+      host.installFailed()
+    },
+    log,
+  })
+
+  const host = new UpdateHost({
+    dataDir: launch.dataDir,
+    appVersion: app.getVersion(),
+    updater,
+    dictating: wiring.dictating,
+    recordingMeeting: wiring.recordingMeeting,
+    readingAloud: wiring.readingAloud,
+    systemIdleSec: () => powerMonitor.getSystemIdleTime(),
+    windowVisible: () => windows.app?.isVisible() ?? false,
+    otherActivityAt: wiring.lastDictationAt,
+    beforeRestart: () => setQuitting(true),
+    log,
+  })
+
+  const bundle = new BundleGuard({
+    appPath:
+      process.platform === 'darwin' && launch.packaged && !launch.storeEdition
+        ? appBundlePath(process.execPath)
+        : null,
+    onStale() {
+      tellWindows()
+      onLine()
+    },
+    inputs: () => host.activity(),
+    relaunch: (version) => relaunchIntoBundle(version, 'bundle replaced'),
+    log,
+  })
+
+  /** A copy that was replaced on disk is an update that is ready. */
+  function effective(): Update {
+    const { current } = updater
+    if (!bundle.stale) return current
+    const version = bundle.onDiskVersion ?? ('version' in current ? current.version : '')
+    return { state: 'ready', version }
+  }
+
+  const shown = () => toAppUpdateState(effective())
+  const tellWindows = () => windows.broadcast('updateChanged', shown())
+
+  function skipped(what: string, reason: string): boolean {
+    if (!launch.updatesInstall) log(`updates: ${what} (${reason}) skipped: this test run does not install`)
+    return !launch.updatesInstall
+  }
+
+  function restartToUpdate(reason: string): void {
+    if (skipped('restart', reason)) return
+    if (bundle.stale) relaunchIntoBundle(bundle.onDiskVersion, reason)
+    else if (updater.current.state === 'ready') {
+      log(`updates: restarting to update (${reason})`)
+      host.restart()
+    }
+  }
+
+  function relaunchIntoBundle(version: string | null, reason: string): void {
+    if (skipped('relaunch', reason)) return
+    log(`updates: reopening into ${version ?? 'the app on disk'} (${reason})`)
+    host.saveResume(version ?? app.getVersion())
+    relaunch()
+  }
+
+  /** Quits the whole way, and has the platform open the application again. */
+  function relaunch(): void {
+    setQuitting(true)
+    app.relaunch()
+    app.quit()
+  }
+
+  function trayLine(): UpdateLine | null {
+    const update = effective()
+    if (update.state === 'ready') {
+      const label = t('main.tray.installUpdate', { version: update.version })
+      return { label, onClick: () => restartToUpdate('tray') }
+    }
+    if (update.state !== 'available') return null
+    const label = t('main.tray.downloadVersion', { version: update.version })
+    return { label, onClick: wiring.openDownloadPage }
+  }
+
+  return { feedUrl, updater, host, bundle, shown, restartToUpdate, relaunch, trayLine }
+}
