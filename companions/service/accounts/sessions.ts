@@ -1,26 +1,24 @@
 import { createHash, randomBytes, randomUUID } from 'node:crypto'
 import type { IncomingHttpHeaders } from 'node:http'
-import type { Session } from '@ravvel/contract/account'
+import { type DeviceInfo, RefreshRequest, Session, WORKSPACE_HEADER } from '@ravvel/contract/account'
+import type { ErrorReason } from '@ravvel/contract/errors'
 import { refuse } from '../refusal'
 import type { Caller, Callers } from '../router'
 import type { Area, Service } from '../server'
+import { type PersonRow, personRecord } from './people'
+
+export { personFor } from './people'
 
 const ACCESS_MS = 15 * 60_000
 const REFRESH_MS = 60 * 24 * 60 * 60_000
 
 /** Whose access it is, and on which device. Tokens and credentials are kept as hashes alone. */
-export const sessions: Area = ({ migrate }) => {
+export const sessions: Area = (service) => {
+  const { db, migrate, now, route } = service
   migrate('sessions', [
-    `CREATE TABLE person (
+    `CREATE TABLE device (
       id TEXT PRIMARY KEY,
-      email TEXT NOT NULL UNIQUE,
-      name TEXT,
-      workspace_id TEXT NOT NULL,
-      created_at INTEGER NOT NULL
-    );
-    CREATE TABLE device (
-      id TEXT PRIMARY KEY,
-      person_id TEXT REFERENCES person,
+      person_id TEXT REFERENCES person ON DELETE CASCADE,
       credential TEXT UNIQUE,
       platform TEXT NOT NULL,
       name TEXT,
@@ -28,70 +26,124 @@ export const sessions: Area = ({ migrate }) => {
       last_seen_at INTEGER
     );
     CREATE TABLE session (
-      access TEXT PRIMARY KEY,
-      access_expires_at INTEGER NOT NULL,
-      refresh TEXT NOT NULL UNIQUE,
-      refresh_expires_at INTEGER NOT NULL,
-      person_id TEXT NOT NULL REFERENCES person,
-      device_id TEXT NOT NULL REFERENCES device
+      id TEXT PRIMARY KEY,
+      person_id TEXT NOT NULL REFERENCES person ON DELETE CASCADE,
+      device_id TEXT NOT NULL,
+      -- The reason that its tokens are refused with; null while it holds.
+      ended TEXT
+    );
+    CREATE TABLE token (
+      hash TEXT PRIMARY KEY,
+      session_id TEXT NOT NULL REFERENCES session ON DELETE CASCADE,
+      kind TEXT NOT NULL,
+      expires_at INTEGER NOT NULL,
+      used INTEGER NOT NULL DEFAULT 0
     );`,
   ])
-}
 
-export interface PersonRow {
-  id: string
-  email: string
-  name: string | null
-  workspace_id: string
-}
+  route('POST /v1/auth/refresh', { auth: 'anyone', body: RefreshRequest, answer: Session }, ({ body }) => {
+    const token = db.get<{ session_id: string; expires_at: number; used: number; ended: ErrorReason | null }>(
+      `SELECT session_id, expires_at, used, ended FROM token JOIN session ON session.id = session_id
+       WHERE hash = ? AND kind = 'refresh'`,
+      hashed(body.refreshToken),
+    )
+    if (!token || token.expires_at <= now()) return signedOut('session_expired')
+    if (token.ended) return signedOut(token.ended)
+    if (token.used) {
+      endSessions(service, 'refresh_reused', 'id = ?', token.session_id)
+      return signedOut('refresh_reused')
+    }
+    return db.write(() => {
+      db.run('UPDATE token SET used = 1 WHERE hash = ?', hashed(body.refreshToken))
+      return sessionRecord(service, token.session_id)
+    })
+  })
 
-/** The person with this address, made at their first sign-in. */
-export function personFor({ db, now }: Service, email: string): { person: PersonRow; created: boolean } {
-  const address = email.toLowerCase()
-  const find = () => db.get<PersonRow>('SELECT * FROM person WHERE email = ?', address)
-  const known = find()
-  if (known) return { person: known, created: false }
-  db.run(
-    'INSERT INTO person (id, email, workspace_id, created_at) VALUES (?, ?, ?, ?)',
-    randomUUID(),
-    address,
-    randomUUID(),
-    now(),
+  route('POST /v1/auth/sign-out', {}, ({ caller }) =>
+    removeDevice(service, caller.deviceId, 'session_expired'),
   )
-  return { person: find()!, created: true }
+
+  route('POST /v1/auth/sign-out-everywhere', {}, ({ caller }) => {
+    const devices = db.all<{ id: string }>('SELECT id FROM device WHERE person_id = ?', caller.person.id)
+    for (const { id } of devices) removeDevice(service, id, 'session_expired')
+  })
 }
 
-/** Signs the person in on a device; a new one when none is named. */
+interface SignIn {
+  person: PersonRow
+  created: boolean
+  /** The device that the call came from, when it has a credential. */
+  deviceId?: string
+  device?: DeviceInfo
+}
+
+/** Signs the person in on a device, which from now on belongs to them. */
 export function createSession(
-  { db, now }: Service,
-  { person, created, deviceId = randomUUID() }: { person: PersonRow; created: boolean; deviceId?: string },
+  service: Service,
+  { person, created, deviceId = randomUUID(), device }: SignIn,
 ): Session {
-  const session = {
-    accessToken: secret(),
-    accessExpiresAt: now() + ACCESS_MS,
-    refreshToken: secret(),
-    refreshExpiresAt: now() + REFRESH_MS,
-  }
-  db.write(() => {
+  const { db, now } = service
+  const id = randomUUID()
+  return db.write(() => {
+    endSessions(service, 'session_expired', 'device_id = ? AND person_id = ?', deviceId, person.id)
+    endSessions(service, 'device_adopted', 'device_id = ?', deviceId)
     db.run(
-      `INSERT INTO device (id, person_id, platform, created_at) VALUES (?, ?, 'other', ?)
+      `INSERT INTO device (id, person_id, platform, name, created_at) VALUES (?, ?, ?, ?, ?)
        ON CONFLICT (id) DO UPDATE SET person_id = excluded.person_id`,
       deviceId,
       person.id,
+      device?.platform ?? 'other',
+      device?.name,
       now(),
     )
-    db.run(
-      'INSERT INTO session VALUES (?, ?, ?, ?, ?, ?)',
-      hashed(session.accessToken),
-      session.accessExpiresAt,
-      hashed(session.refreshToken),
-      session.refreshExpiresAt,
-      person.id,
-      deviceId,
-    )
+    db.run('INSERT INTO session (id, person_id, device_id) VALUES (?, ?, ?)', id, person.id, deviceId)
+    return { ...sessionRecord(service, id), created }
   })
-  const { id, email, name, workspace_id: workspaceId } = person
-  return { ...session, person: { id, email, name }, deviceId, workspaceId, created }
+}
+
+/** Gives out fresh tokens. Earlier access tokens go on until they run out; a refresh token serves once. */
+function sessionRecord({ db, now }: Service, sessionId: string): Session {
+  const found = db.get<PersonRow & { device_id: string }>(
+    'SELECT person.*, device_id FROM session JOIN person ON person.id = person_id WHERE session.id = ?',
+    sessionId,
+  )!
+  const token = (kind: 'access' | 'refresh', expiresAt: number) => {
+    const text = secret()
+    db.run(
+      'INSERT INTO token (hash, session_id, kind, expires_at) VALUES (?, ?, ?, ?)',
+      hashed(text),
+      sessionId,
+      kind,
+      expiresAt,
+    )
+    return text
+  }
+  db.run('DELETE FROM token WHERE expires_at <= ?', now())
+  db.run('DELETE FROM session WHERE ended IS NOT NULL AND id NOT IN (SELECT session_id FROM token)')
+  db.run('UPDATE device SET last_seen_at = ? WHERE id = ?', now(), found.device_id)
+  const [accessExpiresAt, refreshExpiresAt] = [now() + ACCESS_MS, now() + REFRESH_MS]
+  return {
+    accessToken: token('access', accessExpiresAt),
+    accessExpiresAt,
+    refreshToken: token('refresh', refreshExpiresAt),
+    refreshExpiresAt,
+    person: personRecord(found),
+    deviceId: found.device_id,
+    workspaceId: found.workspace_id,
+    created: false,
+  }
+}
+
+function endSessions({ db }: Service, reason: ErrorReason, which: string, ...values: string[]): void {
+  db.run(`UPDATE session SET ended = ? WHERE ended IS NULL AND ${which}`, reason, ...values)
+}
+
+/** Takes a device off its person's account; its calls are refused with the reason. */
+export function removeDevice(service: Service, deviceId: string, reason: ErrorReason): void {
+  service.db.write(() => {
+    endSessions(service, reason, 'device_id = ?', deviceId)
+    service.db.run('DELETE FROM device WHERE id = ?', deviceId)
+  })
 }
 
 /** Tells who calls, or refuses when the route asks for more than the credentials give. */
@@ -101,42 +153,62 @@ export function authenticate(
   needs: keyof Callers,
 ): Caller | null {
   const [scheme, token] = (headers.authorization ?? '').split(' ')
-  const caller =
-    scheme === 'Bearer' && token
-      ? signedIn(service, token)
-      : scheme === 'Device' && token
-        ? device(service, token)
-        : null
-  if (needs === 'anyone' || caller?.person || (needs === 'device' && caller)) return caller
+  if (scheme === 'Bearer' && token) return inWorkspace(service, signedIn(service, token), headers)
+  const credential = scheme === 'Device' ? token : headers['x-device-key']?.toString()
+  const caller = credential ? device(service, credential, needs) : null
+  if (needs === 'anyone' || (needs === 'device' && caller)) return caller
   return refuse('unauthorized', 'Sign in first', { reason: 'sign_in_required' })
 }
 
 function signedIn({ db, now }: Service, token: string): Caller {
-  const session = db.get<{
-    device_id: string
-    access_expires_at: number
-    person_id: string
-    email: string
-    workspace_id: string
-  }>(
-    `SELECT device_id, access_expires_at, person_id, email, workspace_id
-     FROM session JOIN person ON person.id = person_id WHERE access = ?`,
+  const session = db.get<PersonRow & { device_id: string; expires_at: number; ended: ErrorReason | null }>(
+    `SELECT person.*, device_id, expires_at, ended
+     FROM token JOIN session ON session.id = session_id JOIN person ON person.id = person_id
+     WHERE hash = ? AND kind = 'access'`,
     hashed(token),
   )
-  if (!session || session.access_expires_at <= now())
-    return refuse('unauthorized', 'The session has run out', { reason: 'session_expired' })
+  if (session?.ended) return signedOut(session.ended)
+  if (!session || session.expires_at <= now()) return signedOut('session_expired')
   return {
     deviceId: session.device_id,
-    person: { id: session.person_id, email: session.email },
+    person: { id: session.id, email: session.email },
     workspaceId: session.workspace_id,
   }
 }
 
-function device({ db }: Service, credential: string): Caller {
-  const known = db.get<{ id: string }>('SELECT id FROM device WHERE credential = ?', hashed(credential))
-  if (!known) return refuse('unauthorized', 'The device was removed', { reason: 'device_revoked' })
+/** A call belongs to the person's own workspace unless it names another of theirs. */
+function inWorkspace({ db }: Service, caller: Caller, headers: IncomingHttpHeaders): Caller {
+  const workspaceId = headers[WORKSPACE_HEADER.toLowerCase()]?.toString()
+  if (!workspaceId || workspaceId === caller.workspaceId) return caller
+  if (db.get('SELECT 1 FROM deleted_workspace WHERE id = ?', workspaceId))
+    refuse('gone', 'The workspace was deleted', { reason: 'workspace_deleted' })
+  if (
+    !db.get('SELECT 1 FROM member WHERE workspace_id = ? AND person_id = ?', workspaceId, caller.person?.id)
+  )
+    refuse('forbidden', 'You are no member of this workspace', { reason: 'not_member' })
+  return { ...caller, workspaceId }
+}
+
+/** A device that a person signed in on is refused by itself, except to sign in again. */
+function device({ db }: Service, credential: string, needs: keyof Callers): Caller {
+  const known = db.get<{ id: string; person_id: string | null }>(
+    'SELECT id, person_id FROM device WHERE credential = ?',
+    hashed(credential),
+  )
+  if (!known) return signedOut('device_revoked')
+  if (known.person_id && needs !== 'anyone') return signedOut('device_adopted')
   return { deviceId: known.id, person: null, workspaceId: null }
 }
+
+const SIGNED_OUT: Partial<Record<ErrorReason, string>> = {
+  session_expired: 'The session has run out',
+  refresh_reused: 'The refresh token was used before',
+  device_adopted: 'The device belongs to an account now',
+  device_revoked: 'The device was removed',
+}
+
+const signedOut = (reason: ErrorReason): never =>
+  refuse('unauthorized', SIGNED_OUT[reason] ?? 'Signed out', { reason })
 
 export const secret = (): string => randomBytes(32).toString('base64url')
 export const hashed = (token: string): string => createHash('sha256').update(token).digest('base64url')

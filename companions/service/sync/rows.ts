@@ -1,0 +1,195 @@
+import { PERSON_SPACE, type SyncEntity, type SyncRow } from '@ravvel/contract/sync'
+import type { Area, Service } from '../server'
+
+/**
+ * Every synced row, in the order of its last change. Its space is the workspace that it belongs to, or for a
+ * setting its owner.
+ */
+export const rows: Area = ({ migrate }) => {
+  migrate('sync', [
+    `CREATE TABLE sync_row (
+      entity TEXT NOT NULL,
+      id TEXT NOT NULL,
+      owner_id TEXT NOT NULL,
+      space TEXT NOT NULL,
+      seq INTEGER NOT NULL,
+      hlc TEXT NOT NULL,
+      visibility TEXT NOT NULL,
+      shared_with TEXT,
+      -- When the service heard of the deletion.
+      deleted_at INTEGER,
+      row TEXT NOT NULL,
+      PRIMARY KEY (entity, id)
+    );
+    CREATE INDEX sync_row_order ON sync_row (space, seq);
+    -- Rows that some members of a workspace saw and no longer may.
+    CREATE TABLE sync_gone (
+      space TEXT NOT NULL,
+      entity TEXT NOT NULL,
+      id TEXT NOT NULL,
+      owner_id TEXT NOT NULL,
+      hlc TEXT NOT NULL,
+      seq INTEGER NOT NULL,
+      at INTEGER NOT NULL,
+      PRIMARY KEY (space, entity, id)
+    );
+    CREATE TABLE sync_order (last_seq INTEGER NOT NULL);
+    INSERT INTO sync_order VALUES (0);
+    -- The latest deletion in each space that is forgotten by now.
+    CREATE TABLE sync_forgotten (space TEXT PRIMARY KEY, seq INTEGER NOT NULL);`,
+  ])
+}
+
+export interface Held {
+  entity: SyncEntity
+  id: string
+  owner_id: string
+  space: string
+  seq: number
+  hlc: string
+  visibility: 'private' | 'people' | 'shared'
+  /** The ids of the people, as JSON. */
+  shared_with: string | null
+  deleted_at: number | null
+  row: string
+}
+
+export const held = ({ db }: Service, entity: SyncEntity, id: string): Held | undefined =>
+  db.get<Held>('SELECT * FROM sync_row WHERE entity = ? AND id = ?', entity, id)
+
+export const lastSeq = ({ db }: Service): number =>
+  db.get<{ last_seq: number }>('SELECT last_seq FROM sync_order')!.last_seq
+
+/** Keeps a row as its latest change left it, and remembers whoever loses sight of it. */
+export function keep(service: Service, next: Omit<Held, 'seq' | 'deleted_at'>): void {
+  const { db, now } = service
+  const before = held(service, next.entity, next.id)
+  const row = JSON.parse(next.row)
+  db.write(() => {
+    const seq = lastSeq(service) + 1
+    db.run('UPDATE sync_order SET last_seq = ?', seq)
+    if (before && before.visibility !== 'private' && audience(before) !== audience(next)) {
+      const { space, entity, id, owner_id, hlc } = before
+      db.run(
+        'INSERT OR REPLACE INTO sync_gone VALUES (?, ?, ?, ?, ?, ?, ?)',
+        space,
+        entity,
+        id,
+        owner_id,
+        hlc,
+        seq,
+        now(),
+      )
+    }
+    db.run(
+      'INSERT OR REPLACE INTO sync_row VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)',
+      next.entity,
+      next.id,
+      next.owner_id,
+      next.space,
+      seq,
+      next.hlc,
+      next.visibility,
+      next.shared_with,
+      row.deleted_at === null ? null : now(),
+      next.row,
+    )
+  })
+}
+
+const audience = ({ space, visibility, shared_with }: Pick<Held, 'space' | 'visibility' | 'shared_with'>) =>
+  `${space} ${visibility} ${shared_with}`
+
+/** Whether the person ?1 may see a row. */
+const VISIBLE = `(owner_id = ?1 OR visibility = 'shared' OR visibility = 'people' AND instr(shared_with, ?1))
+  AND (space = ?1 OR space IN (SELECT workspace_id FROM member WHERE person_id = ?1))`
+
+export function mayRead(
+  { db }: Service,
+  personId: string,
+  { entity, id }: Pick<Held, 'entity' | 'id'>,
+): boolean {
+  const sql = `SELECT 1 FROM sync_row WHERE entity = ?2 AND id = ?3 AND ${VISIBLE}`
+  return db.get(sql, personId, entity, id) !== undefined
+}
+
+interface Slice {
+  space: string
+  personId: string
+  limit: number
+}
+
+/** The rows of a space that a person may see, changed after a point, oldest change first. */
+export function changesAfter({ db }: Service, { space, personId, limit }: Slice, seq: number): SyncRow[] {
+  const values = [personId, space, seq, limit]
+  const seen = db.all<Held>(
+    `SELECT * FROM sync_row WHERE space = ?2 AND seq > ?3 AND ${VISIBLE} ORDER BY seq LIMIT ?4`,
+    ...values,
+  )
+  const gone = db.all<Omit<SyncRow, 'workspaceId' | 'row' | 'deleted'>>(
+    `SELECT seq, entity, id, owner_id AS ownerId, hlc FROM sync_gone
+     WHERE space = ?2 AND seq > ?3 AND owner_id <> ?1 AND NOT EXISTS (
+       SELECT 1 FROM sync_row WHERE entity = sync_gone.entity AND id = sync_gone.id AND ${VISIBLE}
+     ) ORDER BY seq LIMIT ?4`,
+    ...values,
+  )
+  return [
+    ...seen.map(onWire),
+    ...gone.map((it) => ({ ...it, workspaceId: space, deleted: false, gone: true, row: null })),
+  ]
+    .sort((a, b) => a.seq - b.seq)
+    .slice(0, limit)
+}
+
+/** The same rows below a point, newest change first. */
+export function changesBefore({ db }: Service, { space, personId, limit }: Slice, seq: number): SyncRow[] {
+  return db
+    .all<Held>(
+      `SELECT * FROM sync_row WHERE space = ?2 AND seq < ?3 AND ${VISIBLE} ORDER BY seq DESC LIMIT ?4`,
+      personId,
+      space,
+      seq,
+      limit,
+    )
+    .map(onWire)
+}
+
+export function onWire({ seq, entity, id, space, owner_id, hlc, deleted_at, row }: Held): SyncRow {
+  const workspaceId = entity === 'setting' ? null : space
+  return {
+    seq,
+    entity,
+    id,
+    workspaceId,
+    ownerId: owner_id,
+    hlc,
+    deleted: deleted_at !== null,
+    row: JSON.parse(row),
+  }
+}
+
+const TOMBSTONES_MS = 90 * 24 * 60 * 60_000
+
+/** Forgets old deletions. A device that missed them reads the space anew. */
+export function forgetDeletions({ db, now }: Service, space: string): void {
+  const due = now() - TOMBSTONES_MS
+  const old = db.get<{ seq: number | null }>(
+    `SELECT max(seq) AS seq FROM (
+       SELECT seq FROM sync_row WHERE space = ?1 AND deleted_at < ?2
+       UNION ALL SELECT seq FROM sync_gone WHERE space = ?1 AND at < ?2)`,
+    space,
+    due,
+  )?.seq
+  if (!old) return
+  db.write(() => {
+    db.run('DELETE FROM sync_row WHERE space = ? AND deleted_at < ?', space, due)
+    db.run('DELETE FROM sync_gone WHERE space = ? AND at < ?', space, due)
+    db.run('INSERT OR REPLACE INTO sync_forgotten VALUES (?, ?)', space, old)
+  })
+}
+
+export const forgottenSeq = ({ db }: Service, space: string): number =>
+  db.get<{ seq: number }>('SELECT seq FROM sync_forgotten WHERE space = ?', space)?.seq ?? 0
+
+export const spaceOnWire = (space: string, personId: string): string =>
+  space === personId ? PERSON_SPACE : space
