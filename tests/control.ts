@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { connect, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -40,6 +40,8 @@ export interface StartOptions {
   args?: string[]
   /** False: the real service of the settings, and nobody signed in by default. */
   fake?: boolean
+  /** False: as people run it, without the test control; then only `inMain`, `logged` and `stop` work. */
+  testing?: boolean
 }
 
 /** The built application, running for a test. End it with `quit()`. */
@@ -53,8 +55,10 @@ export class RunningApp {
 
   constructor(
     readonly process: ChildProcess,
+    private readonly env: NodeJS.ProcessEnv,
     readonly dataDir: string,
-    private readonly cleanUp: () => void,
+    /** Its sockets, and its data unless that was given. */
+    private readonly folder: string,
   ) {
     for (const stream of [process.stdout!, process.stderr!]) {
       createInterface({ input: stream }).on('line', (line) => this.log.push(line.replace(/^\[ravvel\] /, '')))
@@ -104,7 +108,25 @@ export class RunningApp {
   seed = (items: Array<Partial<HistoryItem>>) => this.command<HistoryItem[]>('seed', { items })
   history = () => this.command<HistoryItem[]>('history')
   helper = (cmd: string, fields = {}) => this.command<Record<string, unknown>>('helper', { cmd, fields })
+  /** Waits until a dictation has landed; answers the History, the newest first. */
+  dictated = async () => {
+    await this.logged(/dictation inserting → done/)
+    return this.history()
+  }
   opened = () => this.command<string[]>('opened')
+
+  /** Runs code in the main process, where `electron` and `trays` are at hand; answers what it returns. */
+  async inMain<T>(code: string): Promise<T> {
+    const socket = await until('the host’s control', () => this.tryConnect(join(this.folder, 'host')))
+    socket.write(`${JSON.stringify({ run: code })}\n`)
+    for await (const line of createInterface({ input: socket })) {
+      socket.destroy()
+      const { value, error } = JSON.parse(line)
+      if (error) throw new Error(error)
+      return value
+    }
+    throw new Error('the application ended')
+  }
 
   /** Waits until a condition holds in a page; answers its value. */
   waitFor = <T>(window: WindowName, code: string, ms?: number): Promise<T> =>
@@ -130,17 +152,56 @@ export class RunningApp {
       ms,
     )
 
+  /** Starts the application once more with the same data, as a person or another program does. */
+  launchAgain(args: string[], folder = ROOT): Promise<number | null> {
+    const [program, ...first] = this.process.spawnargs
+    const options = { env: this.env, cwd: folder, stdio: 'ignore' } as const
+    const child = spawn(program!, [...first, ...args], options)
+    return new Promise((resolve) => child.on('exit', resolve))
+  }
+
+  /** The processes that belong to the application. */
+  processes(): number[] {
+    const parents = new Map(
+      readdirSync('/proc')
+        .map(Number)
+        .filter(isAlive)
+        .map((pid) => [pid, Number(statOf(pid)?.[1])]),
+    )
+    const belongs = (pid: number | undefined): boolean =>
+      pid !== undefined && (pid === this.process.pid || belongs(parents.get(pid)))
+    return [...parents.keys()].filter(belongs)
+  }
+
   /** Ends the application as the person does; answers its exit code. */
   async quit(): Promise<number | null> {
-    if (this.process.exitCode === null) await this.command('quit').catch(() => this.process.kill())
+    if (this.process.exitCode === null) this.process.kill()
+    return this.exited()
+  }
+
+  /** Waits until the application has ended by itself; answers its exit code. */
+  async exited(): Promise<number | null> {
     const code = await Promise.race([this.ended, timeout(10_000)])
     if (code === 'late') this.process.kill('SIGKILL')
     this.socket?.destroy()
-    this.cleanUp()
+    rmSync(this.folder, { recursive: true, force: true })
     if (code === 'late') throw new Error(`the application didn’t quit:\n${this.log.slice(-20).join('\n')}`)
     return code
   }
 }
+
+/** State and parent of a process, among others. */
+function statOf(pid: number): string[] | null {
+  try {
+    const stat = readFileSync(`/proc/${pid}/stat`, 'utf8')
+    return stat.slice(stat.lastIndexOf(')') + 2).split(' ')
+  } catch {
+    return null
+  }
+}
+
+/** A process that has ended may stand in the list until somebody asks for its exit code. */
+export const isAlive = (pid: number): boolean => !['Z', undefined].includes(statOf(pid)?.[0])
 
 const timeout = (ms: number) =>
   new Promise<'late'>((resolve) => {
@@ -149,7 +210,7 @@ const timeout = (ms: number) =>
 
 /** Starts the built application (`npm run build`) with data of its own. */
 export async function startApp(options: StartOptions = {}): Promise<RunningApp> {
-  const { desktop, settings = {}, fake = true, args = [] } = options
+  const { desktop, settings = {}, fake = true, testing = true, args = [] } = options
   const folder = mkdtempSync(join(tmpdir(), 'ravvel-app-'))
   const dataDir = options.dataDir ?? join(folder, 'data')
   const control = join(folder, 'control')
@@ -158,17 +219,17 @@ export async function startApp(options: StartOptions = {}): Promise<RunningApp> 
     const content = { setupDone: true, hotkeyScheme: 2, uiLanguage: 'en', ...settings }
     writeFileSync(join(dataDir, 'settings.json'), JSON.stringify(content))
   }
-  const child = spawn(process.execPath, [join(ROOT, 'out/host/launch.cjs'), ROOT, ...args], {
-    stdio: ['ignore', 'pipe', 'pipe'],
-    env: {
-      ...(desktop ? desktop.env : { ...process.env, RAVVEL_HOST_HEADLESS: '1' }),
-      RAVVEL_DATA_DIR: dataDir,
-      RAVVEL_TEST_CONTROL: control,
-      ...(fake && { RAVVEL_FAKE_SERVICE: '1', RAVVEL_TEST_SIGNED_IN: '1', RAVVEL_FAKE_DELAY_MS: '50' }),
-      ...options.env,
-    },
-  })
-  const app = new RunningApp(child, dataDir, () => rmSync(folder, { recursive: true, force: true }))
-  await app.connect(control)
+  const env = {
+    ...(desktop ? desktop.env : { ...process.env, RAVVEL_HOST_HEADLESS: '1' }),
+    RAVVEL_DATA_DIR: dataDir,
+    RAVVEL_TEST_CONTROL: testing ? control : undefined,
+    RAVVEL_HOST_CONTROL: join(folder, 'host'),
+    ...(fake && { RAVVEL_FAKE_SERVICE: '1', RAVVEL_TEST_SIGNED_IN: '1', RAVVEL_FAKE_DELAY_MS: '50' }),
+    ...options.env,
+  }
+  const launcher = join(ROOT, 'out/host/launch.cjs')
+  const child = spawn(process.execPath, [launcher, ROOT, ...args], { env, stdio: ['ignore', 'pipe', 'pipe'] })
+  const app = new RunningApp(child, env, dataDir, folder)
+  if (testing) await app.connect(control)
   return app
 }

@@ -1,8 +1,9 @@
-import { statSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
-import { type RunningApp, startApp } from './control'
+import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest'
+import { missingPrograms, until, VirtualDesktop } from '../companions/helper/testing'
+import { isAlive, type RunningApp, startApp } from './control'
 
 const missing = missingPrograms()
 
@@ -55,8 +56,60 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     await desktop.run('xdotool', 'keydown', '108')
     await desktop.speak('see you at nine')
     await desktop.run('xdotool', 'keyup', '108')
-    await app.logged(/dictation inserting → done/)
+    const history = await app.dictated()
     expect(await app.command('targetRead')).toMatchObject({ value: 'Hi! See you at nine.' })
-    expect(await app.history()).toMatchObject([{ formatted: 'See you at nine.', appName: 'Mail' }])
+    expect(history).toMatchObject([{ formatted: 'See you at nine.', appName: 'Mail' }])
   })
 })
+
+describe('a start as people make it', () => {
+  let app: RunningApp
+  const pages = () =>
+    app.inMain<string[]>(`return electron.BrowserWindow.getAllWindows()
+      .filter((window) => window.isVisible())
+      .map((window) => window.webContents.getURL().replace(/.*pages./, ''))
+      .sort()`)
+
+  afterEach(async () => {
+    await app?.quit()
+  })
+
+  it('opens the setup when there is no data yet', async () => {
+    app = await startApp({ testing: false, settings: { setupDone: false } })
+    await until('the setup', async () => expect(await pages()).toContain('app/index.html?view=setup'))
+  })
+
+  it('at login stays in the tray; a second launch hands its link and its PDF over', async () => {
+    app = await startApp({ testing: false, args: ['--hidden'] })
+    await until('the bar', async () => expect(await pages()).toEqual(['bar/index.html']))
+    await app.logged(/helper .* ready/)
+    expect(await pages()).toEqual(['bar/index.html'])
+    expect(await app.inMain('return trays.length')).toBe(1)
+
+    expect(await app.launchAgain(['ravvel://note/12345678'])).toBe(0)
+    await until('the note', async () => expect(await pages()).toContain('app/index.html?page=notes'))
+    const folder = mkdtempSync(join(tmpdir(), 'ravvel-pdf-'))
+    writeFileSync(join(folder, 'a.pdf'), '%PDF')
+    expect(await app.launchAgain(['a.pdf'], folder)).toBe(0)
+    rmSync(folder, { recursive: true })
+
+    const closeApp = `electron.BrowserWindow.getAllWindows().find((it) => it.webContents.getURL().includes('/app/')).close()`
+    await app.inMain(closeApp)
+    expect(await pages()).toEqual(['bar/index.html'])
+
+    const processes = app.processes()
+    expect(processes.length).toBeGreaterThan(2)
+    expect(await app.quit()).toBe(0)
+    expect(processes.filter(isAlive)).toEqual([])
+  })
+})
+
+it('passes the launch smoke run', async () => {
+  const folder = mkdtempSync(join(tmpdir(), 'ravvel-smoke-'))
+  const report = join(folder, 'report.json')
+  const env = { RAVVEL_E2E: '1', RAVVEL_SMOKE: report }
+  const app = await startApp({ testing: false, env })
+  expect(await app.exited()).toBe(0)
+  expect(JSON.parse(readFileSync(report, 'utf8'))).toMatchObject({ ok: true, stage: 'quit', warnings: [] })
+  rmSync(folder, { recursive: true })
+}, 40_000)
