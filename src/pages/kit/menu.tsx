@@ -44,8 +44,12 @@ export function Menu({ trigger, onClose, label, children }: Props) {
     return () => window.removeEventListener('resize', follow)
   }, [trigger])
 
+  const placed = place !== null
   useEffect(() => {
-    itemsOf(menu.current)[0]?.focus({ preventScroll: true })
+    if (placed) itemsOf(menu.current)[0]?.focus({ preventScroll: true })
+  }, [placed])
+
+  useEffect(() => {
     const outside = (event: Event) => {
       const target = event.target as Node
       if (menu.current?.contains(target)) return

@@ -62,7 +62,10 @@ export function PageSearchField({
   }
   const show = useEffectEvent(() => {
     setOpen(true)
-    requestAnimationFrame(() => input.current?.select())
+    requestAnimationFrame(() => {
+      input.current?.focus()
+      input.current?.select()
+    })
   })
   const hide = () => {
     setOpen(false)

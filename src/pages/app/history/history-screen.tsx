@@ -46,14 +46,14 @@ export function HistoryScreen({ app }: { app: App }) {
     if (action === 'delete') history.delete(item)
   }
 
-  const searchable = items !== null && (items.length > 0 || query !== '' || place.query !== '')
+  const nothingToFind = items?.length === 0 && !query && !place.query
   return (
     <Frame
       {...frame}
       active="history"
       heading={t('shell.nav.history')}
       actions={
-        searchable && (
+        !nothingToFind && (
           <PageSearchField
             label={t('library.history.searchPlaceholder')}
             value={place.query}

@@ -27,17 +27,20 @@ export function useHistory(scope: string | null, typed: string, openId: string |
     },
     key,
   )
+  const [changes, setChanges] = useState(0)
   const refresh = useEffectEvent(() => {
-    if (scope) list.refresh()
+    if (!scope) return
+    list.refresh()
+    setChanges((count) => count + 1)
   })
   useEffect(() => ravvel.history.onChanged(() => refresh()), [])
 
   const [copiedId, markCopied] = useMarkFor(COPIED_MS)
+  const { items, hasMore, loading } = list
+  const total = useTotal(query, key, changes)
   return {
-    ...list,
-    query,
-    memoryKey: `history:${key}`,
-    total: useTotal(query, key),
+    ...useLastLoaded({ scope, query, items, hasMore, loading, total, memoryKey: `history:${key}` }),
+    more: list.more,
     open: useOpenItem(list.items, openId),
     copiedId,
     copy: (item: HistoryItem) =>
@@ -51,6 +54,20 @@ export function useHistory(scope: string | null, typed: string, openId: string |
       ravvel.history.delete(item.id).catch(() => list.refresh())
     },
   }
+}
+
+interface Results {
+  scope: string | null
+  items: HistoryItem[] | null
+}
+
+/** While a new search loads, the results of the one before stay, so that nothing blinks at every letter. */
+function useLastLoaded<Found extends Results>(found: Found): Found {
+  const last = useRef(found)
+  useEffect(() => {
+    if (found.items) last.current = found
+  })
+  return found.items || last.current.scope !== found.scope ? found : last.current
 }
 
 export type History = ReturnType<typeof useHistory>
@@ -67,7 +84,8 @@ function useApplied(typed: string): string {
   return wanted && applied
 }
 
-function useTotal(query: string, key: string): number | undefined {
+/** Counted again whenever the History changes. */
+function useTotal(query: string, key: string, changes: number): number | undefined {
   const [total, setTotal] = useState<{ key: string; count: number } | null>(null)
   useEffect(() => {
     if (!query) return
@@ -79,7 +97,7 @@ function useTotal(query: string, key: string): number | undefined {
     return () => {
       late = true
     }
-  }, [query, key])
+  }, [query, key, changes])
   return total?.key === key ? total.count : undefined
 }
 

@@ -1,0 +1,179 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type GalleryBrowser, openGalleryBrowser } from './browser'
+
+let gallery: GalleryBrowser
+beforeAll(async () => {
+  gallery = await openGalleryBrowser()
+}, 60_000)
+afterAll(() => gallery?.close())
+
+const BAR = { width: 440, height: 168 }
+const calls = (page: Page, key: string) =>
+  page.evaluate((wanted) => window.fake.calls.filter((it) => it.key === wanted).map((it) => it.args[0]), key)
+const asked = (page: Page, key: string, wanted: unknown) =>
+  expect.poll(() => calls(page, key)).toContainEqual(wanted)
+const focused = (page: Page) => page.evaluate(() => document.activeElement?.getAttribute('data-test'))
+
+test('the bar follows a dictation, and its buttons ask for what they show', async () => {
+  const page = await gallery.open('show=bar', BAR)
+  const show = (view: object) =>
+    page.evaluate((change) => window.fake.push('barView', { ...window.readyView, ...change }), view)
+  const pill = (state: string) => page.locator(`.pill[data-state="${state}"]`)
+
+  await pill('idle').hover()
+  await pill('launcher').locator('[data-button="dictate"]').click()
+  await asked(page, 'barAction', 'dictate')
+  await asked(page, 'barInteractive', true)
+  await page.mouse.move(1, 1)
+  await pill('idle').waitFor()
+  await expect.poll(async () => (await calls(page, 'barInteractive')).at(-1)).toBe(false)
+
+  await show({ phase: 'preparing' })
+  await pill('prep').getByText('Starting').waitFor()
+  await show({ phase: 'listening', secs: 72, levels: [0.2, 0.8] })
+  await pill('listen').getByText('1:12').waitFor()
+  await pill('listen').locator('[data-button="finish"]').click()
+  await asked(page, 'barAction', 'finish')
+  await show({ phase: 'listening', secs: 5, levels: [0], quiet: true })
+  await page.mouse.move(1, 1)
+  await page.getByText('Can’t hear you').waitFor()
+  await show({ phase: 'polishing' })
+  await pill('think').waitFor()
+
+  await show({
+    toast: { kind: 'cancelled', text: 'Transcript cancelled', action: { label: 'Undo', does: 'undo' } },
+  })
+  await page.getByRole('button', { name: 'Undo' }).click()
+  await asked(page, 'barAction', 'undo')
+  await show({})
+  await page
+    .locator('.bar-toast:not([data-shown])')
+    .getByText('Transcript cancelled')
+    .waitFor({ state: 'attached' })
+  await page.close()
+})
+
+test('on Linux the window is told which parts take clicks, until everything has settled', async () => {
+  const page = await gallery.open('show=bar&platform=linux', BAR)
+  const rects = async () => (await calls(page, 'floatingHitRects')).at(-1)
+  await expect.poll(rects).toEqual([{ x: 198, y: 145, width: 44, height: 9 }])
+  await page.evaluate(() => window.fake.push('barView', { ...window.readyView, phase: 'listening' }))
+  await expect.poll(rects).toEqual([{ x: 145, y: 122, width: 150, height: 32 }])
+  await page.close()
+})
+
+test('Escape closes what was opened last, and a text survives the menu over it', async () => {
+  const page = await gallery.open('only=dialogs&platform=linux')
+  const dialog = page.locator('[data-test="example-dialog"]')
+  await page.click('[data-test="open-dialog"]')
+  await page.keyboard.type('Customer calls')
+  await page.click('[data-test="menu-in-dialog"]')
+  await page.locator('.menu').waitFor()
+  await page.keyboard.press('ArrowUp')
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe('Delete')
+
+  await page.keyboard.press('Escape')
+  await expect.poll(() => page.locator('.menu').count()).toBe(0)
+  expect(await focused(page)).toBe('menu-in-dialog')
+  expect(await dialog.locator('input').inputValue()).toBe('Customer calls')
+
+  await page.keyboard.press('Escape')
+  await expect.poll(() => dialog.count()).toBe(0)
+  expect(await focused(page)).toBe('open-dialog')
+  await page.close()
+})
+
+test('a dictation is found by a word, opened, reported and deleted', async () => {
+  const page = await gallery.open('show=app&page=history&platform=linux')
+  const rows = page.locator('[data-testid="history-row"]')
+  await rows.first().waitFor()
+
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('café')
+  await page.getByText('10 results').waitFor()
+  expect(await rows.first().locator('mark').textContent()).toBe('café')
+  await page.keyboard.press('ArrowDown')
+  await page.keyboard.press('Enter')
+  await page.locator('[data-test="dictation-title"]').getByText('best walking route').waitFor()
+
+  await page.click('[data-test="dictation-more"]')
+  await page.click('[data-test="dictation-report"]')
+  await page.keyboard.type('No city')
+  await page.keyboard.press('Control+Enter')
+  await expect
+    .poll(async () => (await calls(page, 'historyCopy'))[0])
+    .toMatch(/^What went wrong: No city\nApp: Safari/)
+  await expect.poll(() => page.locator('[data-test="report-dialog"]').count()).toBe(0)
+
+  await page.click('[data-test="dictation-delete"]')
+  await page.getByText('9 results').waitFor()
+  await page.close()
+})
+
+test('the History stays where it was read, whatever is opened, added or deleted above', async () => {
+  const page = await gallery.open('show=app&page=history&dictations=400')
+  const list = page.locator('main')
+  await page.locator('[data-testid="history-row"]').first().waitFor()
+  for (let step = 0; step < 12; step++) {
+    await list.hover()
+    await page.mouse.wheel(0, 700)
+    await page.waitForTimeout(30)
+  }
+  /** The first row that is wholly in sight, and where. */
+  const place = () =>
+    page.evaluate(() => {
+      const top = document.querySelector('main')!.getBoundingClientRect().top
+      const rows = [...document.querySelectorAll('[data-testid="history-row"]')]
+      const row = rows.find((it) => it.getBoundingClientRect().top >= top)!
+      return { text: row.textContent, top: Math.round(row.getBoundingClientRect().top) }
+    })
+  const before = await place()
+  expect(before.top).toBeGreaterThan(0)
+
+  await page.evaluate(() => {
+    window.fake.answers.historyPage = ((answer) => (request) => {
+      const found = answer!(request) as Awaited<ReturnType<NonNullable<typeof answer>>>
+      if (request.cursor) return found
+      const fresh = { ...found.items[0]!, id: 'fresh', formatted: 'Said just now' }
+      return { ...found, items: [fresh, ...found.items] }
+    })(window.fake.answers.historyPage)
+    window.fake.push('historyChanged')
+  })
+  await page.waitForTimeout(400)
+  expect(await place()).toEqual(before)
+
+  await page.mouse.click(700, before.top + 30)
+  await page.click('[data-test="crumb-back"]')
+  await expect.poll(place).toEqual(before)
+  await page.close()
+})
+
+test('the hidden sidebar peeks and stays under the pointer', async () => {
+  const page = await gallery.open('show=app&page=home')
+  await page.click('[data-test="side-toggle"]')
+  await expect.poll(() => page.locator('.sidebar').count()).toBe(0)
+  await page.mouse.move(600, 300)
+  await page.mouse.move(5, 300)
+  await page.locator('.sidebar-floating').waitFor()
+  await page.mouse.move(120, 300)
+  await page.waitForTimeout(250)
+  await page.click('.sidebar-floating [data-test="nav-listen"]')
+  await page.getByRole('heading', { name: 'Listen' }).waitFor()
+  expect(await page.locator('.sidebar').count()).toBe(0)
+  await page.close()
+})
+
+test('the page follows the theme, the accent and the language while it runs', async () => {
+  const page = await gallery.open('show=app&page=history')
+  const root = () => page.evaluate(() => ({ ...document.documentElement.dataset }))
+  await expect.poll(root).toMatchObject({ theme: 'dark', accent: 'mono' })
+  await page.evaluate(async () => {
+    window.fake.push('themeChanged', 'light')
+    await window.ravvel.settings.set({ accent: 'emerald' })
+    window.fake.push('uiLocale', 'en-XA')
+  })
+  await expect.poll(root).toMatchObject({ theme: 'light', accent: 'emerald' })
+  await expect.poll(() => page.locator('h1').textContent()).not.toBe('History')
+  await page.close()
+})
