@@ -23,34 +23,47 @@ interface Props {
 /** Stands in for a page that has no screen yet: what it will hold, and what works already. */
 export function PlaceholderPage({ page, hotkey, onHistory }: Props) {
   const foretold = FORETOLD.find((it) => it === page)
-  if (!foretold) return null
-  const text = (name: string) => t(`shell.placeholder.${foretold}.${name}` as MessageKey)
-
   return (
     <div className="placeholder">
       <section className="placeholder-lead" data-test="placeholder">
         <span className="placeholder-tile">
-          <Icon name={PAGES[foretold].icon} size={20} />
+          <Icon name={PAGES[page].icon} size={20} />
         </span>
-        <strong>{text('lead')}</strong>
-        <p>{text('line')}</p>
+        {foretold && (
+          <>
+            <strong>{t(`shell.placeholder.${foretold}.lead`)}</strong>
+            <p>{t(`shell.placeholder.${foretold}.line`)}</p>
+          </>
+        )}
         <p>{tParts('shell.placeholder.dictationHint', { hotkey: <KeyCap key="hotkey">{hotkey}</KeyCap> })}</p>
         <Button small icon="history" onClick={onHistory}>
           {t('shell.placeholder.openHistory')}
         </Button>
       </section>
-      <section className="placeholder-examples" aria-hidden="true">
-        <h2>{t('shell.placeholder.example')}</h2>
-        {EXAMPLE_ICONS[foretold].map((icon, place) => (
-          <div key={text(`example${place + 1}.text`)} className="placeholder-row">
-            <Icon name={icon} />
-            <span>{text(`example${place + 1}.text`)}</span>
-            <small>
-              {foretold === 'dictionary' ? t('shell.workspace.personal') : text(`example${place + 1}.at`)}
-            </small>
-          </div>
-        ))}
-      </section>
+      {foretold && <Examples page={foretold} />}
     </div>
+  )
+}
+
+function Examples({ page }: { page: Foretold }) {
+  const rows = EXAMPLE_ICONS[page].map((icon, place) => {
+    const example = `shell.placeholder.${page}.example${place + 1}`
+    return {
+      icon,
+      text: t(`${example}.text` as MessageKey),
+      at: page === 'dictionary' ? t('shell.workspace.personal') : t(`${example}.at` as MessageKey),
+    }
+  })
+  return (
+    <section className="placeholder-examples" aria-hidden="true">
+      <h2>{t('shell.placeholder.example')}</h2>
+      {rows.map(({ icon, text, at }) => (
+        <div key={text} className="placeholder-row">
+          <Icon name={icon} />
+          <span>{text}</span>
+          <small>{at}</small>
+        </div>
+      ))}
+    </section>
   )
 }

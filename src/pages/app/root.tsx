@@ -6,6 +6,7 @@ import { defaultHotkeyForPlatform, hotkeyLabel } from '../../shared/shortcuts'
 import { useActivityReport } from '../kit/activity'
 import { analytics } from '../kit/analytics'
 import { ravvel } from '../kit/bridge'
+import { PermissionBanner, usePermissionNotice } from '../kit/permission'
 import { readStored, writeStored } from '../kit/storage'
 import { WhatsNewNotice } from '../kit/update'
 import { SignInGate } from './account/sign-in-gate'
@@ -79,8 +80,10 @@ export function AppRoot() {
 }
 
 function LaterScreen({ frame, place, hotkey, go }: App): ReactNode {
+  const notice = usePermissionNotice()
   return (
     <Frame {...frame} active={place.page} heading={t(PAGES[place.page].label)}>
+      {place.page === 'home' && notice && <PermissionBanner key={notice.permission} notice={notice} />}
       <PlaceholderPage page={place.page} hotkey={hotkey} onHistory={() => go('history')} />
     </Frame>
   )

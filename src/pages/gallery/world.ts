@@ -96,6 +96,13 @@ export function createWorld(): FakeBridge {
       accountGet: () => account,
       notesMeetingPanel: () => false,
       notesPage: () => ({ signedIn: true, rows: [], folders: [], nextCursor: null }),
+      permissionsGet: () => ({
+        microphone: wish.get('microphone') === 'denied' ? 'denied' : 'granted',
+        accessibility: 'granted',
+        postEvents: 'granted',
+        inputMonitoring: 'granted',
+      }),
+      permissionsRequest: () => Promise.reject(new Error('No system here')),
       updateGet: () => ({ state: 'idle' }),
       updateWhatsNew: () => null,
       windowIsMaximized: () => false,

@@ -1,3 +1,4 @@
+import './sign-in-gate.css'
 import { t } from '../../../shared/i18n'
 import type { AccountView } from '../../../shared/records/account'
 import { BrandMark } from '../../kit/brand'
@@ -17,9 +18,11 @@ export function SignInGate({ account, platform, maximizable }: SignInGateProps) 
       <header className="top-bar">
         <WindowControls platform={platform} maximizable={maximizable} />
       </header>
-      <BrandMark size={44} />
-      <h1>{t('setup.gate.title')}</h1>
-      <p>{t(account.notice ? 'setup.gate.ended' : 'setup.gate.line')}</p>
+      <main>
+        <BrandMark size={44} />
+        <h1>{t('setup.gate.title')}</h1>
+        <p>{t(account.notice ? 'setup.gate.ended' : 'setup.gate.line')}</p>
+      </main>
     </div>
   )
 }
