@@ -12,7 +12,8 @@ import type { HistoryItem } from '../src/shared/records/history'
 import type { Permissions } from '../src/shared/records/permissions'
 import type { Settings } from '../src/shared/records/settings'
 
-const ROOT = join(import.meta.dirname, '..')
+/** This file runs from `tests/`, and bundled from `out/`. */
+const ROOT = __dirname.replace(/([\\/]out)?[\\/](tests|bench)$/, '')
 
 export type WindowName = 'app' | 'setup' | 'bar'
 

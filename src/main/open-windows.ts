@@ -42,6 +42,8 @@ export class OpenWindows {
   prompt: BrowserWindow | null = null
   nub: BrowserWindow | null = null
 
+  private silentUntil = 0
+
   constructor(private readonly deps: OpenWindowsDeps) {}
 
   /** Tells every window but the floating ones. */
@@ -60,6 +62,15 @@ export class OpenWindows {
     if (front) this.show(front)
     else if (this.deps.setupDone()) this.openApp('home')
     else this.openSetup()
+  }
+
+  /** The system brings the application forward, as for a click on its Dock icon. */
+  readonly systemActivate = (): void => {
+    if (Date.now() >= this.silentUntil) this.activate()
+  }
+
+  ignoreActivation(ms: number): void {
+    this.silentUntil = Date.now() + ms
   }
 
   readonly openApp = (page?: string, show: Show = 'focus', sub?: string, meeting?: MeetingContext): void => {

@@ -1,74 +1,77 @@
 import { appendFile } from 'node:fs/promises'
 import { join } from 'node:path'
+import { app } from 'electron'
 import { hotkeyLabel } from '../../shared/shortcuts'
-import type { Bar } from '../bar'
-import type { BarReader } from '../bar-actions'
+import { Bar } from '../bar'
+import { handleBarAction } from '../bar-actions'
 import { DictationController } from '../dictation/controller'
-import type { DictationDeps, Tuning } from '../dictation/deps'
+import type { Tuning } from '../dictation/deps'
 import { pauseReading } from '../dictation/reading-pause'
-import type { Launch } from '../launch'
-import type { OpenWindows } from '../open-windows'
-import type { ServiceAuth } from '../service/auth'
+import { createListenSelectionBridge } from '../listen-shortcut'
+import { log } from '../log'
+import { reportOutcome } from '../reports/dictation'
 import { uploadRawDictationAudio } from '../service/raw-audio'
 import { DictationSessionClient, pendingSessions } from '../service/segment-session'
 import { traffic } from '../service/traffic'
-import type { SettingsFile } from '../settings'
-import type { StoreHub } from '../store/hub'
 import { placeBar } from '../windows'
-import type { SetupSteps } from './setup'
-import type { speechClients } from './speech'
+import { accountView } from './account'
+import { historyChanged, isSignedIn, type Parts } from './parts'
+import { recordingsFolder } from './store'
 
-export interface DictationWiring
-  extends Pick<
-    DictationDeps,
-    | 'helper'
-    | 'person'
-    | 'library'
-    | 'deviceLocale'
-    | 'canSendKeys'
-    | 'bundleChanged'
-    | 'onOutcome'
-    | 'onPostPasteEdited'
-    | 'log'
-  > {
-  launch: Launch
-  env: NodeJS.ProcessEnv
-  speech: ReturnType<typeof speechClients>
-  auth: ServiceAuth
-  settings: SettingsFile
-  store: StoreHub
-  windows: OpenWindows
-  bar: Bar
-  isSignedIn(): boolean
-  historyChanged(): void
-  /** Reads selected text aloud; null while there is none that could. */
-  reader(): BarReader | null
-  setupSteps: SetupSteps
+export const wireBar = (parts: Parts): Bar =>
+  new Bar({
+    windows: parts.windows,
+    settings: () => parts.settings.get(),
+    learned: () => parts.learned.toast,
+    reading: () => parts.reader,
+  })
+
+/** What the clicks on the bar do. */
+export function wireBarActions(parts: Parts): (action: string) => unknown {
+  const { helper, windows, microphoneTest, notes } = parts
+  const listenBridge = createListenSelectionBridge(helper.link)
+  return (action) =>
+    handleBarAction(action, {
+      isSignedIn: () => isSignedIn(parts),
+      microphoneTestActive: () => microphoneTest.active,
+      selectionHelper: helper.link,
+      listenBridge,
+      reading: () => parts.reader,
+      openApp: (page) => windows.openApp(page),
+      startNewMeetingNote: () => windows.openApp('notes', 'focus', notes.current?.id ?? 'new-meeting'),
+      openSignIn: windows.activate,
+      requestMicrophone: () => void helper.permissions.askMicrophone(),
+      dictationAct: (act) => parts.dictation.act(act),
+    })
 }
 
 /** Builds the one dictation of the application. */
-export function wireDictation(wiring: DictationWiring): DictationController {
-  const { launch, env, speech, auth, settings, store, windows, bar, setupSteps, log } = wiring
-  const reader = wiring.reader()
+export function wireDictation(parts: Parts): DictationController {
+  const { launch, speech, auth, settings, store, windows, bar, helper, setupSteps, reader } = parts
   const followReading = reader && pauseReading(reader)
   // The first view comes while the controller is being built.
   let controller: DictationController | undefined
   controller = new DictationController({
-    ...wiring,
+    helper: helper.link,
     ...speech,
     newSession: (deps, id, sessionId) => new DictationSessionClient(deps, id, sessionId),
     pendingSessions,
     traffic: () => traffic,
-    signedIn: wiring.isSignedIn,
+    signedIn: () => isSignedIn(parts),
+    person: () => accountView(parts).personId,
     settings: () => settings.get(),
     store,
+    library: async () => ({ words: await store.words(), style: null, finish: (text) => text }),
     practiceProblem: () => null,
     uploadRawAudio: (recording) =>
       speech.isFake() ||
       uploadRawDictationAudio({ serviceUrl: settings.get().serviceUrl, auth, log, ...recording }),
-    recordingsDir: join(launch.dataDir, 'recordings'),
+    recordingsDir: recordingsFolder(launch),
     hotkeyLabel: () => hotkeyLabel(settings.get().hotkey),
+    deviceLocale: () => app.getPreferredSystemLanguages()[0] ?? app.getLocale(),
     selfPid: process.pid,
+    canSendKeys: () => maySendKeys(parts),
+    bundleChanged: () => parts.updates.bundle.check('dictation permission failure'),
     onView(view) {
       const begins = isSpeaking(view) && !isSpeaking(bar.dictation)
       if (begins && windows.bar) placeBar(windows.bar)
@@ -83,17 +86,25 @@ export function wireDictation(wiring: DictationWiring): DictationController {
       else if (reader?.active) reader.stop()
       else reader?.start()
     },
-    onSaved: wiring.historyChanged,
+    onSaved: () => historyChanged(parts),
     onReport: (report) =>
       appendFile(join(launch.dataDir, 'dictations.jsonl'), `${JSON.stringify(report)}\n`).catch(() => {}),
+    onOutcome: (outcome) => reportOutcome(parts.reports.live(), outcome),
     onOpenSettings: () => windows.openApp('settings'),
     onOpenSignIn: windows.activate,
-    tuning: { ...tuningFor(env), ...(launch.testing && testTuning(env)) },
+    log,
+    tuning: { ...tuningFor(process.env), ...(launch.testing && testTuning(process.env)) },
   })
   return controller
 }
 
 const isSpeaking = ({ phase }: { phase: string }): boolean => phase === 'preparing' || phase === 'listening'
+
+/** Two editions must not both type, and one in the sandbox needs the system's leave. */
+function maySendKeys({ launch, helper }: Parts): boolean {
+  const isAllowed = !launch.storeEdition || helper.permissions.current.postEvents === 'granted'
+  return isAllowed && !helper.edition.blocked
+}
 
 const tuningFor = (env: NodeJS.ProcessEnv): Tuning => ({
   sourceFile: env.RAVVEL_AUDIO_SOURCE_FILE,
@@ -116,20 +127,21 @@ const WARM_EVERY_MS = 45_000
 const WARM_FOR_MS = 600_000
 
 /** Between dictations, the connection to the service stays open for the next one. */
-export function keepWarm(dictation: DictationController, isSignedIn: () => boolean): void {
+export function keepWarm(parts: Parts): void {
+  const { dictation } = parts
   setInterval(() => {
     const { lastStopAt } = dictation
     const isRecent = lastStopAt !== null && Date.now() - lastStopAt < WARM_FOR_MS
-    if (isRecent && isSignedIn()) dictation.warm().catch(() => {})
+    if (isRecent && isSignedIn(parts)) dictation.warm().catch(() => {})
   }, WARM_EVERY_MS).unref()
 }
 
+type Holder = 'keys' | 'setup' | 'microphoneTest'
+const holders = new Set<Holder>()
+
 /** Dictation pauses while anybody else has the keys or the microphone. */
-export function suspender(dictation: DictationController) {
-  const holders = new Set<'keys' | 'setup' | 'microphoneTest'>()
-  return (holder: 'keys' | 'setup' | 'microphoneTest', on: boolean): void => {
-    if (on) holders.add(holder)
-    else holders.delete(holder)
-    dictation.setSuspended(holders.size > 0)
-  }
+export function suspendDictation({ dictation }: Parts, holder: Holder, on: boolean): void {
+  if (on) holders.add(holder)
+  else holders.delete(holder)
+  dictation.setSuspended(holders.size > 0)
 }

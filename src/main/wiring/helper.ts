@@ -1,47 +1,37 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { app, dialog } from 'electron'
-import type { Permissions } from '../../shared/records/permissions'
+import type { AppStatus } from '../../shared/records/app'
+import { push } from '../channels'
 import { EditionWatch } from '../helper/edition'
 import { HelperKeys } from '../helper/keys'
 import { HelperManager } from '../helper/manager'
 import { resolveHelperBinary } from '../helper/paths'
 import { PermissionKeeper } from '../helper/permissions'
+import { helperStatus, keepHelperReady } from '../helper/readiness'
 import { selectionHelper } from '../helper/selection'
 import type { Launch } from '../launch'
-import type { SettingsFile } from '../settings'
-import type { TestTarget } from '../test-control/target'
+import { log } from '../log'
+import { messageOf } from '../service/failure'
+import { suspendDictation } from './dictation'
+import { isSignedIn, type Parts, useFake } from './parts'
+import { shownSettings } from './settings'
 
-export interface HelperWiring {
-  launch: Launch
-  settings: SettingsFile
-  target: TestTarget
-  bundleChanged(reason: string): boolean
-  openSettings(address: string): void
-  onPermissions(now: Permissions): void
-  onMicAnswered(answer: 'granted' | 'denied', surface: 'app' | 'bar'): void
-  /** Dictation pauses while new shortcut keys are being recorded. */
-  onRecordingKeys(on: boolean): void
-  onSettingsChanged(): void
-  /** The windows read the permissions and the state of the keys again. */
-  pushPermissions(): void
-  log(line: string): void
-}
+const pushPermissions = ({ windows, helper }: Parts) =>
+  windows.broadcast('permissionsChanged', helper.permissions.current)
 
-/** Everything that stands between the application and the native helper's process. */
-export function wireHelper(wiring: HelperWiring) {
-  const { launch, settings, target, log } = wiring
+const UNASKED = {
+  accessibility: 'notDetermined',
+  microphone: 'notDetermined',
+  inputMonitoring: 'notDetermined',
+} as const
+
+/** Everything that stands between the application and the native helper's process; it isn't started here. */
+export function wireHelper(parts: Parts) {
+  const { launch, settings, target, windows } = parts
   const { env, platform } = process
   const { storeEdition, testing } = launch
-
-  const path = resolveHelperBinary({
-    platform,
-    packaged: launch.packaged,
-    resourcesDir: process.resourcesPath ?? '',
-    appDir: app.getAppPath(),
-    homeDir: homedir(),
-    override: env.RAVVEL_HELPER || developmentHelper(launch),
-  })
+  const path = helperPath(launch)
   const manager = new HelperManager({ command: path, log })
 
   const edition = new EditionWatch({
@@ -63,14 +53,20 @@ export function wireHelper(wiring: HelperWiring) {
     platform,
     storeEdition,
     simulated: testing && env.RAVVEL_SIMULATE_PERMISSIONS === '1' ? UNASKED : undefined,
-    bundleChanged: wiring.bundleChanged,
-    openSettings: wiring.openSettings,
+    bundleChanged: (reason) => parts.updates.bundle.check(reason),
+    openSettings: (address) => void parts.outside.open(address),
     onChanged(now) {
-      wiring.onPermissions(now)
-      wiring.pushPermissions()
+      parts.microphoneTest.updatePermission(now.microphone)
+      pushPermissions(parts)
       void keys.startTap()
     },
-    onMicAnswered: wiring.onMicAnswered,
+    onMicAnswered(result, surface) {
+      const reporter = parts.reports.live()
+      reporter.event({ event: 'mic_permission', result, surface })
+      if (result === 'denied') {
+        reporter.error('microphone', 'permission_denied', 'Microphone permission was denied')
+      }
+    },
     log,
   })
 
@@ -81,9 +77,9 @@ export function wireHelper(wiring: HelperWiring) {
     permissions: () => permissions.current,
     checkEdition: () => edition.checkEdition(),
     keyboardType: env.RAVVEL_E2E ? env.RAVVEL_E2E_KEYBOARD_TYPE : undefined,
-    onRecording: wiring.onRecordingKeys,
-    onSettingsChanged: wiring.onSettingsChanged,
-    onTapChanged: wiring.pushPermissions,
+    onRecording: (on) => suspendDictation(parts, 'keys', on),
+    onSettingsChanged: () => windows.broadcast('settingsChanged', shownSettings(parts)),
+    onTapChanged: () => pushPermissions(parts),
     log,
   })
 
@@ -99,12 +95,54 @@ export function wireHelper(wiring: HelperWiring) {
   return { path, manager, link, edition, permissions, keys }
 }
 
-const UNASKED = {
-  accessibility: 'notDetermined',
-  microphone: 'notDetermined',
-  inputMonitoring: 'notDetermined',
-} as const
+function helperPath({ packaged }: Launch): string {
+  const { env, platform } = process
+  const appDir = app.getAppPath()
+  // On Linux, a run from the source tree uses the helper that its build has made.
+  const built = platform === 'linux' && !packaged ? join(appDir, 'out/helper/ravvel-helper') : undefined
+  const resourcesDir = process.resourcesPath ?? ''
+  const override = env.RAVVEL_HELPER || built
+  return resolveHelperBinary({ platform, packaged, resourcesDir, appDir, homeDir: homedir(), override })
+}
 
-/** On Linux, a run from the source tree uses the helper that its build has made. */
-const developmentHelper = ({ packaged }: Launch): string | undefined =>
-  process.platform === 'linux' && !packaged ? join(app.getAppPath(), 'out/helper/ravvel-helper') : undefined
+/** Gives each new helper what it needs, and hears what it says. */
+export function followHelper(parts: Parts): void {
+  const { helper, dictation, windows, notes } = parts
+  keepHelperReady({
+    helper: helper.manager,
+    permissions: helper.permissions,
+    keys: helper.keys,
+    pushPermissions: () => pushPermissions(parts),
+    onReady: () => notes.refreshCalendar(),
+    signedIn: () => isSignedIn(parts),
+    resumePending: () => dictation.resumePending(),
+    onEscape: () => dictation.current.kind !== 'listening' && parts.reader?.stop(),
+    onRecordedKey: (key) => push(windows.app, 'shortcutsKey', key),
+    onCrash(code) {
+      if (parts.isQuitting) return
+      parts.reports.live().error('helper', code, 'The native helper process ended unexpectedly')
+    },
+    log,
+  })
+}
+
+const START_MS = 10_000
+
+/** Keys and microphone are worth waiting for, but not for ever. */
+export async function startHelper({ helper, launch }: Parts): Promise<void> {
+  const late = new Promise<never>((_resolve, reject) => {
+    setTimeout(() => reject(new Error('it takes longer than expected')), START_MS).unref()
+  })
+  await Promise.race([helper.manager.start(), late]).catch((error) => {
+    const hint = launch.packaged ? '' : ' ("npm run build" makes it)'
+    log(`the helper did not start: ${messageOf(error)}${hint}`)
+  })
+}
+
+export const statusOf = (parts: Parts): AppStatus => ({
+  helper: helperStatus(parts.helper.manager, parts.helper.path),
+  store: parts.store.kind,
+  service: useFake(parts) ? 'fake' : 'real',
+  hotkey: parts.helper.keys.tapState,
+  version: app.getVersion(),
+})

@@ -2,10 +2,11 @@ import { app, BrowserWindow, ipcMain } from 'electron'
 import { CH } from '../../shared/ipc'
 import { push } from '../channels'
 import { wireUiLanguage } from '../i18n'
+import type { Parts } from './parts'
 
 /** Pages ask for the language while they load, maybe before the platform is ready. */
-export const followUiLanguage = () =>
-  wireUiLanguage({
+export function followUiLanguage({ settings }: Parts): Parts['applyUiLanguage'] {
+  const applyUiLanguage = wireUiLanguage({
     preferredLanguages: () => app.getPreferredSystemLanguages(),
     applicationLocale: () => app.getLocale(),
     override: process.env.RAVVEL_LOCALE,
@@ -17,3 +18,6 @@ export const followUiLanguage = () =>
       for (const window of BrowserWindow.getAllWindows()) push(window, 'uiLocale', locale)
     },
   })
+  applyUiLanguage(settings.get().uiLanguage)
+  return applyUiLanguage
+}

@@ -1,68 +1,129 @@
 import { randomUUID } from 'node:crypto'
 import { app, clipboard } from 'electron'
-import { getLocale } from '../../shared/i18n'
+import { getLocale, t } from '../../shared/i18n'
 import type { HistoryItem } from '../../shared/records/history'
+import { hotkeyLabel } from '../../shared/shortcuts'
 import { answer, listen } from '../channels'
 import { allAnswers, allListeners, type ChannelDeps } from '../channels/all'
-import type { CompetitorImportDeps } from '../competitor-import'
 import { createCompetitorImportService } from '../competitor-import'
 import { connectedKeyboards, keyboardSpec } from '../helper/keyboards'
-import type { ServiceAuth } from '../service/auth'
+import { log } from '../log'
 import { FAKE_FORMATTED } from '../service/fakes'
 import { repolishDictation } from '../service/repolish'
-import { choosePictureFile } from './dialogs'
+import { accountView } from './account'
+import { chooseExportFile, chooseFolder, choosePictureFile } from './dialogs'
+import { statusOf } from './helper'
+import { calendarChanged } from './outside-calls'
+import { historyChanged, isSignedIn, libraryChanged, type Parts } from './parts'
+import { applySettings, shownSettings } from './settings'
+import { openDownloadPage } from './updates'
 
-/** What the handlers need besides what is made here. */
-export interface PageWiring extends Omit<ChannelDeps, MadeHere> {
-  auth: ServiceAuth
-  isFake(): boolean
-  otherAppsData: CompetitorImportDeps
-}
-
-type MadeHere =
-  | 'analytics'
-  | 'copy'
-  | 'repolish'
-  | 'keyboards'
-  | 'keyboardInfo'
-  | 'choosePictureFile'
-  | 'otherApps'
-  | 'platform'
-  | 'appStore'
-  | 'sourceFile'
-  | 'serviceUrl'
+const LOGIN_ITEMS = 'x-apple.systempreferences:com.apple.LoginItems-Settings.extension'
+const POKE_GAP_MS = 5000
 
 /** Gives every channel of the pages its handler. */
-export function answerPages(wiring: PageWiring): void {
-  const { launch, settings, store, helper, auth, isFake } = wiring
+export function answerPages(parts: Parts): void {
+  const { settings, store, outside, windows, notes, sync, refreshes, reports, updates, helper } = parts
   const { env, platform } = process
-  const serviceUrl = () => settings.get().serviceUrl
 
-  async function repolish({ raw, language = 'en', appName, appBundleId }: HistoryItem): Promise<string> {
-    if (isFake()) return FAKE_FORMATTED
-    const words = (await store.words()).slice(0, 2000)
-    const target = appName ? { app: { name: appName, ...(appBundleId && { bundleId: appBundleId }) } } : {}
-    const payload = { raw, language, words, ...target }
-    return (await repolishDictation({ baseUrl: serviceUrl(), auth, payload })).formatted
-  }
-
-  const isMeasured = env.RAVVEL_ANALYTICS === '1' || (launch.releaseBuild && env.RAVVEL_ANALYTICS !== '0')
   const deps: ChannelDeps = {
-    ...wiring,
+    ...parts,
+    helper: helper.manager,
+    permissions: helper.permissions,
+    account: () => parts.account,
+    accountView: () => accountView(parts),
+    workspaces: () => parts.workspaces,
+    isSignedIn: () => isSignedIn(parts),
     platform,
     appStore: process.mas === true,
     sourceFile: env.RAVVEL_AUDIO_SOURCE_FILE,
-    serviceUrl,
-    // One start counts once, however many windows open.
-    analytics: { enabled: isMeasured, launchId: randomUUID(), appVersion: app.getVersion() },
-    copy: (text) => clipboard.writeText(text),
-    repolish,
+    serviceUrl: () => settings.get().serviceUrl,
+    analytics: analyticsFor(parts),
+    status: () => statusOf(parts),
+
+    publicSettings: () => shownSettings(parts),
+    applySettings: (before, now) => applySettings(parts, before, now),
+    setDeviceKey: (key) => parts.secrets.set('sharedKey', key),
+    openLoginItemSettings: () => void outside.open(LOGIN_ITEMS),
+    recordShortcut: (on) => void helper.keys.setShortcutRecordingMode(on),
     keyboards: () => connectedKeyboards({ platform, env }),
-    keyboardInfo: () =>
-      keyboardSpec({ helper, platform, env, layout: () => settings.get().keyboardLayout, locale: getLocale }),
+    keyboardInfo: () => {
+      const layout = () => settings.get().keyboardLayout
+      return keyboardSpec({ helper: helper.manager, platform, env, layout, locale: getLocale })
+    },
+
+    sets: parts.storedSets,
+    historyChanged: () => historyChanged(parts),
+    libraryChanged: () => libraryChanged(parts),
+    dataChanged() {
+      historyChanged(parts)
+      libraryChanged(parts)
+    },
+    pokeSync: () => refreshes.pokeSyncSoon(POKE_GAP_MS),
+    repolish: (item) => repolish(parts, item),
+    libraryView: async () => ({
+      available: store.available,
+      words: store.listWords(),
+      snippets: store.listSnippets(),
+      styles: store.listStyles(),
+      formatting: store.getStyleFormatting(),
+      suggestions: [],
+    }),
+    otherApps: createCompetitorImportService({
+      appStore: process.mas === true,
+      isSignedIn: () => isSignedIn(parts),
+      coreDetect: parts.core?.detectCompetitors,
+      coreInspectPath: parts.core?.inspectCompetitorPath,
+      coreImport: (choice) => store.importCompetitor(choice),
+      openFolderDialog: chooseFolder,
+      onLibraryChanged: () => libraryChanged(parts),
+      onNotesChanged: () => windows.broadcast('notesChanged', ''),
+      onHistoryChanged: () => historyChanged(parts),
+      onSyncedWrite: () => sync.poke(),
+      log,
+    }),
+
+    home: async () => ({
+      greeting: '',
+      date: '',
+      hotkey: hotkeyLabel(settings.get().hotkey),
+      nextMeeting: null,
+      preferredRange: 'week',
+      dictated: false,
+      words: 0,
+    }),
+    setTimeRange: async (range) => range,
+    insights: async () => null,
+
+    sentenceFor: () => t('workspace.error.generic'),
+    openJoinLink: async () => null,
+    isRecordingMeeting: () => notes.current !== null,
+    localCalendar: { status: 'notDetermined', eventCount: 0, refresh: async () => {} },
+    calendarChanged: () => calendarChanged(parts),
+    copy: (text) => clipboard.writeText(text),
+    chooseExportFile,
     choosePictureFile,
-    otherApps: createCompetitorImportService(wiring.otherAppsData),
+    openDownloadPage,
+    relaunch: updates.relaunch,
+    reportFromPage: reports.fromPage,
+    log,
   }
   for (const answers of allAnswers(deps)) answer(answers)
   for (const listeners of allListeners(deps)) listen(listeners)
+}
+
+/** One start counts once, however many windows open. */
+function analyticsFor({ launch }: Parts) {
+  const { RAVVEL_ANALYTICS: wish } = process.env
+  const enabled = wish === '1' || (launch.releaseBuild && wish !== '0')
+  return { enabled, launchId: randomUUID(), appVersion: app.getVersion() }
+}
+
+async function repolish({ speech, store, settings, auth }: Parts, item: HistoryItem): Promise<string> {
+  if (speech.isFake()) return FAKE_FORMATTED
+  const { raw, language = 'en', appName, appBundleId } = item
+  const words = (await store.words()).slice(0, 2000)
+  const target = appName ? { app: { name: appName, ...(appBundleId && { bundleId: appBundleId }) } } : {}
+  const payload = { raw, language, words, ...target }
+  return (await repolishDictation({ baseUrl: settings.get().serviceUrl, auth, payload })).formatted
 }

@@ -1,16 +1,8 @@
 import { powerMonitor } from 'electron'
-import type { Notes } from './notes'
-import type { Refreshes } from './sync'
-import type { wireUpdates } from './updates'
-
-export interface PowerWiring {
-  notes: Notes
-  refreshes: Refreshes
-  updates: ReturnType<typeof wireUpdates>
-}
+import type { Parts } from './parts'
 
 /** The computer sleeps, or the person leaves it. */
-export function followPower({ notes, refreshes, updates }: PowerWiring): void {
+export function followPower({ notes, refreshes, updates }: Parts): void {
   const { updater, host, bundle } = updates
   const cameBack = () => {
     updater.onWake()

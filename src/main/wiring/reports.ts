@@ -1,33 +1,21 @@
 import { homedir, release } from 'node:os'
 import { app, BrowserWindow } from 'electron'
 import type { PageErrorReport } from '../../shared/records/app'
-import type { Settings } from '../../shared/records/settings'
-import type { Launch } from '../launch'
-import type { OpenWindows } from '../open-windows'
+import { log } from '../log'
 import { offReporter, type Reporter, ServiceReporter } from '../reports/reporter'
 import { osName } from '../reports/text'
-
-export interface ReportWiring {
-  launch: Launch
-  settings(): Settings
-  session(): { token: string; personId: string } | null
-  /** With a stand-in for the service there is nobody to tell. */
-  useFake(): boolean
-  isQuitting(): boolean
-  windows(): OpenWindows
-  log(line: string): void
-}
+import { type Parts, useFake } from './parts'
 
 const FLUSH_AFTER_MS = 5000
 
 /** Tells the service about failures, wherever they happen. */
-export function wireReports(wiring: ReportWiring) {
-  const { launch, settings, session, useFake, log } = wiring
+export function wireReports(parts: Parts) {
+  const { launch, settings } = parts
   const service = launch.reports
     ? new ServiceReporter({
-        serviceUrl: () => settings().serviceUrl,
-        session,
-        usageAnalytics: () => settings().usageAnalytics !== false,
+        serviceUrl: () => settings.get().serviceUrl,
+        session: () => parts.account.liveToken(),
+        usageAnalytics: () => settings.get().usageAnalytics !== false,
         version: app.getVersion(),
         platform: process.platform,
         os: osName(process.platform, release(), process.getSystemVersion?.()),
@@ -38,8 +26,8 @@ export function wireReports(wiring: ReportWiring) {
     : null
 
   /** Says nothing while nobody would hear it. */
-  const live = (): Reporter => (service && !useFake() ? service : offReporter)
-  if (!launch.smokeReport) catchFailures(wiring, live)
+  const live = (): Reporter => (service && !useFake(parts) ? service : offReporter)
+  if (!launch.smokeReport) catchFailures(parts, live)
   return {
     live,
     /** Sends what earlier runs could not, when the start is over. */
@@ -51,7 +39,7 @@ export function wireReports(wiring: ReportWiring) {
 }
 
 /** The process goes on after a failure that nothing caught; the person loses less that way. */
-function catchFailures({ isQuitting, windows, log }: ReportWiring, live: () => Reporter): void {
+function catchFailures(parts: Parts, live: () => Reporter): void {
   const shown = (value: unknown) => (value instanceof Error && value.stack) || String(value)
   process.on('uncaughtException', (error) => {
     log(`uncaught exception: ${shown(error)}`)
@@ -62,14 +50,14 @@ function catchFailures({ isQuitting, windows, log }: ReportWiring, live: () => R
     live().error('main', 'unhandled_rejection', 'Unhandled promise rejection in main', reason)
   })
   app.on('render-process-gone', (_event, contents, { reason, exitCode }) => {
-    if (reason === 'clean-exit' || isQuitting()) return
-    const name = windows().nameOf(BrowserWindow.fromWebContents(contents))
+    if (reason === 'clean-exit' || parts.isQuitting) return
+    const name = parts.windows.nameOf(BrowserWindow.fromWebContents(contents))
     log(`renderer gone (${name}): ${reason} ${exitCode}`)
     const description = `The ${name} window's process ended (exit code ${exitCode})`
     live().crash('renderer', `${name}_${reason}`, description)
   })
   app.on('child-process-gone', (_event, { type, reason, exitCode }) => {
-    if (reason === 'clean-exit' || isQuitting()) return
+    if (reason === 'clean-exit' || parts.isQuitting) return
     log(`child process gone: ${type} ${reason} ${exitCode}`)
     const code = `${type}_${reason}`.toLowerCase()
     live().crash('process', code, `A ${type} process ended (exit code ${exitCode})`)

@@ -1,32 +1,16 @@
-import type { OpenWindows } from '../open-windows'
-import type { StoreHub } from '../store/hub'
-import type { Account, SessionInfo } from './account'
-import type { Notes } from './notes'
-import type { Sync } from './sync'
-
-export interface SessionWiring {
-  account: Pick<Account, 'onSession' | 'person'>
-  notes: Notes
-  sync: Sync
-  store: Pick<StoreHub, 'signOut'>
-  broadcast: OpenWindows['broadcast']
-  /** Opens the person's file and begins to sync it. */
-  startSync(info: SessionInfo): Promise<void> | void
-  endDictation(): void
-  /** Silences what is read aloud, and forgets its sound. */
-  endListen(): void
-  /** Ends the tests of microphone and keys. */
-  endTests(): void
-}
+import type { SessionInfo } from './account'
+import type { Parts } from './parts'
+import { startSync } from './sync'
 
 /** A sign-in opens what is the person's; a sign-out closes it. */
-export function followSession(wiring: SessionWiring): void {
-  const { account, notes, sync, store, broadcast } = wiring
+export function followSession(parts: Parts): void {
+  const { account, notes, sync, store, dictation, setupSteps, microphoneTest } = parts
+  const { broadcast } = parts.windows
 
   async function begin(info: SessionInfo | null): Promise<void> {
     notes.open(info?.personId ?? account.person()?.personId ?? null)
     // The move of old notes needs the person's own file.
-    if (info) await wiring.startSync(info)
+    if (info) await startSync(info)
     if ((await notes.migrate()) > 0) sync.poke()
     notes.resumeLeftovers()
     notes.refreshCalendar()
@@ -34,9 +18,10 @@ export function followSession(wiring: SessionWiring): void {
   }
 
   function end(): void {
-    wiring.endDictation()
-    wiring.endListen()
-    wiring.endTests()
+    dictation.endSession()
+    parts.reader?.stop()
+    void setupSteps.dispose()
+    void microphoneTest.stop()
     void closeNotes()
     void sync.stop()
     store.signOut()

@@ -1,31 +1,24 @@
 import { app, dialog } from 'electron'
 import { t } from '../../shared/i18n'
 import type { Launch } from '../launch'
-import { applyLoginItemDefault, type LoginItemBackend } from '../login-item'
+import { startupWindowMode } from '../launch-arguments'
+import { log } from '../log'
+import { applyLoginItemDefault } from '../login-item'
 import { messageOf } from '../service/failure'
-import type { SettingsFile } from '../settings'
+import type { Parts } from './parts'
 
 /** What the Dock shows of the application on a Mac. */
-export function setDockPresence(launch: Launch, startHidden: boolean): void {
+export function setDockPresence({ launch, settings, launchedAtLogin }: Parts): void {
   if (process.platform !== 'darwin') return
-  const isUnseen = startHidden || launch.ghostWindows
+  const isUnseen = (launchedAtLogin && settings.get().setupDone) || launch.ghostWindows
   app.setActivationPolicy(launch.smokeReport ? 'prohibited' : isUnseen ? 'accessory' : 'regular')
 }
 
 const isOutsideApplications = (launch: Launch): boolean =>
   process.platform === 'darwin' && launch.packaged && !app.isInApplicationsFolder()
 
-export interface LoginDefaultWiring {
-  launch: Launch
-  settings: SettingsFile
-  loginItem: LoginItemBackend
-  launchedAtLogin: boolean
-  log(line: string): void
-}
-
 /** Opening at login is on from the first start, unless the person or the system says otherwise. */
-export function keepLoginItem(wiring: LoginDefaultWiring): void {
-  const { launch, settings, loginItem, launchedAtLogin, log } = wiring
+export function keepLoginItem({ launch, settings, loginItem, launchedAtLogin }: Parts): void {
   try {
     if (!isOutsideApplications(launch)) {
       const patch = applyLoginItemDefault(settings.get(), loginItem, !launch.storeEdition)
@@ -40,7 +33,7 @@ export function keepLoginItem(wiring: LoginDefaultWiring): void {
 }
 
 /** Offers to move to the Applications folder; true when the application opens again from there. */
-export async function moveToApplications(launch: Launch, log: (line: string) => void): Promise<boolean> {
+export async function moveToApplications({ launch }: Parts): Promise<boolean> {
   if (launch.storeEdition || launch.testing || launch.headless || !isOutsideApplications(launch)) return false
   const { response } = await dialog.showMessageBox({
     type: 'info',
@@ -61,5 +54,27 @@ export async function moveToApplications(launch: Launch, log: (line: string) => 
       detail: t('main.moveToApps.failedDetail'),
     })
     return false
+  }
+}
+
+const AFTER_RESTART_MS = 5000
+
+/** After an update, the person is back where they were; else Home opens, or the setup. */
+export function openFirstWindow({ windows, settings, updates, launchedAtLogin }: Parts): void {
+  const resume = updates.host.takeResume()
+  const { setupDone } = settings.get()
+  const mode = startupWindowMode(process.env.RAVVEL_WINDOW, launchedAtLogin, setupDone)
+  const show = mode === 'inactive' ? 'inactive' : 'focus'
+  if (resume) {
+    const { fromVersion, toVersion, at } = resume
+    log(`updates: restarted from ${fromVersion} into ${toVersion} in ${Date.now() - at} ms`)
+    // The platform activates what it has just opened.
+    if (!resume.windowVisible) windows.ignoreActivation(AFTER_RESTART_MS)
+  }
+  if (resume && setupDone) {
+    if (resume.windowVisible) windows.openApp(resume.page, 'focus', resume.sub ?? undefined)
+  } else if (mode !== 'none') {
+    if (setupDone) windows.openApp('home', show)
+    else windows.openSetup(show)
   }
 }

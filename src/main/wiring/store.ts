@@ -2,14 +2,17 @@ import { join } from 'node:path'
 import { app } from 'electron'
 import { deleteRecording } from '../dictation/recordings'
 import type { Launch } from '../launch'
-import type { SettingsFile } from '../settings'
+import type { LibraryFilesDeps } from '../library-files'
+import { log } from '../log'
 import { StoreHub } from '../store/hub'
 import { type CoreModule, loadCoreModule } from '../store/module'
+import { chooseExportFile, chooseImportFile } from './dialogs'
+import { historyChanged, libraryChanged, type Parts } from './parts'
 
 export const recordingsFolder = ({ dataDir }: Launch): string => join(dataDir, 'recordings')
 
 /** Null leaves the application with its plain History file. */
-export function findCoreModule({ packaged }: Launch, log: (line: string) => void): CoreModule | null {
+export function findCoreModule({ packaged }: Launch): CoreModule | null {
   const { RAVVEL_STORE: store, RAVVEL_CORE_NODE: given } = process.env
   if (store === 'jsonl') return null
   const packagedModule = packaged ? join(process.resourcesPath, 'core-node/index.cjs') : undefined
@@ -20,12 +23,7 @@ export function findCoreModule({ packaged }: Launch, log: (line: string) => void
   return core
 }
 
-export const openStore = (
-  launch: Launch,
-  core: CoreModule | null,
-  settings: SettingsFile,
-  log: (line: string) => void,
-): StoreHub =>
+export const openStore = ({ launch, core, settings }: Parts): StoreHub =>
   new StoreHub({
     dataDir: launch.dataDir,
     mod: core,
@@ -35,3 +33,20 @@ export const openStore = (
     deleteRecording,
     log,
   })
+
+/** What goes out into files and comes in from them. */
+export function wireFiles(parts: Parts): LibraryFilesDeps {
+  const { store, settings } = parts
+  return {
+    store,
+    keepHistory: () => settings.get().keepHistory,
+    workspaceName: () => parts.account.view().workspace?.name ?? null,
+    notes: async () => [],
+    parseWords: (text) => text.split(/\r?\n/).flatMap((line) => line.trim() || []),
+    chooseExportFile,
+    chooseImportFile,
+    historyChanged: () => historyChanged(parts),
+    libraryChanged: () => libraryChanged(parts),
+    log,
+  }
+}

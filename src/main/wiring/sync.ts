@@ -1,3 +1,6 @@
+import type { SessionInfo } from './account'
+import { type Parts, useFake } from './parts'
+
 /** The sync of the person's data as the shell uses it. */
 export interface Sync {
   readonly running: boolean
@@ -87,4 +90,18 @@ export class Refreshes {
   private now(): number {
     return (this.deps.now ?? Date.now)()
   }
+}
+
+/** Opens the person's own file and begins to sync it. */
+export async function startSync(_info: SessionInfo): Promise<void> {}
+
+export function wireRefreshes(parts: Parts): Refreshes {
+  const refreshes = new Refreshes({
+    sync: parts.sync,
+    useFake: () => useFake(parts),
+    refreshMe: () => parts.account.refreshMe(),
+    pokeWorkspacePages: () => parts.windows.broadcast('wsPoke'),
+  })
+  parts.store.setOnWrite(refreshes.wrote)
+  return refreshes
 }

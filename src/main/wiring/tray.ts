@@ -1,32 +1,56 @@
 import { app, nativeTheme } from 'electron'
 import { resolveTrayIconPath } from '../helper/paths'
-import type { Launch } from '../launch'
+import { log } from '../log'
 import { messageOf } from '../service/failure'
-import { createDesktopTray, createMacTray, type TrayIcon, type TrayOptions } from '../tray/tray'
+import type { TrayActions } from '../tray/menu'
+import { createDesktopTray, createMacTray, type TrayIcon } from '../tray/tray'
+import { isSignedIn, type Parts } from './parts'
 
 const LINUX_REFRESH_MS = 3000
 
 /** Null when the desktop has no place for it: the application runs without. */
-export async function wireTray(
-  launch: Launch,
-  options: Omit<TrayOptions, 'platform'>,
-): Promise<TrayIcon | null> {
+export async function openTray(parts: Parts): Promise<TrayIcon | null> {
+  const { launch, updates } = parts
+  if (launch.testing || launch.headless) return null
   const { platform } = process
-  const resourcesPath = process.resourcesPath ?? ''
-  const appPath = app.getAppPath()
+  const resourcesDir = process.resourcesPath ?? ''
+  const appDir = app.getAppPath()
+  const options = {
+    platform,
+    actions: actionsOf(parts),
+    listenItems: async () => [],
+    updateLine: updates.trayLine,
+    log,
+  }
   try {
     if (platform === 'darwin') {
-      const icon = { isPackaged: launch.packaged, resourcesPath, appPath }
-      return createMacTray({ ...options, platform, icon, isDark: () => nativeTheme.shouldUseDarkColors })
+      const icon = { isPackaged: launch.packaged, resourcesPath: resourcesDir, appPath: appDir }
+      return createMacTray({ ...options, icon, isDark: () => nativeTheme.shouldUseDarkColors })
     }
-    const place = { platform, packaged: launch.packaged, resourcesDir: resourcesPath, appDir: appPath }
-    const iconPath = resolveTrayIconPath(place)
-    const tray = await createDesktopTray({ ...options, platform, iconPath })
+    const iconPath = resolveTrayIconPath({ platform, packaged: launch.packaged, resourcesDir, appDir })
+    const tray = await createDesktopTray({ ...options, iconPath })
     // What the person copies and reads aloud tells nobody that it has changed.
     if (platform === 'linux') setInterval(tray.refresh, LINUX_REFRESH_MS).unref()
     return tray
   } catch (error) {
-    options.log(`tray initialization failed: ${messageOf(error)}`)
+    log(`tray initialization failed: ${messageOf(error)}`)
     return null
+  }
+}
+
+/** Without a person, an action brings the application forward, where they can sign in. */
+function actionsOf(parts: Parts): TrayActions {
+  const { windows, dictation, updates } = parts
+  const ifSignedIn = (act: () => void) => () => (isSignedIn(parts) ? act() : windows.activate())
+  return {
+    openRavvel: windows.activate,
+    startDictation: ifSignedIn(() => dictation.act('dictate')),
+    recordMeeting: ifSignedIn(() => windows.openApp('notes', 'focus', 'new-meeting')),
+    newQuickNote: ifSignedIn(() => windows.openApp('notes')),
+    checkForUpdates() {
+      void updates.updater.check(true)
+      if (isSignedIn(parts)) windows.openApp('settings', 'focus', 'about')
+    },
+    quitRavvel: () => app.quit(),
   }
 }

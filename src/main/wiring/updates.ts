@@ -1,35 +1,24 @@
-import { app, powerMonitor } from 'electron'
+import { app, powerMonitor, shell } from 'electron'
 import { WEB_DOMAIN } from '../../shared/build'
 import { t } from '../../shared/i18n'
 import { appBundlePath, BundleGuard } from '../helper/bundle-guard'
-import type { Launch } from '../launch'
-import type { OpenWindows } from '../open-windows'
-import type { SettingsFile } from '../settings'
+import { log } from '../log'
 import type { UpdateLine } from '../tray/menu'
 import { UpdateHost } from '../updates/host'
 import { toAppUpdateState, type Update } from '../updates/policy'
 import { installModeFor, type UpdateEngine, Updater } from '../updates/updater'
+import type { Parts } from './parts'
 
-export const DOWNLOAD_PAGE = `https://${WEB_DOMAIN}/download`
+/** Where an update waits that this copy can't install by itself. */
+export const openDownloadPage = () => shell.openExternal(`https://${WEB_DOMAIN}/download`)
 
-export interface UpdateWiring {
-  launch: Launch
-  settings: SettingsFile
-  windows: OpenWindows
-  dictating(): boolean
-  lastDictationAt(): number
-  recordingMeeting(): boolean
-  readingAloud(): boolean
-  setQuitting(on: boolean): void
-  openDownloadPage(): void
-  /** What the tray offers may have changed. */
-  onLine(): void
-  log(line: string): void
-}
+const BUSY = ['listening', 'sending', 'inserting']
+
+export const isDictating = ({ dictation }: Parts): boolean => BUSY.includes(dictation.current.kind)
 
 /** Updates from the feed, and copies that were replaced on disk while they ran. */
-export function wireUpdates(wiring: UpdateWiring) {
-  const { launch, settings, windows, setQuitting, onLine, log } = wiring
+export function wireUpdates(parts: Parts) {
+  const { launch, settings, windows, dictation } = parts
   const feedUrl = () => process.env.RAVVEL_UPDATE_FEED || settings.get().updateFeedUrl || null
 
   const updater = new Updater({
@@ -46,11 +35,11 @@ export function wireUpdates(wiring: UpdateWiring) {
         log(`update state: ${state}${'version' in update ? ` ${update.version}` : ''}`)
       tellWindows()
       host.onState(update)
-      onLine()
+      parts.tray?.refresh()
     },
     onReady: (ready) => host.onReady(ready),
     onInstallFailed() {
-      setQuitting(false)
+      parts.isQuitting = false
       host.installFailed()
     },
     log,
@@ -60,13 +49,15 @@ export function wireUpdates(wiring: UpdateWiring) {
     dataDir: launch.dataDir,
     appVersion: app.getVersion(),
     updater,
-    dictating: wiring.dictating,
-    recordingMeeting: wiring.recordingMeeting,
-    readingAloud: wiring.readingAloud,
+    dictating: () => isDictating(parts),
+    recordingMeeting: () => parts.notes.current !== null,
+    readingAloud: () => parts.reader?.active ?? false,
     systemIdleSec: () => powerMonitor.getSystemIdleTime(),
     windowVisible: () => windows.app?.isVisible() ?? false,
-    otherActivityAt: wiring.lastDictationAt,
-    beforeRestart: () => setQuitting(true),
+    otherActivityAt: () => dictation.lastStopAt ?? 0,
+    beforeRestart() {
+      parts.isQuitting = true
+    },
     log,
   })
 
@@ -77,7 +68,7 @@ export function wireUpdates(wiring: UpdateWiring) {
         : null,
     onStale() {
       tellWindows()
-      onLine()
+      parts.tray?.refresh()
     },
     inputs: () => host.activity(),
     relaunch: (version) => relaunchIntoBundle(version, 'bundle replaced'),
@@ -118,7 +109,7 @@ export function wireUpdates(wiring: UpdateWiring) {
 
   /** Quits the whole way, and has the platform open the application again. */
   function relaunch(): void {
-    setQuitting(true)
+    parts.isQuitting = true
     app.relaunch()
     app.quit()
   }
@@ -131,7 +122,7 @@ export function wireUpdates(wiring: UpdateWiring) {
     }
     if (update.state !== 'available') return null
     const label = t('main.tray.downloadVersion', { version: update.version })
-    return { label, onClick: wiring.openDownloadPage }
+    return { label, onClick: () => void openDownloadPage() }
   }
 
   return { feedUrl, updater, host, bundle, shown, restartToUpdate, relaunch, trayLine }

@@ -1,0 +1,65 @@
+import { app } from 'electron'
+import { Links } from '../links'
+import type { Parts } from './parts'
+
+export function wireLinks(parts: Parts): Links {
+  const { windows } = parts
+  return new Links({
+    windows,
+    joinToken: () => null,
+    openJoinLink: () => null,
+    openPdf: () => windows.openApp('listen'),
+    calendarConnected: () => calendarChanged(parts),
+    deliverCallback: (link) => parts.account.deliverCallback(link),
+  })
+}
+
+/** A calendar came or went: everybody who shows meetings looks again. */
+export function calendarChanged({ notes, windows }: Parts): void {
+  notes.refreshCalendar()
+  windows.broadcast('calendarChanged')
+}
+
+/** Hears what the system asks of the application: links, files, further launches, a click on its icon. */
+export function hearTheSystem(parts: Parts): void {
+  const { launch, links, windows, refreshes } = parts
+  if (launch.packaged && !launch.testing) {
+    app.setAsDefaultProtocolClient('ravvel-dev')
+    if (launch.appName === 'Ravvel') app.setAsDefaultProtocolClient('ravvel')
+  }
+  app.on('open-url', (event, link) => {
+    event.preventDefault()
+    links.handleUrl(link)
+  })
+  app.on('open-file', (event, path) => {
+    event.preventDefault()
+    links.openFile(path)
+  })
+  app.on('second-instance', (_event, argv, folder) => {
+    // The next copy asks while this one makes room for it.
+    if (!parts.isQuitting) links.secondLaunch(argv, folder)
+  })
+  app.on('browser-window-focus', refreshes.focused)
+  app.on('activate', () => {
+    windows.systemActivate()
+    refreshes.focused()
+  })
+  // The tray, the menu bar and the keys go on without a window.
+  app.on('window-all-closed', () => {})
+}
+
+/** Quits when `shutDown` is through, so that nothing is cut off. */
+export function quitInOrder(parts: Parts, shutDown: () => Promise<void>): void {
+  let isDown = false
+  app.on('before-quit', () => {
+    parts.isQuitting = true
+  })
+  app.on('will-quit', (event) => {
+    if (isDown) return
+    event.preventDefault()
+    void shutDown().finally(() => {
+      isDown = true
+      app.quit()
+    })
+  })
+}

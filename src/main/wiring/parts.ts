@@ -1,0 +1,89 @@
+import type { Secrets } from '../account/secrets'
+import type { Bar } from '../bar'
+import type { BarReader } from '../bar-actions'
+import type { Training } from '../channels/settings'
+import type { DictationController } from '../dictation/controller'
+import type { Launch } from '../launch'
+import type { LearnedNotice } from '../learned-notice'
+import type { LibraryFilesDeps } from '../library-files'
+import type { Links } from '../links'
+import type { LoginItemBackend } from '../login-item'
+import type { OpenWindows } from '../open-windows'
+import type { Outside } from '../outside'
+import type { ServiceAuth } from '../service/auth'
+import type { SettingsFile } from '../settings'
+import type { SmokeRun } from '../smoke'
+import type { StoreHub } from '../store/hub'
+import type { CoreModule } from '../store/module'
+import type { StoredSets } from '../stored-sets'
+import type { TestTarget } from '../test-control/target'
+import type { TrayIcon } from '../tray/tray'
+import type { Account, Workspaces } from './account'
+import type { wireHelper } from './helper'
+import type { Notes } from './notes'
+import type { wireReports } from './reports'
+import type { MicrophoneTest, SetupSteps } from './setup'
+import type { speechClients } from './speech'
+import type { Refreshes, Sync } from './sync'
+import type { wireUpdates } from './updates'
+
+/**
+ * The long-lived objects of the application. The spine builds them one after the other, in this order: a part may use
+ * those above it at once, and those below it only when something happens.
+ */
+export interface Parts {
+  launch: Launch
+  isQuitting: boolean
+  settings: SettingsFile
+  /** Shows the interface in the language that the person chose. */
+  applyUiLanguage(preference: string): void
+  smoke: SmokeRun
+  secrets: Secrets
+  account: Account
+  /** Null until the account is there. */
+  workspaces: Workspaces | null
+  training: Training
+  auth: ServiceAuth
+  reports: ReturnType<typeof wireReports>
+  loginItem: LoginItemBackend
+  launchedAtLogin: boolean
+  outside: Outside
+  windows: OpenWindows
+
+  core: CoreModule | null
+  store: StoreHub
+  sync: Sync
+  refreshes: Refreshes
+  storedSets: StoredSets
+  files: LibraryFilesDeps
+
+  /** Stands for another application in test runs. */
+  target: TestTarget
+  helper: ReturnType<typeof wireHelper>
+  notes: Notes
+  microphoneTest: MicrophoneTest
+  setupSteps: SetupSteps
+  /** Reads selected text aloud; null while there is none that could. */
+  reader: BarReader | null
+  learned: LearnedNotice
+  bar: Bar
+  barAct(action: string): unknown
+  speech: ReturnType<typeof speechClients>
+  dictation: DictationController
+
+  updates: ReturnType<typeof wireUpdates>
+  links: Links
+  /** Null when there is no place for it. */
+  tray: TrayIcon | null
+}
+
+/** Whether a stand-in takes the place of the service; asked at every use, since a setting decides. */
+export const useFake = ({ launch, settings }: Parts): boolean =>
+  !launch.releaseBuild && (process.env.RAVVEL_FAKE_SERVICE === '1' || settings.get().fakeService)
+
+export const isSignedIn = ({ launch, account }: Parts): boolean =>
+  launch.testPerson || account.person() !== null
+
+/** The windows read again what they show of the person's data. */
+export const historyChanged = ({ windows }: Parts) => windows.broadcast('historyChanged')
+export const libraryChanged = ({ windows }: Parts) => windows.broadcast('libraryChanged')

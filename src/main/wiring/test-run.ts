@@ -1,0 +1,32 @@
+import { app } from 'electron'
+import { log } from '../log'
+import { testCommands } from '../test-control/commands'
+import { startTestControl } from '../test-control/server'
+import { accountView } from './account'
+import { statusOf } from './helper'
+import { historyChanged, type Parts } from './parts'
+
+/** Opens the application to the commands of an automated run, when there is one. */
+export async function serveTestRun(parts: Parts): Promise<void> {
+  const { launch, settings, helper, windows, links } = parts
+  if (!launch.controlSocket) return
+  if (process.env.RAVVEL_TEST_TARGET === '1') app.setAccessibilitySupportEnabled(true)
+  const commands = testCommands({
+    ...parts,
+    act: parts.barAct,
+    helper: helper.manager,
+    keys: helper.keys,
+    permissions: helper.permissions,
+    fakes: parts.speech.fakes,
+    status: () => statusOf(parts),
+    account: () => accountView(parts),
+    settingsChanged() {
+      parts.applyUiLanguage(settings.get().uiLanguage)
+      parts.tray?.refresh()
+    },
+    historyChanged: () => historyChanged(parts),
+    activate: windows.systemActivate,
+    handleUrl: links.handleUrl,
+  })
+  await startTestControl(launch.controlSocket, commands, log)
+}

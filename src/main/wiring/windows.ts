@@ -1,0 +1,65 @@
+import { app, shell } from 'electron'
+import { push } from '../channels'
+import { log } from '../log'
+import { type AppWindowEvent, OpenWindows } from '../open-windows'
+import { Outside } from '../outside'
+import { createBarWindow, placeBar } from '../windows'
+import type { Parts } from './parts'
+
+export const wireOutside = ({ launch }: Parts): Outside =>
+  new Outside({
+    release: launch.releaseBuild,
+    testing: launch.testing,
+    openExternal: (address) => shell.openExternal(address),
+    log,
+  })
+
+export function wireWindows(parts: Parts): OpenWindows {
+  const { launch, settings } = parts
+  const staysInTray = () =>
+    process.platform !== 'darwin' && !launch.testing && settings.get().minimizeToTray !== false
+  return new OpenWindows({
+    testing: launch.testing,
+    windowMode: process.env.RAVVEL_WINDOW,
+    startedHidden: () => parts.launchedAtLogin && !launch.headless,
+    accountReady: () => app.isReady(),
+    setupDone: () => settings.get().setupDone,
+    isQuitting: () => parts.isQuitting,
+    hidesOnClose: staysInTray,
+    onAppWindow: (event) => followAppWindow(parts, event),
+    beforeSetup: () => void parts.microphoneTest.stop(),
+    onSetupClosed: () => void parts.setupSteps.dispose(),
+    log,
+  })
+}
+
+const LEAVES_MICROPHONE: AppWindowEvent[] = ['hide', 'minimize', 'crashed', 'leaving', 'closed']
+const LEAVES_KEYS: AppWindowEvent[] = ['blur', ...LEAVES_MICROPHONE]
+
+/** A page that goes out of sight gives back the keyboard and the microphone. */
+function followAppWindow({ helper, refreshes, windows, microphoneTest }: Parts, event: AppWindowEvent): void {
+  if (event === 'focus') {
+    void helper.permissions.refreshPermissions()
+    refreshes.refreshMeSoon()
+  }
+  if (LEAVES_KEYS.includes(event) && helper.keys.recordingKeys) {
+    void helper.keys.setShortcutRecordingMode(false)
+    push(windows.app, 'shortcutsCancelled')
+  }
+  if (LEAVES_MICROPHONE.includes(event)) void microphoneTest.stop()
+}
+
+const PLACE_MS = 1500
+
+/** The floating bar follows the person from display to display. */
+export function openBar({ windows, bar }: Parts): void {
+  const window = createBarWindow()
+  windows.bar = window
+  windows.follow(window, 'bar')
+  window.webContents.on('did-finish-load', bar.send)
+  const timer = setInterval(() => placeBar(window), PLACE_MS)
+  window.on('closed', () => {
+    clearInterval(timer)
+    windows.bar = null
+  })
+}
