@@ -1,9 +1,21 @@
+import { calendar } from './accounts/calendar'
 import { codes } from './accounts/codes'
+import { dataSharing } from './accounts/dataSharing'
+import { deletions } from './accounts/deletions'
 import { devices } from './accounts/devices'
+import { dataExport } from './accounts/export'
+import { invitations } from './accounts/invitations'
+import { joining } from './accounts/joining'
 import { me } from './accounts/me'
+import { members } from './accounts/members'
+import { passwords } from './accounts/passwords'
 import { people } from './accounts/people'
+import { photos } from './accounts/photos'
+import { providers } from './accounts/providers'
 import { sessions } from './accounts/sessions'
 import { signIn } from './accounts/signIn'
+import { tools } from './accounts/tools'
+import { web } from './accounts/web'
 import { workspaces } from './accounts/workspaces'
 import { health } from './health'
 import type { Area } from './server'
@@ -11,17 +23,27 @@ import { live } from './sync/live'
 import { rows } from './sync/rows'
 import { sync } from './sync/sync'
 
-/** Everything that the service answers, an area a file. An area may read the tables of those above it. */
-export const AREAS: Area[] = [
-  health,
+const ACCOUNTS = [
   people,
-  workspaces,
   sessions,
   codes,
+  passwords,
+  providers,
   signIn,
   devices,
   me,
-  rows,
-  sync,
-  live,
+  photos,
+  workspaces,
+  members,
+  invitations,
+  joining,
+  deletions,
+  dataSharing,
+  dataExport,
+  web,
+  tools,
+  calendar,
 ]
+
+/** Everything that the service answers, an area a file. An area may read the tables of those above it. */
+export const AREAS: Area[] = [health, ...ACCOUNTS, rows, sync, live]

@@ -1,6 +1,8 @@
 import { type Device, Person, UpdateMe } from '@ravvel/contract/account'
 import { Me } from '@ravvel/contract/workspaces'
 import type { Area, Service } from '../server'
+import { invitationsTo } from './invitations'
+import { domainWorkspacesFor, teamNudgeFor } from './joining'
 import { type PersonRow, personRecord } from './people'
 import { summaryOf, workspacesOf } from './workspaces'
 
@@ -9,27 +11,27 @@ export const me: Area = (service) => {
   const { db, route } = service
 
   route('GET /v1/me', { answer: Me }, ({ caller }) => ({
-    person: personRecord(personOf(service, caller.person.id)),
+    person: personRecord(service, personOf(service, caller.person.id)),
     deviceId: caller.deviceId,
     devices: devicesOf(service, caller.person.id, caller.deviceId),
     workspaces: workspacesOf(service, caller.person.id).map((it) => summaryOf(service, it)),
-    invitations: [],
-    domainWorkspaces: [],
-    teamNudge: null,
+    invitations: invitationsTo(service, caller.person),
+    domainWorkspaces: domainWorkspacesFor(service, caller.person),
+    teamNudge: teamNudgeFor(service, caller.person),
   }))
 
   route('PATCH /v1/me', { body: UpdateMe, answer: Person }, ({ caller, body }) => {
     const person = personOf(service, caller.person.id)
     const { name = person.name, uiLanguage = person.ui_language } = body
     db.run('UPDATE person SET name = ?, ui_language = ? WHERE id = ?', name, uiLanguage, person.id)
-    return personRecord(personOf(service, person.id))
+    return personRecord(service, personOf(service, person.id))
   })
 }
 
 export const personOf = ({ db }: Service, id: string): PersonRow =>
   db.get<PersonRow>('SELECT * FROM person WHERE id = ?', id)!
 
-function devicesOf({ db }: Service, personId: string, deviceId: string): Device[] {
+export function devicesOf({ db }: Service, personId: string, deviceId: string): Device[] {
   return db
     .all<Omit<Device, 'current'>>(
       `SELECT id, platform, name, created_at AS createdAt, last_seen_at AS lastSeenAt

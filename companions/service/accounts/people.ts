@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { LocalIds, Person, UiLanguage } from '@ravvel/contract/account'
 import type { Area, Service } from '../server'
+import { photoOf } from './photos'
 import { foundWorkspace } from './workspaces'
 
 export const people: Area = ({ migrate }) => {
@@ -72,6 +73,6 @@ function freeId({ db }: Service, wanted: string | undefined): string {
   return taken ? randomUUID() : wanted
 }
 
-export function personRecord({ id, email, name, ui_language: uiLanguage }: PersonRow): Person {
-  return { id, email, name, uiLanguage }
+export function personRecord(service: Service, { id, email, name, ui_language }: PersonRow): Person {
+  return { id, email, name, uiLanguage: ui_language, ...photoOf(service, id) }
 }

@@ -5,6 +5,7 @@ import type { ErrorReason } from '@ravvel/contract/errors'
 import { refuse } from '../refusal'
 import type { Caller, Callers } from '../router'
 import type { Area, Service } from '../server'
+import { deleteWhatIsDue } from './deletions'
 import { type PersonRow, personRecord } from './people'
 
 export { personFor } from './people'
@@ -102,7 +103,8 @@ export function createSession(
 }
 
 /** Gives out fresh tokens. Earlier access tokens go on until they run out; a refresh token serves once. */
-function sessionRecord({ db, now }: Service, sessionId: string): Session {
+function sessionRecord(service: Service, sessionId: string): Session {
+  const { db, now } = service
   const found = db.get<PersonRow & { device_id: string }>(
     'SELECT person.*, device_id FROM session JOIN person ON person.id = person_id WHERE session.id = ?',
     sessionId,
@@ -127,7 +129,7 @@ function sessionRecord({ db, now }: Service, sessionId: string): Session {
     accessExpiresAt,
     refreshToken: token('refresh', refreshExpiresAt),
     refreshExpiresAt,
-    person: personRecord(found),
+    person: personRecord(service, found),
     deviceId: found.device_id,
     workspaceId: found.workspace_id,
     created: false,
@@ -152,6 +154,7 @@ export function authenticate(
   headers: IncomingHttpHeaders,
   needs: keyof Callers,
 ): Caller | null {
+  deleteWhatIsDue(service)
   const [scheme, token] = (headers.authorization ?? '').split(' ')
   if (scheme === 'Bearer' && token) return inWorkspace(service, signedIn(service, token), headers)
   const credential = scheme === 'Device' ? token : headers['x-device-key']?.toString()

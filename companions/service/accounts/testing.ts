@@ -11,7 +11,7 @@ type Headers = Record<string, string>
 /** A service of the test's own, whose clock the test sets forward. */
 export class TestService {
   private time = Date.now()
-  private readonly dataFile = join(mkdtempSync(join(tmpdir(), 'ravvel-service-')), 'service.sqlite')
+  readonly dataFile = join(mkdtempSync(join(tmpdir(), 'ravvel-service-')), 'service.sqlite')
   private running!: RunningService
 
   static async start(): Promise<TestService> {

@@ -1,7 +1,22 @@
-import type { Role, WorkspaceSummary } from '@ravvel/contract/workspaces'
+import { randomUUID } from 'node:crypto'
+import {
+  CreateWorkspace,
+  type JoinRule,
+  type Role,
+  UpdateWorkspace,
+  Workspace,
+  WorkspaceSummary,
+} from '@ravvel/contract/workspaces'
+import { refuse } from '../refusal'
 import type { Area, Service } from '../server'
+import { refuseDomain, workDomain } from './domains'
+import { photoOf } from './photos'
 
-export const workspaces: Area = ({ migrate }) => {
+const DAY_MS = 24 * 60 * 60_000
+const NEW_PER_DAY = 20
+
+export const workspaces: Area = (service) => {
+  const { db, migrate, now, route } = service
   migrate('workspaces', [
     `CREATE TABLE workspace (
       id TEXT PRIMARY KEY,
@@ -22,6 +37,55 @@ export const workspaces: Area = ({ migrate }) => {
     CREATE INDEX member_of ON member (person_id);
     CREATE TABLE deleted_workspace (id TEXT PRIMARY KEY);`,
   ])
+
+  route('POST /v1/workspaces', { body: CreateWorkspace, answer: WorkspaceSummary }, ({ body, caller }) => {
+    const { id: ownerId, email } = caller.person
+    refuseManyNew(ownerId)
+    const domain = body.claimDomain ? (workDomain(email) ?? refuseDomain()) : null
+    const id = randomUUID()
+    db.write(() => {
+      foundWorkspace(service, { id, name: body.name, ownerId })
+      if (domain) db.run("UPDATE workspace SET domain = ?, join_rule = 'ask' WHERE id = ?", domain, id)
+    })
+    return summaryOf(service, workspaceFor(service, id, ownerId))
+  })
+
+  function refuseManyNew(ownerId: string): void {
+    const recent = db.all<{ at: number }>(
+      `SELECT joined_at AS at FROM member WHERE person_id = ? AND role = 'owner' AND joined_at > ? ORDER BY at`,
+      ownerId,
+      now() - DAY_MS,
+    )
+    if (recent.length < NEW_PER_DAY) return
+    const retryAfter = (recent[0]!.at + DAY_MS - now()) / 1000
+    refuse('rate_limited', 'Enough new workspaces for today', { reason: 'workspace_limit', retryAfter })
+  }
+
+  route('GET /v1/workspaces/:id', { answer: Workspace }, ({ params, caller }) =>
+    detailOf(service, workspaceFor(service, params.id, caller.person.id)),
+  )
+
+  route(
+    'PATCH /v1/workspaces/:id',
+    { body: UpdateWorkspace, answer: Workspace },
+    ({ params: { id }, body, caller: { person } }) => {
+      const needs = body.helpImprove === undefined ? 'manager' : 'owner'
+      const before = workspaceFor(service, id, person.id, needs)
+      const { name = before.name, joinRule = before.join_rule, domain = before.domain } = body
+      const claims = domain !== null && domain !== before.domain
+      if ((joinRule !== 'invite_only' && !domain) || (claims && domain !== workDomain(person.email)))
+        refuseDomain()
+      db.run(
+        'UPDATE workspace SET name = ?, join_rule = ?, domain = ?, help_improve = ? WHERE id = ?',
+        name,
+        joinRule,
+        domain,
+        body.helpImprove ?? before.help_improve,
+        id,
+      )
+      return detailOf(service, workspaceFor(service, id, person.id))
+    },
+  )
 }
 
 export function foundWorkspace(
@@ -32,26 +96,71 @@ export function foundWorkspace(
   db.run("INSERT INTO member VALUES (?, ?, 'owner', ?)", id, ownerId, now())
 }
 
+/** A workspace as one of its members sees it. */
 export interface Membership {
   id: string
   name: string
   role: Role
+  join_rule: JoinRule
+  domain: string | null
+  help_improve: number
   delete_at: number | null
+  created_at: number
   members: number
+  /** Whether it is the person's own, which can't be left or deleted. */
+  own: number
 }
+
+const MEMBERSHIPS = `SELECT workspace.*, role, person.workspace_id = workspace.id AS own,
+    (SELECT count(*) FROM member AS other WHERE other.workspace_id = workspace.id) AS members
+  FROM member JOIN workspace ON workspace.id = member.workspace_id JOIN person ON person.id = person_id
+  WHERE person_id = ?`
 
 /** The workspaces that a person belongs to, their own first. */
-export function workspacesOf({ db }: Service, personId: string): Membership[] {
-  return db.all<Membership>(
-    `SELECT workspace.id, workspace.name, role, delete_at,
-       (SELECT count(*) FROM member AS other WHERE other.workspace_id = workspace.id) AS members
-     FROM member JOIN workspace ON workspace.id = member.workspace_id JOIN person ON person.id = person_id
-     WHERE person_id = ? ORDER BY person.workspace_id <> workspace.id, joined_at, workspace.name`,
-    personId,
-  )
+export const workspacesOf = ({ db }: Service, personId: string): Membership[] =>
+  db.all<Membership>(`${MEMBERSHIPS} ORDER BY own DESC, joined_at, workspace.name`, personId)
+
+/** The workspace, unless the person isn't in it or their role doesn't suffice. */
+export function workspaceFor(
+  { db }: Service,
+  id: string,
+  personId: string,
+  needs: 'member' | 'manager' | 'owner' = 'member',
+): Membership {
+  const workspace = db.get<Membership>(`${MEMBERSHIPS} AND workspace.id = ?`, personId, id)
+  if (!workspace) {
+    if (db.get('SELECT 1 FROM deleted_workspace WHERE id = ?', id))
+      refuse('gone', 'The workspace was deleted', { reason: 'workspace_deleted' })
+    return refuse('forbidden', 'You are no member of this workspace', { reason: 'not_member' })
+  }
+  const { role } = workspace
+  if ((needs === 'manager' && role === 'member') || (needs === 'owner' && role !== 'owner'))
+    refuse('forbidden', `Your role here is ${role}`, { reason: 'role' })
+  return workspace
 }
 
-export function summaryOf(_service: Service, workspace: Membership): WorkspaceSummary {
+export function summaryOf(service: Service, workspace: Membership): WorkspaceSummary {
   const { id, name, role, members: memberCount, delete_at: deleteAt } = workspace
-  return { id, name, role, memberCount, deleteAt }
+  return { id, name, role, memberCount, deleteAt, ...photoOf(service, id) }
+}
+
+function detailOf(service: Service, workspace: Membership): Workspace {
+  const { id, join_rule, domain, help_improve, created_at } = workspace
+  const { db, now } = service
+  return {
+    ...summaryOf(service, workspace),
+    ownerId: db.get<{ id: string }>(
+      "SELECT person_id AS id FROM member WHERE workspace_id = ? AND role = 'owner'",
+      id,
+    )!.id,
+    invitedCount: db.get<{ invited: number }>(
+      "SELECT count(*) AS invited FROM invitation WHERE workspace_id = ? AND status = 'pending' AND expires_at > ?",
+      id,
+      now(),
+    )!.invited,
+    joinRule: join_rule,
+    domain,
+    createdAt: created_at,
+    helpImprove: Boolean(help_improve),
+  }
 }

@@ -1,4 +1,5 @@
-import { PERSON_SPACE, type SyncEntity, type SyncRow } from '@ravvel/contract/sync'
+import { PERSON_SPACE, SyncEntity, type SyncRow } from '@ravvel/contract/sync'
+import { Clock } from '../../core/clock'
 import type { Area, Service } from '../server'
 
 /**
@@ -193,3 +194,47 @@ export const forgottenSeq = ({ db }: Service, space: string): number =>
 
 export const spaceOnWire = (space: string, personId: string): string =>
   space === personId ? PERSON_SPACE : space
+
+/** What a person made in a workspace and didn't share moves to their own one. */
+export function bringHome(service: Service, workspaceId: string, personId: string): void {
+  const { db, now } = service
+  const home = db.get<{ id: string }>('SELECT workspace_id AS id FROM person WHERE id = ?', personId)!.id
+  const clock = new Clock('service', now)
+  const mine = db.all<Held>(
+    "SELECT * FROM sync_row WHERE space = ? AND owner_id = ? AND visibility = 'private' AND deleted_at IS NULL",
+    workspaceId,
+    personId,
+  )
+  const moving = new Set(mine.map(({ id }) => id))
+  for (const it of mine) {
+    const row = JSON.parse(it.row)
+    const folder = moving.has(row.folder_id) ? {} : { folder_id: null }
+    // With a new stamp, so that the devices take the row over before they drop the workspace.
+    const hlc = clock.next(it.hlc)
+    keep(service, {
+      ...it,
+      hlc,
+      space: home,
+      row: JSON.stringify({ ...row, ...(row.folder_id && folder), workspace_id: home, hlc }),
+    })
+  }
+}
+
+export function forgetSpace({ db }: Service, space: string): void {
+  for (const table of ['sync_row', 'sync_gone', 'sync_forgotten'])
+    db.run(`DELETE FROM ${table} WHERE space = ?`, space)
+}
+
+/** A person's rows by table, without the deleted ones. */
+export function rowsOwnedBy({ db }: Service, personId: string): Partial<Record<SyncEntity, unknown[]>> {
+  const found = db.all<Held>(
+    'SELECT * FROM sync_row WHERE owner_id = ? AND deleted_at IS NULL ORDER BY entity, seq',
+    personId,
+  )
+  return Object.fromEntries(
+    SyncEntity.options.map((entity) => [
+      entity,
+      found.filter((it) => it.entity === entity).map(({ row }) => JSON.parse(row)),
+    ]),
+  )
+}

@@ -1,0 +1,26 @@
+import { refuse } from '../refusal'
+
+/** Mail domains whose addresses say nothing about where their owners work. */
+const PUBLIC = new Set(
+  `aol.com fastmail.com free.fr gmail.com gmx.at gmx.ch gmx.de gmx.net googlemail.com hey.com hotmail.com icloud.com
+  laposte.net libero.it live.com mac.com mail.com mail.ru me.com msn.com naver.com orange.fr outlook.com pm.me
+  posteo.de proton.me protonmail.com qq.com t-online.de tutanota.com web.de wp.pl yahoo.co.jp yahoo.com yandex.com
+  yandex.ru zoho.com 126.com 163.com`.split(/\s+/),
+)
+
+/** The domain that a person shares with their colleagues; null for a personal address. */
+export function workDomain(email: string): string | null {
+  const domain = email.slice(email.lastIndexOf('@') + 1).toLowerCase()
+  return PUBLIC.has(domain) ? null : domain
+}
+
+export const refuseDomain = (): never =>
+  refuse('forbidden', 'Joining by domain needs an address of that company', { reason: 'domain_mismatch' })
+
+/** "mail-order.example.co.uk" starts a team named "Example". */
+export function teamName(domain: string): string {
+  const labels = domain.split('.')
+  const secondLevel = labels.length > 2 && /^(ac|co|com|edu|gov|net|org)$/.test(labels.at(-2)!)
+  const name = labels.at(secondLevel ? -3 : -2) ?? domain
+  return name.charAt(0).toUpperCase() + name.slice(1)
+}

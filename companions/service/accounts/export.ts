@@ -1,0 +1,18 @@
+import * as z from 'zod'
+import type { Area } from '../server'
+import { rowsOwnedBy } from '../sync/rows'
+import { devicesOf, personOf } from './me'
+import { personRecord } from './people'
+import { summaryOf, workspacesOf } from './workspaces'
+
+/** Everything that the service keeps for a person, as one record that they take with them. */
+export const dataExport: Area = (service) => {
+  const answer = z.record(z.string(), z.unknown())
+  service.route('GET /v1/me/export', { answer }, ({ caller: { person, deviceId } }) => ({
+    exportedAt: new Date(service.now()).toISOString(),
+    person: personRecord(service, personOf(service, person.id)),
+    devices: devicesOf(service, person.id, deviceId),
+    workspaces: workspacesOf(service, person.id).map((it) => summaryOf(service, it)),
+    ...rowsOwnedBy(service, person.id),
+  }))
+}

@@ -1,0 +1,77 @@
+import { createHash } from 'node:crypto'
+import { PhotoChanged } from '@ravvel/contract/account'
+import { refuse } from '../refusal'
+import { bytes } from '../router'
+import type { Area, Service } from '../server'
+import { pictureIn } from './pictures'
+import { workspaceFor } from './workspaces'
+
+const MAX_BYTES = 10 * 1024 * 1024
+const MIN_PIXELS = 64
+
+/** Photos of people and workspaces. They are kept as they came: every size is the same file, and browsers scale it. */
+export const photos: Area = (service) => {
+  const { db, migrate, now, route } = service
+  migrate('photos', [
+    `CREATE TABLE photo (
+      -- A person or a workspace.
+      owner_id TEXT PRIMARY KEY,
+      hash TEXT NOT NULL,
+      type TEXT NOT NULL,
+      base64 TEXT NOT NULL,
+      updated_at INTEGER NOT NULL
+    );
+    CREATE INDEX photo_by_hash ON photo (hash);`,
+  ])
+
+  async function change(ownerId: string, read: (limit: number) => Promise<Buffer>) {
+    const file = await read(MAX_BYTES).catch(() =>
+      refuse('payload_too_large', 'The photo is over 10 MB', { reason: 'photo_too_large' }),
+    )
+    const { type, size } =
+      pictureIn(file) ?? refuse('unsupported_format', 'That is no photo', { reason: 'photo_type' })
+    if (!size) return refuse('bad_request', 'The photo is damaged', { reason: 'photo_invalid' })
+    if (Math.min(size.width, size.height) < MIN_PIXELS)
+      refuse('bad_request', 'The photo is too small', { reason: 'photo_too_small' })
+    const hash = createHash('sha256').update(file).digest('hex').slice(0, 40)
+    const values = [ownerId, hash, type, file.toString('base64'), now()]
+    db.run('INSERT OR REPLACE INTO photo VALUES (?, ?, ?, ?, ?)', ...values)
+    return photoOf(service, ownerId)
+  }
+
+  function remove(ownerId: string) {
+    db.run('DELETE FROM photo WHERE owner_id = ?', ownerId)
+    return photoOf(service, ownerId)
+  }
+
+  route('PUT /v1/me/photo', { answer: PhotoChanged }, ({ caller, bytes }) => change(caller.person.id, bytes))
+  route('DELETE /v1/me/photo', { answer: PhotoChanged }, ({ caller }) => remove(caller.person.id))
+  route('PUT /v1/workspaces/:id/photo', { answer: PhotoChanged }, ({ params, caller, bytes }) =>
+    change(workspaceFor(service, params.id, caller.person.id, 'manager').id, bytes),
+  )
+  route('DELETE /v1/workspaces/:id/photo', { answer: PhotoChanged }, ({ params, caller }) =>
+    remove(workspaceFor(service, params.id, caller.person.id, 'manager').id),
+  )
+
+  // Pictures are loaded without credentials; who knows the hash has seen the photo.
+  route('GET /photos/:hash/:file', { auth: 'anyone' }, ({ params }) => {
+    const photo =
+      db.get<{ type: string; base64: string }>(
+        'SELECT type, base64 FROM photo WHERE hash = ?',
+        params.hash,
+      ) ?? refuse('not_found', 'No such photo')
+    return bytes(Buffer.from(photo.base64, 'base64'), photo.type, {
+      'Cache-Control': 'public, max-age=31536000, immutable',
+    })
+  })
+}
+
+export function photoOf({ db, address }: Service, ownerId: string): PhotoChanged {
+  const photo = db.get<{ hash: string; updated_at: number }>(
+    'SELECT hash, updated_at FROM photo WHERE owner_id = ?',
+    ownerId,
+  )
+  if (!photo) return { photoUrl: null, photo: null }
+  const base = `${address()}/photos/${photo.hash}`
+  return { photoUrl: `${base}/256.jpg`, photo: { base, source: 'upload', updatedAt: photo.updated_at } }
+}
