@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { app, nativeTheme } from 'electron'
 import { resolveTrayIconPath } from '../helper/paths'
 import { log } from '../log'
@@ -27,7 +28,8 @@ export async function openTray(parts: Parts): Promise<TrayIcon | null> {
       const icon = { isPackaged: launch.packaged, resourcesPath: resourcesDir, appPath: appDir }
       return createMacTray({ ...options, icon, isDark: () => nativeTheme.shouldUseDarkColors })
     }
-    const iconPath = resolveTrayIconPath({ platform, packaged: launch.packaged, resourcesDir, appDir })
+    const packagedIcon = resolveTrayIconPath({ platform, packaged: launch.packaged, resourcesDir, appDir })
+    const iconPath = packagedIcon ?? join(appDir, 'assets/icons/32x32.png')
     const tray = await createDesktopTray({ ...options, iconPath })
     // What the person copies and reads aloud tells nobody that it has changed.
     if (platform === 'linux') setInterval(tray.refresh, LINUX_REFRESH_MS).unref()

@@ -1,0 +1,67 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { createRequire } from 'node:module'
+import { join } from 'node:path'
+import { expect, it } from 'vitest'
+import { resolveHelperBinary, resolveTrayIconPath } from '../src/main/helper/paths'
+import { isOwnLink } from '../src/main/launch-arguments'
+import { releaseFeedUrlForPlatform } from '../src/shared/build'
+
+interface Target {
+  publish: { provider: string; url: string }
+  extraResources: Array<{ from: string; to: string }>
+  extraFiles?: Array<{ from: string; to: string }>
+  icon?: string
+}
+
+interface Configuration {
+  files: string[]
+  icon: string
+  protocols: Array<{ schemes: string[] }>
+  fileAssociations: Array<{ ext: string }>
+  mac: Target
+  win: Target
+  linux: Target
+}
+
+const root = join(__dirname, '..')
+const { load } = createRequire(__filename)('js-yaml') as { load(text: string): Configuration }
+const configuration = load(readFileSync(join(root, 'electron-builder.yml'), 'utf8'))
+const { mac, win, linux } = configuration
+
+it('answers our links and opens PDFs', () => {
+  const [{ schemes }] = configuration.protocols as [{ schemes: string[] }]
+  expect(schemes.map((scheme) => isOwnLink(`${scheme}://note/1`))).toEqual([true, true])
+  expect(configuration.fileAssociations).toMatchObject([{ ext: 'pdf' }])
+})
+
+it('takes updates from where they are published', () => {
+  for (const [platform, target] of Object.entries({ darwin: mac, win32: win, linux })) {
+    expect(target.publish).toEqual({ provider: 'generic', url: releaseFeedUrlForPlatform(platform) })
+  }
+})
+
+it('puts the helper and the icons where the application looks for them', () => {
+  const place = { packaged: true, appDir: '/app', homeDir: '/home', resourcesDir: '/Resources' }
+  const landing = (target: Target) => [
+    ...target.extraResources.map(({ to }) => `/Resources/${to}`),
+    ...(target.extraFiles ?? []).map(({ to }) => `/${to}`),
+  ]
+  expect(landing(mac)).toContain(resolveHelperBinary({ ...place, platform: 'darwin' }))
+  expect(landing(win)).toContain(resolveHelperBinary({ ...place, platform: 'win32' }))
+  expect(landing(linux)).toContain(resolveHelperBinary({ ...place, platform: 'linux' }))
+  expect(landing(linux)).toContain('/Resources/icons')
+  expect(resolveTrayIconPath({ ...place, platform: 'linux', resourcesDir: join(root, 'assets') })).toBe(
+    join(root, 'assets/icons/32x32.png'),
+  )
+})
+
+it('names only files that exist', () => {
+  const sources = [mac, win, linux].flatMap(({ extraResources, icon }) => [
+    ...extraResources.map(({ from }) => from),
+    ...(icon ? [icon] : []),
+  ])
+  const ours = [configuration.icon, ...sources].filter((path) => path.startsWith('assets/'))
+  expect(ours.filter((path) => !existsSync(join(root, path)))).toEqual([])
+  // The stores of all three systems want a picture of at least 512 points.
+  expect(readFileSync(join(root, configuration.icon)).readUInt32BE(16)).toBe(1024)
+})
