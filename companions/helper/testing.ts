@@ -134,6 +134,50 @@ export class VirtualDesktop {
   }
 }
 
+type Line = Record<string, unknown> & { event: string }
+
+/** A running helper, spoken to in its own protocol. */
+export class HelperProcess {
+  /** Everything it has said of its own accord. */
+  readonly events: Line[] = []
+  private readonly answers = new Map<string, (line: Line) => void>()
+  private calls = 0
+
+  constructor(readonly process: ChildProcess) {
+    createInterface({ input: process.stdout! }).on('line', (text) => {
+      const line = JSON.parse(text) as Line
+      const answer = this.answers.get(String(line.id))
+      this.answers.delete(String(line.id))
+      if (answer) answer(line)
+      else this.events.push(line)
+    })
+  }
+
+  /** Sends a command and answers its answer, which may be an error. */
+  call(cmd: string, fields: Record<string, unknown> = {}): Promise<Line> {
+    const id = String(fields.id ?? ++this.calls)
+    return new Promise((resolve) => {
+      this.answers.set(id, resolve)
+      this.process.stdin!.write(`${JSON.stringify({ cmd, ...fields, id })}\n`)
+    })
+  }
+
+  /** Waits for an event that has not been waited for yet. */
+  async next(event: string): Promise<Line> {
+    return until(`the event ${event}`, () => {
+      const place = this.events.findIndex((line) => line.event === event)
+      if (place < 0) throw new Error(`only ${[...new Set(this.events.map((line) => line.event))]} came`)
+      return this.events.splice(place, 1)[0]!
+    })
+  }
+
+  async end(): Promise<void> {
+    const ended = new Promise((resolve) => this.process.on('exit', resolve))
+    this.process.stdin!.end()
+    await ended
+  }
+}
+
 /** Tries something until it succeeds. */
 export async function until<T>(what: string, attempt: () => T | Promise<T>, ms = 10_000): Promise<T> {
   const end = Date.now() + ms

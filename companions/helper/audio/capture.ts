@@ -40,7 +40,7 @@ export function captureDevice(device: string | null, listener: Listener): Captur
   let inUse: string | null = null
   let stopping = false
   recorder.stderr.setEncoding('utf8').on('data', (words: string) => {
-    inUse = /Connected to device (\S+)/.exec(words)?.[1] ?? inUse
+    inUse = /(?:Connected|moved) to device (\S+)/.exec(words)?.[1] ?? inUse
   })
   recorder.stdout.on('data', wholeSamples(listener.samples))
   const closed = new Promise<void>((resolve) => {

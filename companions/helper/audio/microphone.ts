@@ -33,6 +33,7 @@ export class Microphone {
 
   private capture: Capture
   private isHeard = false
+  private isLost = false
   private confirm!: () => void
   private refuse!: (refusal: Refusal) => void
   private readonly tooLate: NodeJS.Timeout
@@ -50,7 +51,10 @@ export class Microphone {
     this.capture = sourceFile
       ? playSpeech(readSpeech(sourceFile), pace, this.ears)
       : captureDevice(device, this.ears)
-    this.tooLate = setTimeout(() => this.fail('noInput', 'the microphone gives no sound'), FIRST_SOUND_MS)
+    this.tooLate = setTimeout(() => {
+      this.refuse(new Refusal('noInput', 'the microphone gives no sound'))
+      void this.stop()
+    }, FIRST_SOUND_MS)
   }
 
   get device(): string | null {
@@ -66,32 +70,36 @@ export class Microphone {
 
   private readonly ears = {
     samples: (samples: Int16Array) => {
-      if (!this.isHeard && this.hearsTheComputer()) return this.fail('noDevice', 'there is no microphone')
-      if (!this.isHeard) clearTimeout(this.tooLate)
+      if (this.hearsTheComputer()) {
+        this.lose()
+        return
+      }
+      clearTimeout(this.tooLate)
       this.isHeard = true
       this.confirm()
       this.listener.samples(samples)
     },
     ended: (device: string | null) => {
-      if (this.isHeard) {
-        this.listener.lost()
-      } else if (!device && !this.isFallback && this.choice.device && this.choice.orAnother) {
+      if (!this.isHeard && !device && !this.isFallback && this.choice.device && this.choice.orAnother) {
         this.isFallback = true
         this.capture = captureDevice(null, this.ears)
       } else {
-        this.fail('noDevice', 'there is no microphone')
+        this.lose()
       }
     },
   }
 
-  /** Without any microphone the sound server offers the computer's own sound as the default input. */
+  private lose(): void {
+    if (this.isLost) return
+    this.isLost = true
+    if (this.isHeard) this.listener.lost()
+    else this.refuse(new Refusal('noDevice', 'there is no microphone'))
+    void this.stop()
+  }
+
+  /** Without any microphone the sound server puts the computer's own sound in its place. */
   private hearsTheComputer(): boolean {
     const isWanted = this.choice.device === COMPUTER_SOUND || this.choice.device === this.device
     return !isWanted && this.device?.endsWith('.monitor') === true
-  }
-
-  private fail(code: string, message: string): void {
-    this.refuse(new Refusal(code, message))
-    void this.stop()
   }
 }

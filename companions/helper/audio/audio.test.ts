@@ -1,0 +1,98 @@
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, describe, expect, it } from 'vitest'
+import { Segmenter } from './segments'
+import { SpeechMeter } from './speech'
+import { readSpeech, SAMPLE_RATE, WavFile } from './wav'
+
+/** A tone of so many seconds, as loud as so many dB below full scale. */
+function tone(seconds: number, db: number): Int16Array {
+  const height = 32_768 * 10 ** (db / 20) * Math.SQRT2
+  return Int16Array.from({ length: seconds * SAMPLE_RATE }, (_, index) =>
+    Math.round(height * Math.sin(index / 3)),
+  )
+}
+
+const silence = (seconds: number) => new Int16Array(seconds * SAMPLE_RATE)
+
+const joined = (...parts: Int16Array[]) => Int16Array.from(parts.flatMap((part) => [...part]))
+
+describe('what counts as speech', () => {
+  const speechIn = (samples: Int16Array) => {
+    const meter = new SpeechMeter()
+    meter.hear(samples)
+    return { ms: meter.speechMs, ...meter.take() }
+  }
+
+  it('is any 20 ms at -50 dB, wherever they begin', () => {
+    expect(speechIn(joined(silence(0.507), tone(0.021, -49), silence(0.5))).ms).toBeGreaterThan(0)
+    expect(speechIn(tone(3, -51))).toMatchObject({ ms: 0, speech: false })
+    expect(speechIn(silence(1))).toEqual({ ms: 0, speech: false, db: -120 })
+  })
+
+  it('is measured as it is heard', () => {
+    const { ms, db } = speechIn(joined(silence(1), tone(2, -20), silence(1)))
+    expect(db).toBeCloseTo(-20, 0)
+    expect(Math.abs(ms - 2000)).toBeLessThan(25)
+  })
+})
+
+describe('segments', () => {
+  const cutsOf = (samples: Int16Array, maxSeconds?: number) => {
+    const segmenter = new Segmenter(maxSeconds)
+    const cuts = []
+    for (let at = 0; at < samples.length; at += 333)
+      cuts.push(...segmenter.add(samples.subarray(at, at + 333)))
+    return [...cuts, ...segmenter.finish()].map((cut) => ({
+      from: cut.startMs / 1000,
+      to: cut.startMs / 1000 + cut.samples.length / SAMPLE_RATE,
+    }))
+  }
+
+  it('end in the first pause after six seconds and lose nothing', () => {
+    const [first, second, ...rest] = cutsOf(joined(tone(6.6, -20), silence(0.5), tone(3, -20)))
+    expect(rest).toEqual([])
+    expect(first!.from).toBe(0)
+    expect(first!.to).toBeGreaterThan(6.6)
+    expect(first!.to).toBeLessThan(7.1)
+    expect(second!.from).toBeCloseTo(first!.to, 2)
+    expect(second!.to).toBeCloseTo(10.1, 2)
+  })
+
+  it('end at the quietest moment when there is no pause', () => {
+    const [first] = cutsOf(joined(tone(7, -20), tone(0.3, -35), tone(5, -20)))
+    expect(first!.to).toBeGreaterThan(7)
+    expect(first!.to).toBeLessThan(7.3)
+  })
+
+  it('leave silence out', () => {
+    expect(cutsOf(silence(30))).toEqual([])
+    const cuts = cutsOf(joined(tone(1, -20), silence(20), tone(1, -20)))
+    expect(cuts).toHaveLength(2)
+    expect(cuts[1]!.to).toBeCloseTo(22, 2)
+  })
+})
+
+describe('recordings on disk', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'ravvel-wav-'))
+  afterAll(() => rmSync(folder, { recursive: true }))
+
+  it('can be read at every moment, also when nobody closes them', () => {
+    const path = join(folder, 'open.wav')
+    const file = new WavFile(path)
+    file.write(tone(0.5, -20))
+    file.write(tone(0.5, -20))
+    expect(readSpeech(path)).toEqual(joined(tone(0.5, -20), tone(0.5, -20)))
+    expect(readFileSync(path).length).toBe(44 + 2 * SAMPLE_RATE)
+    file.close()
+  })
+
+  it('are heard as one channel', () => {
+    const path = join(folder, 'stereo.wav')
+    const file = new WavFile(path, 2)
+    file.write(Int16Array.from([1, 9, 2, 9, 3, 9]))
+    file.close()
+    expect([...readSpeech(path)]).toEqual([1, 2, 3])
+  })
+})

@@ -1,0 +1,243 @@
+import { copyFileSync, existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { build } from 'esbuild'
+import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { readSpeech } from './audio/wav'
+import { HelperProcess, missingPrograms, until, VirtualDesktop } from './testing'
+
+const missing = missingPrograms(['zenity', 'xterm', 'xclip'])
+if (missing.length > 0) console.warn(`The helper is not tested: ${missing.join(', ')} not installed`)
+
+const RIGHT_ALT = '108'
+
+describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 30_000 }, () => {
+  let desktop: VirtualDesktop
+  let helper: HelperProcess
+
+  const start = async () => {
+    helper = new HelperProcess(desktop.spawn('sh', [join(desktop.folder, 'ravvel-helper')]))
+    await helper.next('ready')
+  }
+
+  /** Opens a box with a text field that prints what was written into it. */
+  const openBox = async (title: string, ...options: string[]) => {
+    const box = desktop.spawn('zenity', [options[0] ?? '--entry', `--title=${title}`])
+    const written = new Promise<string>((resolve) => {
+      let text = ''
+      box.stdout!.setEncoding('utf8').on('data', (part) => {
+        text += part
+      })
+      box.on('exit', () => resolve(text.trimEnd()))
+    })
+    await desktop.windowInFront(title)
+    await until('the field to have the focus', async () => {
+      if (!(await helper.call('focus')).textField) throw new Error('it has not')
+    })
+    return { written, close: () => box.kill() }
+  }
+
+  beforeAll(async () => {
+    desktop = await VirtualDesktop.start()
+    await build({
+      entryPoints: [join(import.meta.dirname, 'index.ts')],
+      outfile: join(desktop.folder, 'index.cjs'),
+      bundle: true,
+      platform: 'node',
+      format: 'cjs',
+      logLevel: 'error',
+    })
+    copyFileSync(join(import.meta.dirname, 'launcher.sh'), join(desktop.folder, 'ravvel-helper'))
+    await start()
+  })
+
+  afterAll(() => desktop?.close())
+
+  beforeEach(() => {
+    helper.events.length = 0
+  })
+
+  it('hears the key, records the voice and writes the text where the person is', async () => {
+    await helper.call('setHotkey', { key: 'rightAlt' })
+    expect(await helper.call('startHotkey')).toMatchObject({ state: 'active' })
+    const box = await openBox('Letter')
+
+    await desktop.run('xdotool', 'keydown', RIGHT_ALT)
+    expect(await helper.next('gesture')).toMatchObject({ kind: 'pressStart' })
+    const path = join(desktop.folder, 'dictation.wav')
+    const dir = join(desktop.folder, 'dictation-seg')
+    const recording = {
+      path,
+      maxSeconds: 60,
+      streamFrames: true,
+      segments: { dir, prefix: 'seg', format: 'wav' },
+    }
+    expect(await helper.call('startRecording', recording)).toMatchObject({ streamEncoding: 'pcm16' })
+    await desktop.speak('hello there')
+    expect(await helper.next('gesture')).toMatchObject({ kind: 'holdStart' })
+    await desktop.run('xdotool', 'keyup', RIGHT_ALT)
+    expect(await helper.next('gesture')).toMatchObject({ kind: 'release' })
+    expect(await helper.next('gesture')).toMatchObject({ kind: 'holdEnd' })
+
+    const stopped = await helper.call('stopRecording', { tailMs: 100 })
+    expect(stopped).toMatchObject({ path, reason: 'stopped' })
+    expect(stopped.speechMs).toBeGreaterThan(200)
+    const recorded = readSpeech(path).length
+    const frames = helper.events.filter(({ event }) => event === 'audioFrame')
+    expect(frames.reduce((sum, frame) => sum + Number(frame.samples), 0)).toBe(recorded)
+    const segment = await helper.next('segment')
+    expect(segment).toMatchObject({ index: 0, final: true, startMs: 0 })
+    expect(readSpeech(String(segment.path)).length).toBe(recorded)
+
+    const inserted = await helper.call('insert', { text: 'Hello there – 你好 €', submit: true })
+    expect(inserted).toMatchObject({ read: true, verified: true, lengthBefore: 0, lengthAfter: 18 })
+    expect(await box.written).toBe('Hello there – 你好 €')
+  })
+
+  it('gives the person their own copy back after a paste', async () => {
+    const copying = desktop.spawn('xclip', ['-selection', 'clipboard', '-quiet'])
+    copying.stdin!.end('my own copy')
+    const clipboard = () => desktop.run('xclip', '-o', '-selection', 'clipboard')
+    await until('the copy', async () => expect(await clipboard()).toBe('my own copy'))
+    const box = await openBox('Note')
+    expect(await helper.call('insert', { text: 'dictated' })).toMatchObject({ read: true })
+    await until('the copy to come back', async () => expect(await clipboard()).toBe('my own copy'))
+    box.close()
+  })
+
+  it('types what it is told to type, whatever the keyboard has keys for', async () => {
+    const box = await openBox('Typed')
+    const typed = await helper.call('insert', { text: 'Größe: 5 € (Ω)', route: 'type', submit: true })
+    expect(typed).toMatchObject({ route: 'type', steps: 14, lengthAfter: 14 })
+    expect(await box.written).toBe('Größe: 5 € (Ω)')
+  })
+
+  it('pastes into a terminal with the keys that terminals know', async () => {
+    const typed = join(desktop.folder, 'typed')
+    const terminal = desktop.spawn('xterm', ['-title', 'Terminal', '-e', `cat > ${typed}`])
+    await desktop.windowInFront('Terminal')
+    await until('the terminal', () => expect(existsSync(typed)).toBe(true))
+    expect(await helper.call('insert', { text: 'ls -la', submit: true })).toMatchObject({ read: true })
+    await until('the command', () => expect(readFileSync(typed, 'utf8')).toBe('ls -la\n'))
+    terminal.kill()
+  })
+
+  it('reads the selection, the text around it, and later corrections', async () => {
+    const box = await openBox('Draft')
+    await helper.call('insert', { text: 'See you on Thursday' })
+    const watch = { id: 'dictation', pasted: 'See you on Thursday', windowMs: 9000, pollMs: 20, idleMs: 100 }
+    await helper.call('watchPostPaste', watch)
+    await desktop.run('xdotool', 'key', '22')
+    expect(await helper.next('postPasteEdited')).toMatchObject({
+      id: 'dictation',
+      before: '',
+      after: '',
+      current: 'See you on Thursda',
+    })
+    expect(await helper.call('selection', { maxChars: 7, fallbackToField: true })).toMatchObject({
+      text: 'See you',
+      editable: true,
+      wholeField: true,
+    })
+    expect(await helper.call('focus', { maxChars: 4 })).toMatchObject({
+      app: { bundleId: 'zenity' },
+      windowTitle: 'Draft',
+      text: { before: 'rsda', after: '', selected: '' },
+    })
+    box.close()
+  })
+
+  it('keeps away from passwords', async () => {
+    const box = await openBox('Password', '--password')
+    expect(await helper.call('focus', { maxChars: 200 })).toMatchObject({ secure: true })
+    expect(await helper.call('focus', { maxChars: 200 })).not.toHaveProperty('text')
+    expect(await helper.call('insert', { text: 'hello' })).toMatchObject({
+      event: 'error',
+      code: 'secureField',
+    })
+    expect(await helper.call('selection')).toMatchObject({ event: 'error', code: 'secureField' })
+    box.close()
+  })
+
+  it('leaves the text on the clipboard when the window is gone', async () => {
+    await until('an empty desktop', async () => expect(await helper.call('focus')).not.toHaveProperty('app'))
+    expect(await helper.call('insert', { text: 'not lost' })).toMatchObject({ route: 'copy', read: false })
+    expect(await desktop.run('xclip', '-o', '-selection', 'clipboard')).toBe('not lost')
+  })
+
+  it('keeps what was said when the microphone is unplugged, and says when there is none', async () => {
+    const path = join(desktop.folder, 'unplugged.wav')
+    await helper.call('startRecording', { path, maxSeconds: 60 })
+    await desktop.speak('hello')
+    await desktop.run('pactl', 'unload-module', 'module-remap-source')
+    const stopped = await helper.next('recordingStopped')
+    expect(stopped).toMatchObject({ path, reason: 'deviceLost' })
+    expect(stopped.speechMs).toBeGreaterThan(0)
+    expect(await helper.call('stopRecording')).toMatchObject({ code: 'notRecording' })
+    expect(await helper.call('startRecording', { path, maxSeconds: 60 })).toMatchObject({ code: 'noDevice' })
+    await desktop.run(
+      'pactl',
+      'load-module',
+      'module-remap-source',
+      'source_name=mic',
+      'master=mouth.monitor',
+    )
+    await desktop.run('pactl', 'set-default-source', 'mic')
+    expect(await helper.call('startRecording', { path, maxSeconds: 60 })).toMatchObject({
+      event: 'startRecording',
+    })
+    await helper.call('cancelRecording')
+    expect(existsSync(path)).toBe(false)
+  })
+
+  it('records a meeting with the person left and the others right', async () => {
+    const dir = join(desktop.folder, 'meeting')
+    await until('the last cue to end', async () =>
+      expect(await desktop.run('pactl', 'list', 'short', 'sink-inputs')).toBe(''),
+    )
+    await helper.call('startMeeting', { dir, prefix: 'm', segmentSeconds: 1, quietSeconds: 20, system: true })
+    await desktop.speak('good morning everybody, nice to see you')
+    await desktop.run('paplay', '--device=speaker', join(desktop.folder, 'words.wav'))
+    const stopped = await helper.call('stopMeeting')
+    const chunks = helper.events.filter(({ event }) => event === 'meetingSegment')
+    expect(stopped.chunks).toBe(chunks.length)
+    expect(chunks.map(({ startMs }) => startMs)).toEqual(chunks.map((_, index) => index * 1000))
+    const total = chunks.reduce((sum, { seconds }) => sum + Number(seconds), 0)
+    expect(total).toBeCloseTo(Number(stopped.recordedSeconds), 3)
+    const [first, last] = [chunks[0]!, chunks.at(-2)!].map(({ path }) => lanesOf(String(path)))
+    expect(first).toEqual({ left: 'voice', right: 'silence' })
+    expect(last).toEqual({ left: 'silence', right: 'voice' })
+  })
+
+  it('answers every command', async () => {
+    expect(await helper.call('ping')).toMatchObject({ event: 'ping' })
+    expect(await helper.call('dance')).toMatchObject({ event: 'error', code: 'unknownCommand' })
+    expect(await helper.call('toString')).toMatchObject({ event: 'error', code: 'unknownCommand' })
+    expect(await helper.call('insert')).toMatchObject({ event: 'error', code: 'badCommand' })
+  })
+
+  it('leaves a playable recording behind, and nothing else, when it is killed or told to end', async () => {
+    for (const end of [() => helper.process.kill('SIGKILL'), () => helper.end()]) {
+      const path = join(desktop.folder, 'cut-off.wav')
+      await helper.call('startRecording', { path, maxSeconds: 60 })
+      await desktop.speak('hello')
+      await end()
+      await until('its programs to end', async () => {
+        const running = await desktop.run('pactl', 'list', 'short', 'clients')
+        expect(running).not.toMatch(/parec|pacat|Ravvel/)
+      })
+      expect(readSpeech(path).some((sample) => Math.abs(sample) > 3000)).toBe(true)
+      await start()
+    }
+  })
+})
+
+/** What each of the two channels of a recording holds. */
+function lanesOf(path: string): { left: string; right: string } {
+  const samples = readFileSync(path).subarray(44)
+  const isLoud = (lane: number) => {
+    for (let at = lane * 2; at < samples.length; at += 4)
+      if (Math.abs(samples.readInt16LE(at)) > 1000) return true
+    return false
+  }
+  return { left: isLoud(0) ? 'voice' : 'silence', right: isLoud(1) ? 'voice' : 'silence' }
+}
