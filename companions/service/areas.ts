@@ -18,10 +18,13 @@ import { tools } from './accounts/tools'
 import { web } from './accounts/web'
 import { workspaces } from './accounts/workspaces'
 import { health } from './health'
+import { home } from './home'
 import type { Area } from './server'
+import { changes } from './sync/changes'
 import { live } from './sync/live'
+import { pull } from './sync/pull'
+import { push } from './sync/push'
 import { rows } from './sync/rows'
-import { sync } from './sync/sync'
 
 const ACCOUNTS = [
   people,
@@ -46,4 +49,4 @@ const ACCOUNTS = [
 ]
 
 /** Everything that the service answers, an area a file. An area may read the tables of those above it. */
-export const AREAS: Area[] = [health, ...ACCOUNTS, rows, sync, live]
+export const AREAS: Area[] = [health, ...ACCOUNTS, rows, push, pull, changes, live, home]

@@ -21,6 +21,7 @@ export const refuseDomain = (): never =>
 export function teamName(domain: string): string {
   const labels = domain.split('.')
   const secondLevel = labels.length > 2 && /^(ac|co|com|edu|gov|net|org)$/.test(labels.at(-2)!)
-  const name = labels.at(secondLevel ? -3 : -2) ?? domain
-  return name.charAt(0).toUpperCase() + name.slice(1)
+  return capitalized(labels.at(secondLevel ? -3 : -2) ?? domain)
 }
+
+export const capitalized = (name: string): string => name.charAt(0).toUpperCase() + name.slice(1)

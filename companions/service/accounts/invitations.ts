@@ -16,7 +16,7 @@ import type { Area, Service } from '../server'
 import { addMember } from './members'
 import { photoOf } from './photos'
 import { secret } from './sessions'
-import { summaryOf, workspaceFor } from './workspaces'
+import { roleIn, summaryOf, workspaceFor } from './workspaces'
 
 const DAY_MS = 24 * 60 * 60_000
 const VALID_MS = 14 * DAY_MS
@@ -154,7 +154,7 @@ export const invitations: Area = (service) => {
       const status = statusOf(service, invitation)
       if (email !== person.email)
         refuse('forbidden', 'It was sent to another address', { reason: 'email_mismatch' })
-      if (db.get('SELECT 1 FROM member WHERE workspace_id = ? AND person_id = ?', workspaceId, person.id))
+      if (roleIn(service, workspaceId, person.id))
         refuse('conflict', 'You are a member already', { reason: 'already_member' })
       if (status !== 'pending') refuse('gone', 'The invitation has ended', { reason: ENDED[status] })
       if (db.get('SELECT 1 FROM workspace WHERE id = ? AND delete_at IS NOT NULL', workspaceId))

@@ -12,7 +12,7 @@ import type { Area, Service } from '../server'
 import { refuseDomain, teamName, workDomain } from './domains'
 import { addMember } from './members'
 import { photoOf } from './photos'
-import { summaryOf, workspaceFor, workspacesOf } from './workspaces'
+import { roleIn, summaryOf, workspaceFor, workspacesOf } from './workspaces'
 
 interface Open {
   id: string
@@ -41,7 +41,7 @@ export const joining: Area = (service) => {
     ({ params: { id }, caller: { person } }): JoinResult => {
       const workspace = db.get<Open>('SELECT * FROM workspace WHERE id = ?', id)
       if (!workspace) return refuse('not_found', 'No such workspace')
-      if (db.get('SELECT 1 FROM member WHERE workspace_id = ? AND person_id = ?', id, person.id))
+      if (roleIn(service, id, person.id))
         refuse('conflict', 'You are a member already', { reason: 'already_member' })
       if (workspace.delete_at)
         refuse('conflict', 'The workspace is being deleted', { reason: 'workspace_deleting' })

@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { LocalIds, Person, UiLanguage } from '@ravvel/contract/account'
 import type { Area, Service } from '../server'
+import { capitalized } from './domains'
 import { photoOf } from './photos'
 import { foundWorkspace } from './workspaces'
 
@@ -41,7 +42,11 @@ export function personFor(
   const address = email.toLowerCase()
   const find = () => db.get<PersonRow>('SELECT * FROM person WHERE email = ?', address)
   const known = find()
-  if (known) return { person: known, created: false }
+  if (known) {
+    // Somebody who began with a mailed code may bring their name later, from Google or Apple.
+    if (!known.name && name) db.run('UPDATE person SET name = ? WHERE id = ?', name, known.id)
+    return { person: known, created: false }
+  }
   db.write(() => {
     const id = freeId(service, local.personId)
     const workspaceId = freeId(service, local.workspaceId === id ? undefined : local.workspaceId)
@@ -55,7 +60,7 @@ export function personFor(
     )
     foundWorkspace(service, {
       id: workspaceId,
-      name: `${name ?? address.split('@')[0]}’s workspace`,
+      name: `${name ?? capitalized(address.split('@')[0]!)}’s workspace`,
       ownerId: id,
     })
   })

@@ -3,10 +3,11 @@ import type { IncomingHttpHeaders } from 'node:http'
 import { type DeviceInfo, RefreshRequest, Session, WORKSPACE_HEADER } from '@ravvel/contract/account'
 import type { ErrorReason } from '@ravvel/contract/errors'
 import { refuse } from '../refusal'
-import type { Caller, Callers } from '../router'
+import type { Caller, Callers, SignedIn } from '../router'
 import type { Area, Service } from '../server'
 import { deleteWhatIsDue } from './deletions'
 import { type PersonRow, personRecord } from './people'
+import { workspaceFor } from './workspaces'
 
 export { personFor } from './people'
 
@@ -140,6 +141,14 @@ function endSessions({ db }: Service, reason: ErrorReason, which: string, ...val
   db.run(`UPDATE session SET ended = ? WHERE ended IS NULL AND ${which}`, reason, ...values)
 }
 
+/** A line that is still open may belong to a session that isn't any more. */
+export const isSignedIn = ({ db }: Service, personId: string, deviceId: string): boolean =>
+  db.get(
+    'SELECT 1 FROM session WHERE person_id = ? AND device_id = ? AND ended IS NULL',
+    personId,
+    deviceId,
+  ) !== undefined
+
 /** Takes a device off its person's account; its calls are refused with the reason. */
 export function removeDevice(service: Service, deviceId: string, reason: ErrorReason): void {
   service.db.write(() => {
@@ -163,7 +172,7 @@ export function authenticate(
   return refuse('unauthorized', 'Sign in first', { reason: 'sign_in_required' })
 }
 
-function signedIn({ db, now }: Service, token: string): Caller {
+function signedIn({ db, now }: Service, token: string): SignedIn {
   const session = db.get<PersonRow & { device_id: string; expires_at: number; ended: ErrorReason | null }>(
     `SELECT person.*, device_id, expires_at, ended
      FROM token JOIN session ON session.id = session_id JOIN person ON person.id = person_id
@@ -180,16 +189,11 @@ function signedIn({ db, now }: Service, token: string): Caller {
 }
 
 /** A call belongs to the person's own workspace unless it names another of theirs. */
-function inWorkspace({ db }: Service, caller: Caller, headers: IncomingHttpHeaders): Caller {
+function inWorkspace(service: Service, caller: SignedIn, headers: IncomingHttpHeaders): SignedIn {
   const workspaceId = headers[WORKSPACE_HEADER.toLowerCase()]?.toString()
-  if (!workspaceId || workspaceId === caller.workspaceId) return caller
-  if (db.get('SELECT 1 FROM deleted_workspace WHERE id = ?', workspaceId))
-    refuse('gone', 'The workspace was deleted', { reason: 'workspace_deleted' })
-  if (
-    !db.get('SELECT 1 FROM member WHERE workspace_id = ? AND person_id = ?', workspaceId, caller.person?.id)
-  )
-    refuse('forbidden', 'You are no member of this workspace', { reason: 'not_member' })
-  return { ...caller, workspaceId }
+  return workspaceId
+    ? { ...caller, workspaceId: workspaceFor(service, workspaceId, caller.person.id).id }
+    : caller
 }
 
 /** A device that a person signed in on is refused by itself, except to sign in again. */

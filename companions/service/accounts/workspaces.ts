@@ -139,6 +139,16 @@ export function workspaceFor(
   return workspace
 }
 
+export const ownWorkspace = ({ db }: Service, personId: string): string =>
+  db.get<{ id: string }>('SELECT workspace_id AS id FROM person WHERE id = ?', personId)!.id
+
+export const roleIn = ({ db }: Service, workspaceId: string, personId: string): Role | undefined =>
+  db.get<{ role: Role }>(
+    'SELECT role FROM member WHERE workspace_id = ? AND person_id = ?',
+    workspaceId,
+    personId,
+  )?.role
+
 export function summaryOf(service: Service, workspace: Membership): WorkspaceSummary {
   const { id, name, role, members: memberCount, delete_at: deleteAt } = workspace
   return { id, name, role, memberCount, deleteAt, ...photoOf(service, id) }

@@ -1,8 +1,8 @@
 import { once } from 'node:events'
-import { type LiveMessage, SYNC_PATHS } from '@ravvel/contract/sync'
+import { type LiveMessage, PERSON_SPACE, SYNC_PATHS } from '@ravvel/contract/sync'
+import { isSignedIn } from '../accounts/sessions'
 import { events } from '../router'
 import type { Area, Service } from '../server'
-import { spaceOnWire } from './rows'
 
 interface Line {
   personId: string
@@ -40,7 +40,7 @@ export function poke(
 ): void {
   const people = new Set(personIds)
   for (const { personId, deviceId, tell } of lines.get(service) ?? []) {
-    if (people.has(personId) && deviceId !== exceptDevice)
-      tell({ type: 'poke', spaces: [spaceOnWire(space, personId)] })
+    if (people.has(personId) && deviceId !== exceptDevice && isSignedIn(service, personId, deviceId))
+      tell({ type: 'poke', spaces: [space === personId ? PERSON_SPACE : space] })
   }
 }

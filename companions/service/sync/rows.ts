@@ -1,5 +1,4 @@
-import { PERSON_SPACE, SyncEntity, type SyncRow } from '@ravvel/contract/sync'
-import { Clock } from '../../core/clock'
+import { SyncEntity, type SyncRow } from '@ravvel/contract/sync'
 import type { Area, Service } from '../server'
 
 /**
@@ -23,6 +22,7 @@ export const rows: Area = ({ migrate }) => {
       PRIMARY KEY (entity, id)
     );
     CREATE INDEX sync_row_order ON sync_row (space, seq);
+    CREATE INDEX sync_row_deleted ON sync_row (space, deleted_at, seq) WHERE deleted_at IS NOT NULL;
     -- Rows that some members of a workspace saw and no longer may.
     CREATE TABLE sync_gone (
       space TEXT NOT NULL,
@@ -61,16 +61,35 @@ export const held = ({ db }: Service, entity: SyncEntity, id: string): Held | un
 export const lastSeq = ({ db }: Service): number =>
   db.get<{ last_seq: number }>('SELECT last_seq FROM sync_order')!.last_seq
 
+/** The columns as they travel; those that every row has are known to be there. */
+export type Columns = Record<string, unknown> & {
+  id: string
+  owner_id: string
+  hlc: string
+  deleted_at: number | null
+}
+
 /** Keeps a row as its latest change left it, and remembers whoever loses sight of it. */
-export function keep(service: Service, next: Omit<Held, 'seq' | 'deleted_at'>): void {
+export function keep(service: Service, entity: SyncEntity, space: string, columns: Columns): Held {
   const { db, now } = service
-  const before = held(service, next.entity, next.id)
-  const row = JSON.parse(next.row)
+  const { id, owner_id, hlc, deleted_at, shared_with } = columns
+  const before = held(service, entity, id)
+  const next: Held = {
+    entity,
+    id,
+    owner_id,
+    space,
+    seq: lastSeq(service) + 1,
+    hlc,
+    visibility: (columns.visibility as Held['visibility']) ?? 'private',
+    shared_with: shared_with ? JSON.stringify(shared_with) : null,
+    deleted_at: deleted_at === null ? null : now(),
+    row: JSON.stringify(entity === 'setting' ? columns : { ...columns, workspace_id: space }),
+  }
   db.write(() => {
-    const seq = lastSeq(service) + 1
-    db.run('UPDATE sync_order SET last_seq = ?', seq)
+    db.run('UPDATE sync_order SET last_seq = ?', next.seq)
     if (before && before.visibility !== 'private' && audience(before) !== audience(next)) {
-      const { space, entity, id, owner_id, hlc } = before
+      const { space, owner_id, hlc } = before
       db.run(
         'INSERT OR REPLACE INTO sync_gone VALUES (?, ?, ?, ?, ?, ?, ?)',
         space,
@@ -78,28 +97,41 @@ export function keep(service: Service, next: Omit<Held, 'seq' | 'deleted_at'>): 
         id,
         owner_id,
         hlc,
-        seq,
+        next.seq,
         now(),
       )
     }
-    db.run(
-      'INSERT OR REPLACE INTO sync_row VALUES (?, ?, ?, ?, ?, ?, ?, ?, ?, ?)',
-      next.entity,
-      next.id,
-      next.owner_id,
-      next.space,
-      seq,
-      next.hlc,
-      next.visibility,
-      next.shared_with,
-      row.deleted_at === null ? null : now(),
-      next.row,
-    )
+    const values = HELD.map((name) => next[name])
+    db.run(`INSERT OR REPLACE INTO sync_row (${HELD}) VALUES (${HELD.map(() => '?')})`, ...values)
   })
+  return next
 }
+
+const HELD = [
+  'entity',
+  'id',
+  'owner_id',
+  'space',
+  'seq',
+  'hlc',
+  'visibility',
+  'shared_with',
+  'deleted_at',
+  'row',
+] as const satisfies (keyof Held)[]
 
 const audience = ({ space, visibility, shared_with }: Pick<Held, 'space' | 'visibility' | 'shared_with'>) =>
   `${space} ${visibility} ${shared_with}`
+
+/** The people whose devices want to hear that a row changed. */
+export function whoSees(
+  { db }: Service,
+  { owner_id, space, visibility }: Omit<Held, 'seq' | 'deleted_at'>,
+): string[] {
+  if (visibility === 'private') return [owner_id]
+  const members = db.all<{ id: string }>('SELECT person_id AS id FROM member WHERE workspace_id = ?', space)
+  return members.map(({ id }) => id)
+}
 
 /** Whether the person ?1 may see a row. */
 const VISIBLE = `(owner_id = ?1 OR visibility = 'shared' OR visibility = 'people' AND instr(shared_with, ?1))
@@ -191,34 +223,6 @@ export function forgetDeletions({ db, now }: Service, space: string): void {
 
 export const forgottenSeq = ({ db }: Service, space: string): number =>
   db.get<{ seq: number }>('SELECT seq FROM sync_forgotten WHERE space = ?', space)?.seq ?? 0
-
-export const spaceOnWire = (space: string, personId: string): string =>
-  space === personId ? PERSON_SPACE : space
-
-/** What a person made in a workspace and didn't share moves to their own one. */
-export function bringHome(service: Service, workspaceId: string, personId: string): void {
-  const { db, now } = service
-  const home = db.get<{ id: string }>('SELECT workspace_id AS id FROM person WHERE id = ?', personId)!.id
-  const clock = new Clock('service', now)
-  const mine = db.all<Held>(
-    "SELECT * FROM sync_row WHERE space = ? AND owner_id = ? AND visibility = 'private' AND deleted_at IS NULL",
-    workspaceId,
-    personId,
-  )
-  const moving = new Set(mine.map(({ id }) => id))
-  for (const it of mine) {
-    const row = JSON.parse(it.row)
-    const folder = moving.has(row.folder_id) ? {} : { folder_id: null }
-    // With a new stamp, so that the devices take the row over before they drop the workspace.
-    const hlc = clock.next(it.hlc)
-    keep(service, {
-      ...it,
-      hlc,
-      space: home,
-      row: JSON.stringify({ ...row, ...(row.folder_id && folder), workspace_id: home, hlc }),
-    })
-  }
-}
 
 export function forgetSpace({ db }: Service, space: string): void {
   for (const table of ['sync_row', 'sync_gone', 'sync_forgotten'])

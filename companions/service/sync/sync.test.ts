@@ -1,6 +1,8 @@
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { HomeSummaryResponse } from '@ravvel/contract/home'
+import type { PushResponse } from '@ravvel/contract/sync'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Handle, Store, SyncClient } from '../../core/index'
 import { type Someone, TestService } from '../accounts/testing'
@@ -73,4 +75,161 @@ test('a change is heard of at once on the other computer', async () => {
     },
     { timeout: 15_000, interval: 500 },
   )
+})
+
+test('members share what they choose; who leaves takes the rest home', async () => {
+  const anna = await service.signIn('anna@example.com')
+  const bob = await service.signIn('bob@example.com')
+  const { id: workspaceId } = await anna.call<{ id: string }>('POST /v1/workspaces', { name: 'Team' })
+  const { invitations } = await anna.call<{ invitations: { token: string }[] }>(
+    `POST /v1/workspaces/${workspaceId}/invitations`,
+    { emails: ['bob@example.com'] },
+  )
+  await bob.call(`POST /v1/invitations/${invitations[0]!.token}/accept`)
+  const [a, b, b2] = [computer(anna), computer(bob), computer(await service.signIn('bob@example.com'))]
+  const [ours, his] = [a, b].map(({ scope }) => ({ ...scope, workspaceId })) as [
+    typeof a.scope,
+    typeof a.scope,
+  ]
+  const syncAll = async () => {
+    for (const { client } of [a, b, b2, a, b, b2]) await client.syncNow()
+  }
+
+  const shared = a.handle.addWord(ours, 'Shared', 'shared')
+  a.handle.addWord(ours, 'Annas', 'private')
+  b.handle.addWord(his, 'Bobs', 'private')
+  const folder = b.handle.addFolder(his, 'Drafts', 'shared')
+  const note = b.handle.addNote(his, {
+    kind: 'voice',
+    title: 'n',
+    bodyText: 'b',
+    transcript: '',
+    folderId: String(folder.id),
+  })
+  await syncAll()
+  expect([words(a.handle, ours).sort(), words(b.handle, his).sort()]).toEqual([
+    ['Annas', 'Shared'],
+    ['Bobs', 'Shared'],
+  ])
+
+  b.handle.updateWord(String(shared.id), 'Changed', 'shared')
+  await syncAll()
+  expect([words(a.handle, ours), words(b.handle, his)].flat()).not.toContain('Changed')
+  a.handle.updateWord(String(shared.id), 'Shared', 'private')
+  await syncAll()
+  expect(words(b.handle, his)).toEqual(['Bobs'])
+
+  a.handle.updateWord(String(shared.id), 'Shared', 'shared')
+  await syncAll()
+  await bob.call(`POST /v1/workspaces/${workspaceId}/leave`, { confirm: 'Team' })
+  await syncAll()
+  for (const { handle, scope } of [b, b2]) {
+    expect([words(handle, his), words(handle)]).toEqual([[], ['Bobs']])
+    expect(handle.getNote(String(note.id))).toMatchObject({ workspaceId: scope.workspaceId, folderId: null })
+  }
+  expect(a.handle.listFolders(ours, { limit: 9 }).items).toMatchObject([{ name: 'Drafts' }])
+})
+
+test('changes that break a rule are refused, each with its reason', async () => {
+  const anna = await service.signIn('anna@example.com')
+  const bob = await service.signIn('bob@example.com')
+  const id = '0a1b2c3d-0000-4000-8000-00000000000a'
+  const stamp = (time: number) => `${time.toString(16).padStart(12, '0')}-0000-test`
+  const push = async (
+    person: Someone,
+    time: number,
+    { workspaceId = null, ...columns }: { workspaceId?: string | null; text?: string } = {},
+  ) => {
+    const hlc = stamp(time)
+    const word = {
+      id,
+      owner_id: person.id,
+      created_at: 1,
+      updated_at: 1,
+      deleted_at: null,
+      hlc,
+      text: 'w',
+      visibility: 'private',
+    }
+    const change = { entity: 'word', id, workspaceId, op: 'upsert', hlc, row: { ...word, ...columns } }
+    const { results } = await person.call<PushResponse>('POST /v1/sync/push', { changes: [change] })
+    return results[0]!.reason ?? results[0]!.status
+  }
+  const now = service.now()
+  expect(await push(anna, now, { text: '' })).toBe('invalid')
+  expect(await push(anna, now + 6 * 60_000)).toBe('clock_ahead')
+  expect(await push(anna, now, { workspaceId: bob.session.workspaceId })).toBe('not_member')
+  expect(await push(anna, now)).toBe('applied')
+  expect(await push(anna, now - 1)).toBe('stale')
+  expect(await push(bob, now + 1)).toBe('not_owner')
+})
+
+test('a device that missed forgotten deletions reads the space anew', async () => {
+  const [mac, pc] = [
+    computer(await service.signIn('anna@example.com')),
+    computer(await service.signIn('anna@example.com')),
+  ]
+  const word = mac.handle.addWord(mac.scope, 'Old', 'private')
+  await mac.client.syncNow()
+  await pc.client.syncNow()
+  mac.handle.deleteWord(String(word.id))
+  mac.handle.addWord(mac.scope, 'New', 'private')
+  await mac.client.syncNow()
+  service.pass(91 * 24 * 60 * 60_000)
+  pc.client.setAccessToken((await service.signIn('anna@example.com')).session.accessToken)
+  await pc.client.syncNow()
+  expect(words(pc.handle)).toEqual(['New'])
+})
+
+test('a note is shared with some members, and taken back', async () => {
+  const anna = await service.signIn('anna@example.com')
+  const { handle, client, scope } = computer(anna)
+  const { id } = handle.addNote(scope, { kind: 'voice', title: 'n', bodyText: 'b', transcript: '' })
+  await client.syncNow()
+  const promote = {
+    entity: 'note',
+    id,
+    workspaceId: scope.workspaceId,
+    visibility: 'people',
+    sharedWith: [anna.id],
+  }
+  await anna.call('POST /v1/sync/promote', promote)
+  await client.syncNow()
+  expect(handle.getNote(String(id))).toMatchObject({ visibility: 'people' })
+  await anna.call('POST /v1/sync/promote', { entity: 'note', id, visibility: 'private' })
+  await client.syncNow()
+  expect(handle.getNote(String(id))).toMatchObject({ visibility: 'private' })
+  const bob = await service.signIn('bob@example.com')
+  expect(await bob.refusal('POST /v1/sync/promote', promote)).toBe('404 not_found')
+})
+
+test('Home counts what every device dictated, as the core module does', async () => {
+  const anna = await service.signIn('anna@example.com')
+  const { handle, client, scope } = computer(anna)
+  handle.addDictation(scope, {
+    rawText: 'one two three four',
+    formattedText: 'One two three four.',
+    durationMs: 1000,
+  })
+  await client.syncNow()
+  const summary = () => anna.call<HomeSummaryResponse>('GET /v1/home/summary?tzOffsetMinutes=60')
+  const [first, local] = [
+    await summary(),
+    handle.homeSummary(scope, { nowMs: service.now(), utcOffsetMinutes: 60 }),
+  ]
+  expect(first.timeSaved.all).toEqual(local.allTime)
+  expect(first).toMatchObject({
+    dictationCount: 1,
+    preferredRange: 'all',
+    notes: local.notes,
+    listen: local.listen,
+  })
+
+  handle.addNote(scope, { kind: 'meeting', title: 'n', bodyText: 'some words', transcript: '' })
+  await client.syncNow()
+  for (const range of ['month', 'week']) await anna.call('PUT /v1/home/time-range', { range })
+  expect(await summary()).toMatchObject({ notes: { meetingCount: 1 }, preferredRange: 'week' })
+  await client.syncNow()
+  expect(handle.listSettings(anna.id)).toMatchObject([{ key: 'home_time_range', value: '"week"' }])
+  expect(await anna.refusal('GET /v1/home/summary?workspaceId=other')).toBe('403 not_member')
 })

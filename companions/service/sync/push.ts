@@ -1,0 +1,70 @@
+import {
+  PushRequest,
+  PushResponse,
+  type PushResult,
+  type RejectReason,
+  SYNC_PATHS,
+  SYNC_ROWS,
+  type SyncChange,
+} from '@ravvel/contract/sync'
+import { ownWorkspace, roleIn } from '../accounts/workspaces'
+import type { Area, Service } from '../server'
+import { poke } from './live'
+import { type Held, held, keep, mayRead, onWire, whoSees } from './rows'
+
+const CLOCK_AHEAD_MS = 5 * 60_000
+
+/** Takes over what a device changed. */
+export const push: Area = (service) => {
+  const { db, route, now } = service
+  route(`POST ${SYNC_PATHS.push}`, { body: PushRequest, answer: PushResponse }, ({ body, caller }) => {
+    const touched = new Map<string, Set<string>>()
+    const note = (row: Held) => {
+      const people = touched.get(row.space) ?? new Set()
+      for (const id of whoSees(service, row)) people.add(id)
+      touched.set(row.space, people)
+    }
+    const results = db.write(() =>
+      body.changes.map((change) => ({
+        entity: change.entity,
+        id: change.id,
+        ...applied(service, caller.person.id, change, note),
+      })),
+    )
+    for (const [space, people] of touched) poke(service, people, space, caller.deviceId)
+    return { results, serverTime: now() }
+  })
+}
+
+/** Keeps a change, unless a newer one is here or the person may not make it. */
+function applied(
+  service: Service,
+  personId: string,
+  { entity, id, hlc, ...change }: SyncChange,
+  note: (row: Held) => void,
+): Pick<PushResult, 'status' | 'reason' | 'current'> {
+  const before = held(service, entity, id)
+  const current = before && mayRead(service, personId, before) ? onWire(before) : null
+  const rejected = (reason: RejectReason) => ({ status: 'rejected' as const, reason, current })
+
+  const { data: row } = SYNC_ROWS[entity].safeParse(change.row)
+  if (!row || row.id !== id || row.hlc !== hlc || (row.deleted_at !== null) !== (change.op === 'delete'))
+    return rejected('invalid')
+  if (Number.parseInt(hlc.slice(0, 12), 16) > service.now() + CLOCK_AHEAD_MS) return rejected('clock_ahead')
+
+  const isSetting = entity === 'setting'
+  const space = isSetting ? personId : (change.workspaceId ?? ownWorkspace(service, personId))
+  const role = isSetting ? 'owner' : roleIn(service, space, personId)
+  const ownerId = before?.owner_id ?? row.owner_id
+  if (!role || (before && !current && ownerId === personId)) return rejected('not_member')
+  if (ownerId !== personId) {
+    // Who runs a workspace keeps its dictionary, snippets and folders in order; a note is its author's.
+    if (!current || entity === 'note' || before?.space !== space) return rejected('not_owner')
+    if (role === 'member') return rejected('role')
+  }
+  if (before && before.hlc >= hlc) return { status: 'stale', current }
+
+  if (before) note(before)
+  note(keep(service, entity, space, { ...row, owner_id: ownerId }))
+  return { status: 'applied' }
+}
