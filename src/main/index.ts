@@ -10,7 +10,7 @@ import { claimInstance } from './single-instance'
 import { SmokeRun } from './smoke'
 import { StoredSets } from './stored-sets'
 import { TestTarget } from './test-control/target'
-import { followAccount, noAccount, openSecrets, refreshPerson, wireAuth } from './wiring/account'
+import { followAccount, openAccount, openSecrets, refreshPerson, wireAuth } from './wiring/account'
 import { keepWarm, wireBar, wireBarActions, wireDictation } from './wiring/dictation'
 import { followHelper, startHelper, wireHelper } from './wiring/helper'
 import { followUiLanguage } from './wiring/language'
@@ -46,7 +46,7 @@ parts.settings = openSettings(parts)
 parts.applyUiLanguage = followUiLanguage(parts)
 parts.smoke = new SmokeRun(parts.launch.smokeReport)
 parts.secrets = new MemorySecrets()
-parts.account = noAccount
+parts.account = openAccount(parts)
 parts.workspaces = null
 parts.training = noTraining
 parts.auth = wireAuth(parts)
@@ -85,7 +85,7 @@ app.whenReady().then(start).catch(failed)
 
 /** The platform is ready: from here on there are windows. */
 async function start(): Promise<void> {
-  const { launch, smoke, account, links, updates, helper, store, windows, outside } = parts
+  const { launch, smoke, links, updates, helper, store, windows, outside } = parts
   smoke.mark('mainReady')
   installAppMenu({
     openSettings: () => windows.openApp('settings'),
@@ -97,11 +97,12 @@ async function start(): Promise<void> {
   if (await moveToApplications(parts)) return
 
   parts.secrets = openSecrets(parts)
+  parts.account = openAccount(parts)
   followAccount(parts)
   followSession(parts)
   parts.reports.flushLater()
   followPower(parts)
-  account.announceLoaded()
+  parts.account.announceLoaded()
 
   followAppearance(parts)
   answerPages(parts)

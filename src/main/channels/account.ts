@@ -1,16 +1,16 @@
 import { AccountDeletion, ExportMailed, WebHandoff } from '@ravvel/contract/web'
 import { t } from '../../shared/i18n'
 import type { AccountView, PhotoTarget } from '../../shared/records/account'
+import type { AccountManager } from '../account/manager'
 import type { Answers, Listeners } from '../channels'
 import { replaceFile } from '../files'
 import type { Outside } from '../outside'
-import type { Account } from '../wiring/account'
 import type { Sync } from '../wiring/sync'
 import { meCall } from './service-call'
 
 export interface AccountChannelDeps {
   /** Fails while there is no account yet. */
-  account(): Account
+  account(): AccountManager
   accountView(): AccountView
   sync: Sync
   outside: Outside
@@ -104,10 +104,7 @@ export function accountAnswers(deps: AccountChannelDeps) {
     meSignOutAll: () =>
       call(async () => {
         await sync.stop(true)
-        await account().authed('POST', '/v1/auth/sign-out-everywhere')
-        await account()
-          .signOut()
-          .catch(() => {})
+        await account().signOutEverywhere()
         return { ok: true as const }
       }),
     meWeb: (_asker, wanted) =>

@@ -9,16 +9,16 @@ import {
 } from '@ravvel/contract/styles'
 import { ToolConnectionList } from '@ravvel/contract/tools'
 import { t } from '../../shared/i18n'
+import type { AccountManager } from '../account/manager'
 import { connectWay } from '../ai-tools'
 import type { Answers } from '../channels'
 import type { HelperManager } from '../helper/manager'
 import type { Outside } from '../outside'
 import { serviceRoot } from '../service/request'
-import type { Account } from '../wiring/account'
 import { meCall } from './service-call'
 
 export interface ServicePageDeps {
-  account(): Account
+  account(): AccountManager
   isSignedIn(): boolean
   serviceUrl(): string
   sentenceFor(error: unknown): string

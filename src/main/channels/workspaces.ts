@@ -1,11 +1,12 @@
 import { t } from '../../shared/i18n'
 import type { JoinCard } from '../../shared/records/workspace'
+import type { AccountManager } from '../account/manager'
 import type { Answers } from '../channels'
-import type { Account, Workspaces } from '../wiring/account'
+import type { Workspaces } from '../wiring/account'
 import type { Sync } from '../wiring/sync'
 
 export interface WorkspaceChannelDeps {
-  account(): Account
+  account(): AccountManager
   workspaces(): Workspaces | null
   sync: Sync
   /** History and the library belong to the workspace: windows read them again. */

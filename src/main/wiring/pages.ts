@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { app, clipboard } from 'electron'
-import { getLocale, t } from '../../shared/i18n'
+import { getLocale } from '../../shared/i18n'
 import type { HistoryItem } from '../../shared/records/history'
 import { hotkeyLabel } from '../../shared/shortcuts'
+import { sentenceFor } from '../account/sentences'
 import { answer, listen } from '../channels'
 import { allAnswers, allListeners, type ChannelDeps } from '../channels/all'
 import { createCompetitorImportService } from '../competitor-import'
@@ -95,7 +96,7 @@ export function answerPages(parts: Parts): void {
     setTimeRange: async (range) => range,
     insights: async () => null,
 
-    sentenceFor: () => t('workspace.error.generic'),
+    sentenceFor,
     openJoinLink: async () => null,
     isRecordingMeeting: () => notes.current !== null,
     localCalendar: { status: 'notDetermined', eventCount: 0, refresh: async () => {} },

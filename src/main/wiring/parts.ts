@@ -1,3 +1,4 @@
+import type { AccountManager } from '../account/manager'
 import type { Secrets } from '../account/secrets'
 import type { Bar } from '../bar'
 import type { BarReader } from '../bar-actions'
@@ -18,7 +19,7 @@ import type { CoreModule } from '../store/module'
 import type { StoredSets } from '../stored-sets'
 import type { TestTarget } from '../test-control/target'
 import type { TrayIcon } from '../tray/tray'
-import type { Account, Workspaces } from './account'
+import type { Workspaces } from './account'
 import type { wireHelper } from './helper'
 import type { Notes } from './notes'
 import type { wireReports } from './reports'
@@ -39,7 +40,7 @@ export interface Parts {
   applyUiLanguage(preference: string): void
   smoke: SmokeRun
   secrets: Secrets
-  account: Account
+  account: AccountManager
   /** Null until the account is there. */
   workspaces: Workspaces | null
   training: Training

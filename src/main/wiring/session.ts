@@ -1,4 +1,4 @@
-import type { SessionInfo } from './account'
+import type { SessionInfo } from '../account/session-keeper'
 import type { Parts } from './parts'
 import { startSync } from './sync'
 

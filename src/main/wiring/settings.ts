@@ -42,7 +42,10 @@ export async function applySettings(parts: Parts, before: Settings, now: Setting
   const changed = (...fields: Array<keyof Settings>) =>
     fields.some((field) => JSON.stringify(before[field]) !== JSON.stringify(now[field]))
 
-  if (changed('serviceUrl')) void account.checkProviders()
+  if (changed('serviceUrl')) {
+    account.followService()
+    void account.checkProviders()
+  }
   await helper.keys.applySettings(before, now)
   if (changed('hotkey', 'shortcuts')) bar.send()
   if (changed('uiLanguage')) {

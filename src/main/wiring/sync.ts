@@ -1,4 +1,4 @@
-import type { SessionInfo } from './account'
+import type { SessionInfo } from '../account/session-keeper'
 import { type Parts, useFake } from './parts'
 
 /** The sync of the person's data as the shell uses it. */

@@ -1,19 +1,23 @@
-import type { Result } from './result'
+import type { Device } from '@ravvel/contract/account'
+import type * as contract from '@ravvel/contract/workspaces'
+import type { Refusal, Result } from './result'
+
+export type { Role, TeamNudge } from '@ravvel/contract/workspaces'
 
 export interface Photo {
   photoUrl: string | null
+  /** The address under which the photo lies in each of its sizes. */
   photo: string | null
 }
 
 export type SignInProvider = 'apple' | 'google'
-export type ProviderState = 'unknown' | 'checking' | 'available' | 'unavailable'
-
-export type Role = 'owner' | 'admin' | 'member'
+/** Unknown until the service has told. */
+export type ProviderState = 'unknown' | 'available' | 'unavailable'
 
 export interface WorkspaceRow extends Photo {
   id: string
   name: string
-  role: Role
+  role: contract.Role
   memberCount: number
 }
 
@@ -26,30 +30,10 @@ export interface PendingInvitation {
   inviterPhotoUrl: string | null
 }
 
-export interface DeviceRow {
-  id: string
-  name: string
-  platform: string
-  current: boolean
-  lastSeenAt: number
-}
+export type DeviceRow = Omit<Device, 'createdAt'>
 
-export interface DomainWorkspace {
-  id: string
-  name: string
-  memberCount: number
-  joinRule?: string
-  requested?: boolean
-  photoUrl?: string | null
-  photo?: string | null
-}
-
-export interface TeamNudge {
-  moment: string
-  workspace?: DomainWorkspace
-  domain?: string
-  teamName?: string
-}
+/** A workspace that the person's e-mail domain may join, or ask to join. */
+export type DomainWorkspace = Omit<contract.DomainWorkspace, keyof Photo> & Photo
 
 /** The person and their workspaces, as every page sees them. */
 export interface AccountView extends Photo {
@@ -66,7 +50,7 @@ export interface AccountView extends Photo {
   deviceList: DeviceRow[]
   hasMobileDevice: boolean
   domainWorkspaces: DomainWorkspace[]
-  teamNudge: TeamNudge | null
+  teamNudge: contract.TeamNudge | null
   ownWorkspaceId: string | null
   notice: string | null
   providers: Record<SignInProvider, ProviderState>
@@ -74,8 +58,10 @@ export interface AccountView extends Photo {
   syncFairUseNotice: string | null
 }
 
-export type EmailStartAnswer = Result<{ expiresInSeconds?: number; devCode?: string }>
-export type SignInAnswer = Result<{ created?: boolean }>
+/** `devCode` is the mailed code; only a service for development and tests gives it. */
+export type EmailStartAnswer = Result<{ devCode?: string }>
+/** `reason` is the service's own word for why it refused. */
+export type SignInAnswer = { ok: true } | (Refusal & { reason?: string })
 
 export type PhotoTarget = { kind: 'me' } | { kind: 'workspace'; id: string }
 export type PhotoAnswer = Result<Photo>

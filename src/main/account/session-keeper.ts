@@ -1,0 +1,438 @@
+import {
+  DeviceRegistration,
+  type LocalIds,
+  type Platform,
+  Session,
+  WORKSPACE_HEADER,
+} from '@ravvel/contract/account'
+import { AccountFailure } from '@ravvel/contract/errors'
+import { t } from '../../shared/i18n'
+import type { AccountView } from '../../shared/records/account'
+import { withRecovery } from '../service/auth'
+import { messageOf } from '../service/failure'
+import { callService, type Method, recordIn } from './call'
+import type { Secrets } from './secrets'
+
+/** Google and Apple know the application by these; empty ones are left to the service. */
+export interface ProviderSettings {
+  googleClientId: string
+  appleServicesId: string
+  appleRedirectUri: string
+}
+
+export interface AccountDeps {
+  secrets: Secrets
+  /** Read at every call: a development build may change it. */
+  serviceUrl(): string
+  /** Whether this computer has credentials of its own while nobody is signed in. */
+  deviceCalls: boolean
+  deviceName: string
+  devicePlatform: Platform
+  /** The picked workspace; null is the person's own. */
+  workspaceId(): string | null
+  setWorkspaceId(id: string | null): void
+  /** The ids of what was made on this computer before anybody signed in. */
+  localIds(): LocalIds | null
+  providers(): ProviderSettings
+  openExternal(address: string): Promise<void>
+  onSignInFailure?(step: string, failure: unknown): void
+  log(line: string): void
+  now?(): number
+}
+
+export type StoredSession = Omit<Session, 'created'>
+
+export interface SessionInfo {
+  accessToken: string
+  personId: string
+  /** The person's own workspace. */
+  workspaceId: string
+}
+
+export type SessionEvent = 'loaded' | 'signedIn' | 'refreshed' | 'signedOut'
+
+export interface PersonInfo {
+  personId: string
+  email: string
+  name: string | null
+  ownWorkspaceId: string
+}
+
+/** A token is renewed this long before it runs out, so that none runs out on its way. */
+const REFRESH_MARGIN_MS = 60_000
+/** Calls that were sent with the former token are refused until then; the new one serves them too. */
+const JUST_RENEWED_MS = 10_000
+const SIGN_OUT_MS = 5000
+
+const bearer = (token: string) => ({ authorization: `Bearer ${token}` })
+
+/** Keeps the person signed in: their session and its renewal, and what signs every call to the service. */
+export abstract class SessionKeeper {
+  protected session: StoredSession | null
+  protected offline = false
+  /** The sentence that tells why the session ended. */
+  protected notice: string | null = null
+  /** Counts sign-ins and sign-outs: an answer that was asked for before the last one changes nothing. */
+  protected epoch = 0
+  private service: string
+  private renewedAt = Number.NEGATIVE_INFINITY
+  private renewal: Promise<void> | null = null
+  private registration: Promise<void> | null = null
+  private timer: NodeJS.Timeout | undefined
+  private readonly viewListeners = new Set<(view: AccountView) => void>()
+  private readonly sessionListeners = new Set<(event: SessionEvent, info: SessionInfo | null) => void>()
+
+  constructor(protected readonly deps: AccountDeps) {
+    this.service = serviceOf(deps.serviceUrl())
+    this.session = this.readSession()
+    this.schedule()
+  }
+
+  abstract view(): AccountView
+  /** Reads the account again. */
+  abstract refreshMe(): Promise<void>
+  /** Whatever belongs to the person of the last session goes. */
+  protected abstract forgetPerson(): void
+
+  onChange(listener: (view: AccountView) => void): () => void {
+    this.viewListeners.add(listener)
+    return () => this.viewListeners.delete(listener)
+  }
+
+  onSession(listener: (event: SessionEvent, info: SessionInfo | null) => void): () => void {
+    this.sessionListeners.add(listener)
+    return () => this.sessionListeners.delete(listener)
+  }
+
+  sessionInfo(): SessionInfo | null {
+    if (!this.session) return null
+    const { accessToken, person, workspaceId } = this.session
+    return { accessToken, personId: person.id, workspaceId }
+  }
+
+  person(): PersonInfo | null {
+    if (!this.session) return null
+    const { person, workspaceId } = this.session
+    return { personId: person.id, email: person.email, name: person.name, ownWorkspaceId: workspaceId }
+  }
+
+  /** For calls that must not renew anything: null once the token has run out. */
+  liveToken(): { token: string; personId: string } | null {
+    if (!this.session || this.timeLeft(this.session) <= 0) return null
+    return { token: this.session.accessToken, personId: this.session.person.id }
+  }
+
+  async freshAccessToken(): Promise<string | null> {
+    await this.refresh(true).catch(() => {})
+    return this.session?.accessToken ?? null
+  }
+
+  ownWorkspaceId(): string | null {
+    return this.session?.workspaceId ?? null
+  }
+
+  activeWorkspaceId(): string | null {
+    return this.session && (this.deps.workspaceId() ?? this.session.workspaceId)
+  }
+
+  /** Tells of the session that was kept from the last run. */
+  announceLoaded(): void {
+    if (this.session) this.emitSession('loaded')
+  }
+
+  /** Registers this computer, so that it can call the service while nobody is signed in. */
+  ensureDevice(): Promise<void> {
+    if (this.deps.secrets.get('deviceCredential')) return Promise.resolve()
+    this.registration ??= this.register().finally(() => {
+      this.registration = null
+      this.emit()
+    })
+    return this.registration
+  }
+
+  forgetDevice(): void {
+    this.deps.secrets.set('deviceCredential', null)
+    this.deps.secrets.set('deviceId', null)
+  }
+
+  /** What signs a call of the other clients; empty while there is nothing to sign with. */
+  async authHeaders(): Promise<Record<string, string>> {
+    const { secrets, deviceCalls, workspaceId } = this.deps
+    await this.refresh().catch(() => {})
+    if (this.session) {
+      const picked = workspaceId()
+      const isElsewhere = picked !== null && picked !== this.session.workspaceId
+      const headers = { Authorization: `Bearer ${this.session.accessToken}` }
+      return isElsewhere ? { ...headers, [WORKSPACE_HEADER]: picked } : headers
+    }
+    if (!deviceCalls) return {}
+    const credential = await this.deviceCredential()
+    if (credential) return { Authorization: `Device ${credential}` }
+    const sharedKey = secrets.get('sharedKey')
+    return sharedKey ? { 'X-Device-Key': sharedKey } : {}
+  }
+
+  /** After a 401: whether the call deserves one more try. */
+  async recover(reason?: string): Promise<boolean> {
+    const { deviceCalls, secrets } = this.deps
+    if (this.session && (!reason || reason === 'session_expired')) {
+      const isRenewed = await this.refresh(true).then(
+        () => true,
+        () => false,
+      )
+      return this.session ? isRenewed : deviceCalls
+    }
+    if (this.session) {
+      this.endSession(t('workspace.auth.error.signedOut'))
+      return deviceCalls
+    }
+    if (!deviceCalls || !secrets.get('deviceCredential')) return false
+    this.forgetDevice()
+    return (await this.deviceCredential()) !== null
+  }
+
+  /** Renews the access token when it is about to run out, or in any case; whoever asks meanwhile waits along. */
+  async refresh(force = false): Promise<void> {
+    this.followService()
+    if (!this.session || (!force && this.timeLeft(this.session) >= REFRESH_MARGIN_MS)) return
+    const sinceRenewal = this.now() - this.renewedAt
+    if (sinceRenewal >= 0 && sinceRenewal < JUST_RENEWED_MS) return
+    if (!this.renewal) {
+      const renewal = this.renew(this.session.refreshToken).finally(() => {
+        if (this.renewal === renewal) this.renewal = null
+        this.emit()
+      })
+      this.renewal = renewal
+    }
+    await this.renewal
+  }
+
+  /** One call of the signed-in person; `inWorkspace` places it in the picked workspace. */
+  authed(method: Method, path: string, body?: unknown, inWorkspace = false): Promise<unknown> {
+    const { epoch } = this
+    const isSameSession = () => this.session !== null && this.epoch === epoch
+    const recover = async (reason?: string) => isSameSession() && this.recover(reason)
+    return withRecovery({ recover }, async () => {
+      await this.refresh().catch(() => {})
+      if (!this.session || !isSameSession()) throw signInRequired()
+      const picked = inWorkspace ? this.deps.workspaceId() : null
+      const headers = { ...bearer(this.session.accessToken), ...(picked && { [WORKSPACE_HEADER]: picked }) }
+      return this.heard(callService(this.deps.serviceUrl(), method, path, { body, headers }))
+    })
+  }
+
+  /** Signs out here at once; the service hears of it when it can. */
+  async signOut(): Promise<{ ok: true }> {
+    const { session } = this
+    if (!session) return { ok: true }
+    this.endSession()
+    await this.endAtService(session).catch((error) => {
+      this.deps.log(`sign-out call failed: ${messageOf(error)}`)
+    })
+    await this.becomeDevice()
+    return { ok: true }
+  }
+
+  /** Ends the person's sessions on all their devices, this one included. */
+  async signOutEverywhere(): Promise<void> {
+    await this.authed('POST', '/v1/auth/sign-out-everywhere')
+    this.endSession()
+    await this.becomeDevice()
+  }
+
+  /** A session belongs to the service that gave it; no other may see its tokens. */
+  followService(): void {
+    const service = serviceOf(this.deps.serviceUrl())
+    if (service === this.service) return
+    this.service = service
+    if (this.session) this.endSession()
+    else this.forgetDevice()
+  }
+
+  dismissNotice(): void {
+    this.notice = null
+    this.emit()
+  }
+
+  dispose(): void {
+    clearTimeout(this.timer)
+  }
+
+  /** Every way to sign in ends here. */
+  protected async signedIn({ created, ...session }: Session): Promise<void> {
+    this.forgetSession()
+    this.offline = false
+    this.store(session)
+    this.deps.log(`signed in (${created ? 'new' : 'returning'} person)`)
+    this.emitSession('signedIn')
+    await this.refreshMe()
+  }
+
+  protected endSession(notice: string | null = null): void {
+    this.forgetSession()
+    this.notice = notice
+    this.deps.secrets.set('session', null)
+    this.forgetDevice()
+    this.emitSession('signedOut')
+    this.emit()
+  }
+
+  protected store(session: StoredSession): void {
+    this.session = session
+    this.deps.secrets.set('session', JSON.stringify({ ...session, service: this.service }))
+    this.schedule()
+  }
+
+  protected emit(): void {
+    const view = this.view()
+    this.tell(this.viewListeners, (listener) => listener(view))
+  }
+
+  protected now(): number {
+    return (this.deps.now ?? Date.now)()
+  }
+
+  /** The credential of this computer while nobody is signed in on it. */
+  protected async deviceCredential(): Promise<string | null> {
+    if (!this.deps.deviceCalls) return null
+    await this.ensureDevice().catch(() => {})
+    return this.deps.secrets.get('deviceCredential')
+  }
+
+  private forgetSession(): void {
+    clearTimeout(this.timer)
+    this.epoch += 1
+    this.session = null
+    this.notice = null
+    this.renewal = null
+    this.renewedAt = Number.NEGATIVE_INFINITY
+    this.forgetPerson()
+    this.deps.setWorkspaceId(null)
+  }
+
+  private emitSession(event: SessionEvent): void {
+    const info = this.sessionInfo()
+    this.tell(this.sessionListeners, (listener) => listener(event, info))
+  }
+
+  /** What fails in one listener concerns neither the others nor the session. */
+  private tell<Listener>(listeners: Set<Listener>, how: (listener: Listener) => void): void {
+    for (const listener of [...listeners]) {
+      try {
+        how(listener)
+      } catch (error) {
+        this.deps.log(`an account listener failed: ${messageOf(error)}`)
+      }
+    }
+  }
+
+  private timeLeft({ accessExpiresAt }: StoredSession): number {
+    return accessExpiresAt - this.now()
+  }
+
+  private schedule(): void {
+    clearTimeout(this.timer)
+    if (!this.session) return
+    const wait = Math.max(1000, this.timeLeft(this.session) - REFRESH_MARGIN_MS)
+    this.timer = setTimeout(() => this.refresh().catch(() => {}), wait).unref()
+  }
+
+  private async renew(refreshToken: string): Promise<void> {
+    const { epoch } = this
+    try {
+      const renewed = await this.askForSession(refreshToken)
+      if (this.epoch !== epoch) return
+      const { created, ...session } = renewed
+      this.offline = false
+      this.renewedAt = this.now()
+      this.store(session)
+      this.emitSession('refreshed')
+    } catch (error) {
+      if (this.epoch !== epoch) return
+      const { status, code, reason } = error as Partial<AccountFailure>
+      if (code === 'offline') this.offline = true
+      if (status === 401 || status === 403) {
+        this.deps.log(`the session ended: ${reason ?? code}`)
+        this.endSession(t('workspace.auth.error.signedOut'))
+      }
+      throw error
+    }
+  }
+
+  private async askForSession(refreshToken: string, signal?: AbortSignal): Promise<Session> {
+    const request = { body: { refreshToken }, signal }
+    const answer = await callService(this.deps.serviceUrl(), 'POST', '/v1/auth/refresh', request)
+    return recordIn(Session, answer)
+  }
+
+  /** An expired token can't end its session: it is renewed for this one call, and kept nowhere. */
+  private async endAtService({ accessToken, refreshToken }: StoredSession): Promise<void> {
+    const signal = AbortSignal.timeout(SIGN_OUT_MS)
+    const recover = async () => {
+      accessToken = (await this.askForSession(refreshToken, signal)).accessToken
+      return true
+    }
+    await withRecovery({ recover }, () => {
+      const request = { headers: bearer(accessToken), signal }
+      return callService(this.deps.serviceUrl(), 'POST', '/v1/auth/sign-out', request)
+    })
+  }
+
+  private async becomeDevice(): Promise<void> {
+    if (this.deps.deviceCalls && !this.session) await this.ensureDevice().catch(() => {})
+    this.emit()
+  }
+
+  private async register(): Promise<void> {
+    const { secrets, serviceUrl, deviceName: name, devicePlatform: platform, log } = this.deps
+    try {
+      const answer = await callService(serviceUrl(), 'POST', '/v1/devices', { body: { platform, name } })
+      const { deviceId, credential } = recordIn(DeviceRegistration, answer)
+      secrets.set('deviceCredential', credential)
+      secrets.set('deviceId', deviceId)
+      this.offline = false
+      log(`registered this Mac as device ${deviceId}`)
+    } catch (error) {
+      this.offline = isOffline(error)
+      log(`registering the device failed: ${messageOf(error)}`)
+      throw error
+    }
+  }
+
+  /** Every call tells whether the service can be reached. */
+  private async heard<T>(call: Promise<T>): Promise<T> {
+    const offline = await call.then(() => false, isOffline)
+    if (offline !== this.offline) {
+      this.offline = offline
+      this.emit()
+    }
+    return call
+  }
+
+  /** What was kept from the last run; nothing, when it can't be read or comes from another service. */
+  private readSession(): StoredSession | null {
+    const kept = this.deps.secrets.get('session')
+    if (!kept) return null
+    try {
+      const { service = this.service, ...fields } = JSON.parse(kept)
+      const { created, ...session } = Session.parse({ ...fields, created: false })
+      if (service === this.service) return session
+    } catch {
+      // As good as none.
+    }
+    this.deps.secrets.set('session', null)
+    return null
+  }
+}
+
+const isOffline = (error: unknown): boolean => error instanceof AccountFailure && error.code === 'offline'
+
+const signInRequired = () =>
+  new AccountFailure(401, 'unauthorized', 'Sign in to continue', 'sign_in_required')
+
+/** Which service an address leads to. The ports of this computer are one: a service for tests gets a new one each time. */
+function serviceOf(address: string): string {
+  if (!URL.canParse(address)) return address
+  const { origin, hostname } = new URL(address)
+  return ['127.0.0.1', 'localhost', '[::1]'].includes(hostname) ? 'this computer' : origin
+}
