@@ -1,4 +1,4 @@
-import './app.css'
+import './frame.css'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { t } from '../../shared/i18n'
 import type { AppPage } from '../../shared/ipc'

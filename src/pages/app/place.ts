@@ -21,10 +21,11 @@ export interface Place {
   dictation: string | null
   /** The History row whose menu is open. */
   rowMenu: string | null
+  /** Whether the open dictation comes with its menu open. */
+  moreMenu: boolean
   dialog: HistoryDialog | null
   /** The History search as typed. */
   query: string
-  area: 'settings' | 'members' | null
   /** A screen acts when its counter rises. */
   startMeeting: { count: number; context: MeetingContext | null }
   askNotes: number
@@ -41,9 +42,9 @@ export function startPlace(page: string | null): Place {
     autoplay: false,
     dictation: null,
     rowMenu: null,
+    moreMenu: false,
     dialog: null,
     query: '',
-    area: null,
     startMeeting: { count: 0, context: null },
     askNotes: 0,
     addToListen: 0,
@@ -60,8 +61,8 @@ export function navigate(place: Place, page: AppPage, sub: string | null = null)
     ...(page !== 'history' && { query: '' }),
     dictation: null,
     rowMenu: null,
+    moreMenu: false,
     dialog: null,
-    area: null,
   }
 }
 

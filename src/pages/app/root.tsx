@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import { t } from '../../shared/i18n'
-import type { AppPage } from '../../shared/ipc'
+import { type AppPage, normalizeAppPage } from '../../shared/ipc'
 import type { AccountView } from '../../shared/records/account'
 import { defaultHotkeyForPlatform, hotkeyLabel } from '../../shared/shortcuts'
 import { useActivityReport } from '../kit/activity'
@@ -133,9 +133,8 @@ function useMeetingPanel(): void {
   }, [])
 }
 
-function screenName(account: AccountView, { page, sub, area }: Place): string {
+function screenName(account: AccountView, { page, sub }: Place): string {
   if (account.status !== 'signedIn') return 'sign_in'
-  if (area) return 'workspace'
   return sub ? `settings/${sub}` : page
 }
 
@@ -155,15 +154,11 @@ declare global {
 
 function openForTest(place: Place, { page, id, sub, open }: TestRequest): Place {
   if (page === 'library') {
-    const screen = sub === 'Snippets' ? 'snippets' : sub.startsWith('Style') ? 'style' : 'dictionary'
-    return navigate(place, screen)
+    return navigate(place, sub === 'Snippets' ? 'snippets' : sub.startsWith('Style') ? 'style' : 'dictionary')
   }
-  if (page === 'workspace') return { ...place, area: sub === 'members' ? 'members' : 'settings' }
-  const there = page ? followRequest(place, page, sub || null) : place
-  return {
-    ...there,
-    ...(page === 'notes' && { note: id || null }),
-    ...(page === 'listen' && { item: id || null }),
-    ...(open === 'row-menu' ? { rowMenu: id } : { dictation: id || null }),
-  }
+  const there = page ? navigate(place, normalizeAppPage(page), sub || null) : place
+  if (page === 'notes') return { ...there, note: id || null }
+  if (page === 'listen') return { ...there, item: id || null }
+  if (open === 'row-menu') return { ...there, rowMenu: id || null }
+  return { ...there, dictation: id || null, moreMenu: open === 'more' }
 }

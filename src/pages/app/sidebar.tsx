@@ -1,3 +1,4 @@
+import './sidebar.css'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { localeTag, t } from '../../shared/i18n'
 import type { AppPage } from '../../shared/ipc'

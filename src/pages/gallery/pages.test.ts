@@ -54,6 +54,21 @@ test('the bar follows a dictation, and its buttons ask for what they show', asyn
   await page.close()
 })
 
+test('the bar reads a text aloud to its end', async () => {
+  const page = await gallery.open('show=bar&fakeAudio=1', BAR)
+  const report = async () => (await calls(page, 'barReadReport')).at(-1)
+  await page.evaluate(() => {
+    const chunks = ['a', 'b'].map((id) => ({ id, chars: 40, seconds: 2 }))
+    window.fake.push('barRead', { op: 'start', id: 'r1', chunks, voice: 'ada', rate: 2 })
+  })
+  await expect.poll(report).toMatchObject({ index: 0, status: 'playing', duration: 2, rate: 2 })
+  await page.evaluate(() => window.__ravvelClock!(1))
+  await expect.poll(report).toMatchObject({ index: 1, status: 'playing' })
+  await page.evaluate(() => window.__ravvelClock!(1))
+  await expect.poll(report).toMatchObject({ index: 1, done: true })
+  await page.close()
+})
+
 test('on Linux the window is told which parts take clicks, until everything has settled', async () => {
   const page = await gallery.open('show=bar&platform=linux', BAR)
   const rects = async () => (await calls(page, 'floatingHitRects')).at(-1)
@@ -146,6 +161,27 @@ test('the History stays where it was read, whatever is opened, added or deleted 
   await page.mouse.click(700, before.top + 30)
   await page.click('[data-test="crumb-back"]')
   await expect.poll(place).toEqual(before)
+  await page.close()
+})
+
+test('a photo is cropped to a square before it is sent', async () => {
+  const page = await gallery.open('only=pictures')
+  const photo = await page.evaluate(() => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 600, height: 300 })
+    canvas.getContext('2d')!.fillRect(0, 0, 600, 300)
+    return canvas.toDataURL('image/png').split(',')[1]!
+  })
+  const file = { name: 'me.png', mimeType: 'image/png', buffer: Buffer.from(photo, 'base64') }
+  await page.setInputFiles('input[type="file"]', file)
+  await page.click('[data-test="crop-save"]:enabled')
+  const sent = () =>
+    page.evaluate(async () => {
+      const [target, bytes, type] = window.fake.calls.find((it) => it.key === 'photoSet')?.args ?? []
+      if (!bytes) return null
+      const { width, height } = await createImageBitmap(new Blob([bytes as BlobPart]))
+      return { target, type, width, height }
+    })
+  await expect.poll(sent).toEqual({ target: { kind: 'me' }, type: 'image/jpeg', width: 300, height: 300 })
   await page.close()
 })
 

@@ -6,6 +6,7 @@ import type { Accent } from '../../shared/records/settings'
 import { SignInGate } from '../app/account/sign-in-gate'
 import { HistoryList } from '../app/history/history-list'
 import { WordDialog } from '../app/library/word-dialog'
+import { Sidebar } from '../app/sidebar'
 import { BarPill, type PillState } from '../bar/pill'
 import { TargetAppIcon } from '../kit/app-icon'
 import { Avatar } from '../kit/avatar'
@@ -312,6 +313,38 @@ const SECTIONS: Record<string, () => ReactNode> = {
           />
         </div>
       </>
+    )
+  },
+
+  sidebar: () => {
+    const [active, setActive] = useState<string | null>('f2')
+    return (
+      <Row>
+        <div className="sidebar gallery-sidebar">
+          <Sidebar
+            active="notes"
+            navigate={nothing}
+            person={account}
+            openAccount={nothing}
+            workspaceLabel="North Studio"
+            folders={{
+              folders: [
+                { id: 'f1', name: 'Customer calls', count: 12 },
+                { id: 'f2', name: 'Everything about the long autumn workshop', count: 1204 },
+              ],
+              unfiled: 3,
+              active,
+              open: setActive,
+              create: nothing,
+              rename: nothing,
+              remove: nothing,
+            }}
+            invite={nothing}
+            getMobile={nothing}
+            sync="You have reached the fair-use limit. Syncing goes on tomorrow."
+          />
+        </div>
+      </Row>
     )
   },
 

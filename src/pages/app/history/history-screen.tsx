@@ -15,7 +15,7 @@ export function HistoryScreen({ app }: { app: App }) {
   const dialog = place.dialog && <OpenDialog app={app} dialog={place.dialog} />
 
   if (open) {
-    const back = () => move({ dictation: null, dialog: null })
+    const back = () => move({ dictation: null, moreMenu: false, dialog: null })
     return (
       <Frame
         {...frame}
@@ -25,6 +25,7 @@ export function HistoryScreen({ app }: { app: App }) {
           <DictationItemActions
             key={open.id}
             item={open}
+            menuOpen={place.moreMenu}
             onDeleted={back}
             onMore={(kind) => move({ dialog: { kind, item: open } })}
           />
