@@ -7,6 +7,7 @@ import {
   HomeSummaryResponse,
   SetHomeTimeRangeRequest,
 } from '@ravvel/contract/home'
+import type { SyncRow } from '@ravvel/contract/sync'
 import { DataFile } from '../core/file'
 import { homeCalls } from '../core/home'
 import { Replica } from '../core/replica'
@@ -23,6 +24,12 @@ interface Copy {
 }
 
 const ROWS_AT_ONCE = 200
+
+/** What was said counts by its words and times alone. */
+const withoutText = (row: SyncRow): SyncRow =>
+  row.entity === 'dictation' && row.row
+    ? { ...row, row: { ...row.row, raw_text: '', formatted_text: '', app_name: null } }
+    : row
 
 /**
  * What Home shows of all the person's devices. The figures have to agree with the core module's to the millisecond, so
@@ -53,7 +60,7 @@ export const home: Area = (service) => {
       const next = () =>
         changesAfter(service, { space, personId, limit: ROWS_AT_ONCE }, cursors.get(space) ?? 0)
       for (let rows = next(); rows.length > 0; rows = next()) {
-        replica.receiveAll(rows)
+        replica.receiveAll(rows.map(withoutText))
         cursors.set(space, rows.at(-1)!.seq)
         await otherWork()
       }

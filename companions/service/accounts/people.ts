@@ -45,7 +45,7 @@ export function personFor(
   if (known) {
     // Somebody who began with a mailed code may bring their name later, from Google or Apple.
     if (!known.name && name) db.run('UPDATE person SET name = ? WHERE id = ?', name, known.id)
-    return { person: known, created: false }
+    return { person: find()!, created: false }
   }
   db.write(() => {
     const id = freeId(service, local.personId)
