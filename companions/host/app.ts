@@ -48,6 +48,7 @@ class App extends EventEmitter<AppEvents> {
   #instance?: SingleInstance
   #ready = false
   #quitting = false
+  #stopping = false
   #successor?: Electron.RelaunchOptions
   #whenReady = new Promise<void>((resolve) => this.once('ready', () => resolve()))
 
@@ -62,7 +63,7 @@ class App extends EventEmitter<AppEvents> {
   async start(): Promise<void> {
     settings.profile = path.join(this.getPath('userData'), 'pages')
     settings.switches = this.commandLine.switches()
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.quit())
+    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.#stop())
     if (process.env.RAVVEL_HOST_CONTROL) openControl(process.env.RAVVEL_HOST_CONTROL)
     await startPlatform()
     this.#ready = true
@@ -191,6 +192,13 @@ class App extends EventEmitter<AppEvents> {
 
   getAppMetrics() {
     return processMetrics()
+  }
+
+  /** A window may refuse to close; whoever asks again means it. */
+  #stop(): void {
+    if (this.#stopping) for (const window of [...openWindows]) window.destroy()
+    this.#stopping = true
+    this.quit()
   }
 
   #lastWindowClosed(): void {

@@ -91,7 +91,11 @@ export class Chromium extends EventEmitter<{ gone: [code: number | null, signal:
         ...options.switches,
         `--app=${page}`,
       ],
-      { stdio: ['ignore', 'ignore', process.env.RAVVEL_HOST_DEBUG ? 'inherit' : 'ignore', 'pipe', 'pipe'] },
+      // A group of its own: what a terminal tells this process, Chromium hears from it alone.
+      {
+        detached: true,
+        stdio: ['ignore', 'ignore', process.env.RAVVEL_HOST_DEBUG ? 'inherit' : 'ignore', 'pipe', 'pipe'],
+      },
     )
     this.pid = this.#process.pid ?? 0
     this.gone = new Promise((resolve) => {

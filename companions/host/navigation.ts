@@ -84,9 +84,9 @@ export class Navigation {
       contents.emit('dom-ready')
       void this.#readTitle(page)
     })
-    page.on('Page.loadEventFired', () => {
+    page.on('Page.loadEventFired', async () => {
       if (this.#failed) return
-      void this.#readTitle(page)
+      await this.#readTitle(page).catch(() => {})
       // Chromium only asks before it closes a page that the person has touched.
       page.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
       contents.emit('did-finish-load')

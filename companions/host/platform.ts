@@ -36,7 +36,10 @@ async function startChromium(): Promise<Chromium> {
   started.once('gone', (code, signal) => {
     current = undefined
     const reason = signal ? 'killed' : code === 0 ? 'clean-exit' : 'crashed'
-    for (const contents of openContents.values()) contents.processGone({ reason, exitCode: code ?? 0 })
+    for (const contents of [...openContents.values()]) {
+      contents.processGone({ reason, exitCode: code ?? 0 })
+      contents.gone()
+    }
   })
   return started
 }

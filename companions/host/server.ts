@@ -99,8 +99,6 @@ export class Server {
     await new Promise<void>((resolve, reject) => {
       this.#http.once('error', reject).listen(0, '127.0.0.1', resolve)
     })
-    // Chromium keeps the application alive, not this port.
-    this.#http.unref()
   }
 
   get origin(): string {
