@@ -10,7 +10,14 @@ import { claimInstance } from './single-instance'
 import { SmokeRun } from './smoke'
 import { StoredSets } from './stored-sets'
 import { TestTarget } from './test-control/target'
-import { followAccount, openAccount, openSecrets, refreshPerson, wireAuth } from './wiring/account'
+import {
+  followAccount,
+  openAccount,
+  openSecrets,
+  openWorkspaces,
+  refreshPerson,
+  wireAuth,
+} from './wiring/account'
 import { keepWarm, wireBar, wireBarActions, wireDictation } from './wiring/dictation'
 import { followHelper, startHelper, wireHelper } from './wiring/helper'
 import { followUiLanguage } from './wiring/language'
@@ -30,7 +37,7 @@ import { keepLoginItem, moveToApplications, openFirstWindow, setDockPresence } f
 import { findCoreModule, openStore, wireFiles } from './wiring/store'
 import { noSync, wireRefreshes } from './wiring/sync'
 import { serveTestRun } from './wiring/test-run'
-import { noTraining } from './wiring/training'
+import { wireTraining } from './wiring/training'
 import { openTray } from './wiring/tray'
 import { wireUpdates } from './wiring/updates'
 import { openBar, wireOutside, wireWindows } from './wiring/windows'
@@ -47,8 +54,8 @@ parts.applyUiLanguage = followUiLanguage(parts)
 parts.smoke = new SmokeRun(parts.launch.smokeReport)
 parts.secrets = new MemorySecrets()
 parts.account = openAccount(parts)
-parts.workspaces = null
-parts.training = noTraining
+parts.workspaces = openWorkspaces(parts)
+parts.training = wireTraining(parts)
 parts.auth = wireAuth(parts)
 parts.reports = wireReports(parts)
 parts.loginItem = loginItemFor(parts.launch)

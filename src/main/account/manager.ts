@@ -1,5 +1,5 @@
 import { PhotoChanged, SendDownloadLinkResponse } from '@ravvel/contract/account'
-import { AccountFailure, RawBody } from '@ravvel/contract/errors'
+import { RawBody } from '@ravvel/contract/errors'
 import {
   Me,
   type Member,
@@ -15,17 +15,10 @@ import { messageOf } from '../service/failure'
 import { BrowserSignIn } from './browser-sign-in'
 import { recordIn, servicePath } from './call'
 import { acceptInvitation } from './invitations'
-import { sentenceFor } from './sentences'
+import { refusal, sentenceFor } from './sentences'
 import { SessionKeeper } from './session-keeper'
 import { SignIn } from './sign-in'
 import { accountView, photoOf } from './view'
-
-type Refused = Refusal & { reason?: string }
-
-export const refused = (error: unknown, sentence = sentenceFor(error)): Refused => {
-  const reason = error instanceof AccountFailure ? error.reason : undefined
-  return { ok: false, message: sentence, ...(reason && { reason }) }
-}
 
 /** The person's account: who they are, how they sign in, and in which workspace they work. */
 export class AccountManager extends SessionKeeper {
@@ -201,11 +194,13 @@ export class AccountManager extends SessionKeeper {
   }
 
   /** Makes a change at the service; a refusal becomes a sentence. */
-  private async change<T>(make: () => Promise<T>): Promise<({ ok: true } & T) | Refused> {
+  private async change<T>(
+    make: () => Promise<T>,
+  ): Promise<({ ok: true } & T) | (Refusal & { reason?: string })> {
     try {
       return { ok: true, ...(await make()) }
     } catch (error) {
-      return refused(error)
+      return refusal(error)
     }
   }
 

@@ -1,5 +1,6 @@
 import { AccountFailure } from '@ravvel/contract/errors'
 import { localeTag, type MessageKey, t } from '../../shared/i18n'
+import type { Refusal } from '../../shared/records/result'
 
 type Sentences = Record<string, MessageKey>
 
@@ -65,6 +66,12 @@ export function sentenceFor(error: unknown): string {
   const until = formatResetAt(retryAfter)
   if (reason === 'storage_limit' && until) return t('workspace.limits.storageFairUseWithReset', { until })
   return t(find(BY_REASON, reason) ?? find(BY_CODE, code) ?? 'workspace.error.server')
+}
+
+/** The refusal as a page gets it. */
+export function refusal(error: unknown, message = sentenceFor(error)): Refusal & { reason?: string } {
+  const reason = error instanceof AccountFailure ? error.reason : undefined
+  return { ok: false, message, ...(reason && { reason }) }
 }
 
 /** "after Dec 5 at 4:30 PM": the moment itself, so that a notice which is read later still tells the truth. */

@@ -1,9 +1,8 @@
 import { EmailStarted, type LocalIds, type Platform, Session } from '@ravvel/contract/account'
-import { AccountFailure } from '@ravvel/contract/errors'
 import type { EmailStartAnswer, SignInAnswer } from '../../shared/records/account'
 import type { Refusal } from '../../shared/records/result'
 import { callService, recordIn } from './call'
-import { reportableSignIn, sentenceFor } from './sentences'
+import { refusal, reportableSignIn } from './sentences'
 
 export interface SignInDeps {
   serviceUrl(): string
@@ -62,8 +61,7 @@ export class SignIn {
       return await take()
     } catch (error) {
       if (reportableSignIn(error)) this.deps.onSignInFailure?.(step, error)
-      const reason = error instanceof AccountFailure ? error.reason : undefined
-      return { ok: false, message: sentenceFor(error), ...(reason && { reason }) }
+      return refusal(error)
     }
   }
 

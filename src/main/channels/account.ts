@@ -1,6 +1,8 @@
 import { AccountDeletion, ExportMailed, WebHandoff } from '@ravvel/contract/web'
+import * as z from 'zod'
 import { t } from '../../shared/i18n'
 import type { AccountView, PhotoTarget } from '../../shared/records/account'
+import { recordIn } from '../account/call'
 import type { AccountManager } from '../account/manager'
 import type { Answers, Listeners } from '../channels'
 import { replaceFile } from '../files'
@@ -14,8 +16,6 @@ export interface AccountChannelDeps {
   accountView(): AccountView
   sync: Sync
   outside: Outside
-  /** Why the service refused, in one sentence. */
-  sentenceFor(error: unknown): string
   /** Null when the person changed their mind. */
   chooseExportFile(title: string, name: string): Promise<string | null>
 }
@@ -32,11 +32,13 @@ export function photoTarget(value: unknown): PhotoTarget | null {
 const imageType = (value: unknown): string =>
   typeof value === 'string' && /^image\/[a-z\d.+-]+$/i.test(value) ? value : 'image/jpeg'
 
+/** Everything that the service keeps of the person, in whatever shape. */
+const ExportedData = z.looseObject({})
+
 const WEB_PAGES = ['/account', '/account/delete']
 
 export function accountAnswers(deps: AccountChannelDeps) {
-  const { account, accountView, sync, outside, sentenceFor, chooseExportFile } = deps
-  const call = meCall(sentenceFor)
+  const { account, accountView, sync, outside, chooseExportFile } = deps
 
   /** What waits is sent first, while the person may still send it. */
   const signOut = async () => {
@@ -73,28 +75,27 @@ export function accountAnswers(deps: AccountChannelDeps) {
     },
 
     meDeletion: () =>
-      call(async () => {
+      meCall(async () => {
         const answer = await account().authed('GET', '/v1/me/deletion')
-        const { deleteAt, blockers } = AccountDeletion.parse(answer)
+        const { deleteAt, blockers } = recordIn(AccountDeletion, answer)
         return { ok: true as const, deleteAt, blockers }
       }),
     meSchedule: (_asker, confirm) =>
-      call(async () => {
+      meCall(async () => {
         const answer = await account().authed('POST', '/v1/me/deletion', { confirm: String(confirm) })
-        return { ok: true as const, deleteAt: AccountDeletion.parse(answer).deleteAt }
+        return { ok: true as const, deleteAt: recordIn(AccountDeletion, answer).deleteAt }
       }),
     meKeep: () =>
-      call(async () => {
+      meCall(async () => {
         await account().authed('DELETE', '/v1/me/deletion')
         return { ok: true as const }
       }),
     meExport: () =>
-      call(async () => {
-        const data = await account().authed('GET', '/v1/me/export')
+      meCall(async () => {
+        const data = recordIn(ExportedData, await account().authed('GET', '/v1/me/export'))
         if (ExportMailed.safeParse(data).success) {
           return { ok: true as const, message: t('main.account.exportEmailed') }
         }
-        if (typeof data !== 'object' || data === null) throw new Error('the export came without its data')
         const name = `Ravvel data ${new Date().toISOString().slice(0, 10)}.json`
         const file = await chooseExportFile(t('main.account.exportTitle'), name)
         if (!file) return refused(t('main.export.cancelled'))
@@ -102,16 +103,17 @@ export function accountAnswers(deps: AccountChannelDeps) {
         return { ok: true as const, message: t('main.account.exportDone') }
       }),
     meSignOutAll: () =>
-      call(async () => {
-        await sync.stop(true)
+      meCall(async () => {
+        // The sync goes on, should the service refuse.
+        await sync.syncNow().catch(() => false)
         await account().signOutEverywhere()
         return { ok: true as const }
       }),
     meWeb: (_asker, wanted) =>
-      call(async () => {
+      meCall(async () => {
         const next = WEB_PAGES.includes(wanted) ? wanted : '/account'
         const answer = await account().authed('POST', '/v1/web/handoff', { next })
-        await outside.openFromService(WebHandoff.parse(answer).url)
+        await outside.openFromService(recordIn(WebHandoff, answer).url)
         return { ok: true as const }
       }),
   } satisfies Answers

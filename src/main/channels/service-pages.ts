@@ -9,6 +9,7 @@ import {
 } from '@ravvel/contract/styles'
 import { ToolConnectionList } from '@ravvel/contract/tools'
 import { t } from '../../shared/i18n'
+import { recordIn, servicePath } from '../account/call'
 import type { AccountManager } from '../account/manager'
 import { connectWay } from '../ai-tools'
 import type { Answers } from '../channels'
@@ -21,7 +22,6 @@ export interface ServicePageDeps {
   account(): AccountManager
   isSignedIn(): boolean
   serviceUrl(): string
-  sentenceFor(error: unknown): string
   outside: Outside
   copy(text: string): Promise<void>
   helper: Pick<HelperManager, 'state' | 'call'>
@@ -45,45 +45,44 @@ const UNAVAILABLE = { status: 'unavailable', eventCount: 0 }
 
 /** What the service does for the pages of Style, Sources and AI tools. */
 export function servicePageAnswers(deps: ServicePageDeps) {
-  const { account, isSignedIn, serviceUrl, sentenceFor, outside, copy, helper, platform } = deps
+  const { account, isSignedIn, serviceUrl, outside, copy, helper, platform } = deps
   const { localCalendar, calendarChanged } = deps
-  const call = meCall(sentenceFor)
   const toolsUrl = () => `${serviceRoot(serviceUrl())}/mcp`
   const calendarState = () => ({ status: localCalendar.status, eventCount: localCalendar.eventCount })
 
   return {
     styleInstructionsList: () =>
-      call(async () => {
+      meCall(async () => {
         const answer = await account().authed('GET', '/v1/styles/instructions')
-        return { ok: true as const, categories: CategoryInstructionsList.parse(answer).categories }
+        return { ok: true as const, categories: recordIn(CategoryInstructionsList, answer).categories }
       }),
     styleInstructionsSave: (_asker, kind, instructions) =>
-      call(async () => {
+      meCall(async () => {
         const path = `/v1/styles/instructions/${StyleCategory.parse(kind)}`
         const body = CategoryInstructionsInput.parse({ instructions })
         const answer = await account().authed('PUT', path, body)
-        return { ok: true as const, category: CategoryInstructions.parse(answer) }
+        return { ok: true as const, category: recordIn(CategoryInstructions, answer) }
       }),
     styleInstructionsTry: (_asker, input) =>
-      call(async () => {
+      meCall(async () => {
         const answer = await account().authed('POST', '/v1/styles/custom/try', CustomStyleTry.parse(input))
-        return { ok: true as const, result: CustomStyleTryResult.parse(answer) }
+        return { ok: true as const, result: recordIn(CustomStyleTryResult, answer) }
       }),
 
     calendarGet: () =>
-      call(async () => {
+      meCall(async () => {
         const answer = await account().authed('GET', '/v1/calendar')
-        const { configured, connected, account: name } = CalendarState.parse(answer)
+        const { configured, connected, account: name } = recordIn(CalendarState, answer)
         return { ok: true as const, configured, connected, account: name }
       }),
     calendarConnect: () =>
-      call(async () => {
+      meCall(async () => {
         const answer = await account().authed('POST', '/v1/calendar/connect')
-        await outside.openFromService(CalendarConnect.parse(answer).url)
+        await outside.openFromService(recordIn(CalendarConnect, answer).url)
         return { ok: true as const }
       }),
     calendarDisconnect: () =>
-      call(async () => {
+      meCall(async () => {
         await account().authed('DELETE', '/v1/calendar')
         calendarChanged()
         return { ok: true as const }
@@ -107,18 +106,18 @@ export function servicePageAnswers(deps: ServicePageDeps) {
     },
 
     toolsList: () =>
-      call(async () => {
+      meCall(async () => {
         if (!isSignedIn()) return { ok: false as const, message: t('main.tools.signInRequired') }
         const answer = await account().authed('GET', '/v1/tools/connections')
         return {
           ok: true as const,
-          connections: ToolConnectionList.parse(answer).connections,
+          connections: recordIn(ToolConnectionList, answer).connections,
           mcpUrl: toolsUrl(),
         }
       }),
     toolsRemove: (_asker, id) =>
-      call(async () => {
-        await account().authed('DELETE', `/v1/tools/connections/${encodeURIComponent(String(id))}`)
+      meCall(async () => {
+        await account().authed('DELETE', servicePath`/v1/tools/connections/${String(id)}`)
         return { ok: true as const }
       }),
     async toolsConnect(_asker, tool) {

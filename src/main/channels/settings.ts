@@ -7,6 +7,7 @@ import type {
   SettingsPatch,
   TrainingView,
 } from '../../shared/records/settings'
+import type { TrainingPreference } from '../account/training-preference'
 import type { Answers, Asker } from '../channels'
 import { push } from '../channels'
 import type { DictationController } from '../dictation/controller'
@@ -20,19 +21,10 @@ import { serviceRoot } from '../service/request'
 import type { SettingsFile } from '../settings'
 import type { MicrophoneTest, SetupSteps } from '../wiring/setup'
 
-/** The person's choice whether the service may learn from their dictations. */
-export interface Training {
-  readonly value: boolean
-  readonly noLog: boolean
-  readonly unavailable: boolean
-  load(): Promise<boolean>
-  save(wish: boolean): Promise<void>
-}
-
 export interface SettingsChannelDeps {
   launch: Pick<Launch, 'releaseBuild'>
   settings: SettingsFile
-  training: Training
+  training: TrainingPreference
   loginItem: LoginItemBackend
   setDeviceKey(key: string | null): void
   helper: Pick<HelperManager, 'call'>

@@ -1,20 +1,20 @@
 import { t } from '../../shared/i18n'
-import type { JoinCard } from '../../shared/records/workspace'
+import type { JoinAnswer, JoinCard, WorkspaceOp, WorkspaceOpAnswer } from '../../shared/records/workspace'
 import type { AccountManager } from '../account/manager'
+import type { WorkspaceClient } from '../account/workspace-client'
 import type { Answers } from '../channels'
-import type { Workspaces } from '../wiring/account'
 import type { Sync } from '../wiring/sync'
 
 export interface WorkspaceChannelDeps {
   account(): AccountManager
-  workspaces(): Workspaces | null
+  workspaces: WorkspaceClient
   sync: Sync
   /** History and the library belong to the workspace: windows read them again. */
   dataChanged(): void
   openJoinLink(link: string): Promise<JoinCard | null>
 }
 
-const OPERATIONS = [
+const OPERATIONS: Array<WorkspaceOp['op']> = [
   'startTeam',
   'rename',
   'joinRule',
@@ -49,9 +49,18 @@ export function workspaceAnswers(deps: WorkspaceChannelDeps) {
     return answer
   }
 
-  async function startTeam(name: unknown) {
+  async function startTeam(name: unknown): Promise<WorkspaceOpAnswer> {
     const made = await moving(account().createWorkspace(String(name), true))
-    return made.ok ? { ok: true as const } : refused(made.message ?? '')
+    return made.ok ? { ok: true } : made
+  }
+
+  /** Who has joined goes on in that workspace; who only asked stays where they are. */
+  async function join(move: Promise<JoinAnswer>, id?: string): Promise<JoinAnswer> {
+    const answer = await move
+    if (!answer.ok || answer.status !== 'joined') return answer
+    account().pickWorkspace(answer.workspaceId ?? id ?? null)
+    await syncNow()
+    return answer
   }
 
   return {
@@ -68,37 +77,20 @@ export function workspaceAnswers(deps: WorkspaceChannelDeps) {
 
     wsLoad() {
       const id = account().activeWorkspaceId()
-      return workspaces() && id ? workspaces()!.load(id) : refused(t('main.workspace.signInRequired'))
+      return id ? workspaces.load(id) : refused(t('main.workspace.signInRequired'))
     },
-    async wsAct(_asker, op) {
+    async wsAct(_asker, operation) {
       const id = account().activeWorkspaceId()
-      const client = workspaces()
-      if (!client || !id) return refused(t('main.workspace.signInRequired'))
-      if (!OPERATIONS.includes(op?.op)) return refused(t('main.actionNotAllowed'))
-      if (op.op === 'startTeam') return startTeam(op.name)
-      const answer = client.act(id, op)
-      return MOVING.includes(op.op) ? moving(answer) : answer
+      if (!id) return refused(t('main.workspace.signInRequired'))
+      if (!OPERATIONS.includes(operation?.op)) return refused(t('main.actionNotAllowed'))
+      if (operation.op === 'startTeam') return startTeam(operation.name)
+      const answer = workspaces.act(id, operation)
+      return MOVING.includes(operation.op) ? moving(answer) : answer
     },
     wsOpenLink: (_asker, link) => openJoinLink(String(link)),
-    wsRequestNew: (_asker, token) =>
-      workspaces()?.requestNew(String(token)) ?? refused(t('main.startingTryAgain')),
-    async wsAccept(_asker, token) {
-      const answer = await workspaces()?.accept(String(token))
-      if (!answer) return refused(t('main.workspace.signInToJoin'))
-      if (!answer.ok) return answer
-      if (answer.workspaceId) account().pickWorkspace(answer.workspaceId)
-      await syncNow()
-      return answer
-    },
-    async wsJoinDomain(_asker, id) {
-      const answer = await workspaces()?.joinDomain(String(id))
-      if (!answer) return refused(t('main.workspace.signInToJoin'))
-      if (!answer.ok || answer.status !== 'joined') return answer
-      account().pickWorkspace(String(id))
-      await syncNow()
-      return answer
-    },
-    wsRemoveDevice: (_asker, id) =>
-      workspaces()?.removeDevice(String(id)) ?? refused(t('main.auth.signInFirst')),
+    wsRequestNew: (_asker, token) => workspaces.requestNew(String(token)),
+    wsAccept: (_asker, token) => join(workspaces.accept(String(token))),
+    wsJoinDomain: (_asker, id) => join(workspaces.joinDomain(String(id)), String(id)),
+    wsRemoveDevice: (_asker, id) => workspaces.removeDevice(String(id)),
   } satisfies Answers
 }

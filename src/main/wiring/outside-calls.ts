@@ -1,13 +1,15 @@
 import { app } from 'electron'
+import { tokenFromLink } from '../account/invitations'
 import { Links } from '../links'
+import { openJoinLink } from './account'
 import type { Parts } from './parts'
 
 export function wireLinks(parts: Parts): Links {
   const { windows } = parts
   return new Links({
     windows,
-    joinToken: () => null,
-    openJoinLink: () => null,
+    joinToken: tokenFromLink,
+    openJoinLink: (link) => openJoinLink(parts, link),
     openPdf: () => windows.openApp('listen'),
     calendarConnected: () => calendarChanged(parts),
     deliverCallback: (link) => parts.account.deliverCallback(link),

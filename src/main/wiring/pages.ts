@@ -3,7 +3,6 @@ import { app, clipboard } from 'electron'
 import { getLocale } from '../../shared/i18n'
 import type { HistoryItem } from '../../shared/records/history'
 import { hotkeyLabel } from '../../shared/shortcuts'
-import { sentenceFor } from '../account/sentences'
 import { answer, listen } from '../channels'
 import { allAnswers, allListeners, type ChannelDeps } from '../channels/all'
 import { createCompetitorImportService } from '../competitor-import'
@@ -11,7 +10,7 @@ import { connectedKeyboards, keyboardSpec } from '../helper/keyboards'
 import { log } from '../log'
 import { FAKE_FORMATTED } from '../service/fakes'
 import { repolishDictation } from '../service/repolish'
-import { accountView } from './account'
+import { accountView, openJoinLink } from './account'
 import { chooseExportFile, chooseFolder, choosePictureFile } from './dialogs'
 import { statusOf } from './helper'
 import { calendarChanged } from './outside-calls'
@@ -33,7 +32,6 @@ export function answerPages(parts: Parts): void {
     permissions: helper.permissions,
     account: () => parts.account,
     accountView: () => accountView(parts),
-    workspaces: () => parts.workspaces,
     isSignedIn: () => isSignedIn(parts),
     platform,
     appStore: process.mas === true,
@@ -96,8 +94,7 @@ export function answerPages(parts: Parts): void {
     setTimeRange: async (range) => range,
     insights: async () => null,
 
-    sentenceFor,
-    openJoinLink: async () => null,
+    openJoinLink: (link) => openJoinLink(parts, link),
     isRecordingMeeting: () => notes.current !== null,
     localCalendar: { status: 'notDetermined', eventCount: 0, refresh: async () => {} },
     calendarChanged: () => calendarChanged(parts),

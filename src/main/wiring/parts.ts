@@ -1,8 +1,9 @@
 import type { AccountManager } from '../account/manager'
 import type { Secrets } from '../account/secrets'
+import type { TrainingPreference } from '../account/training-preference'
+import type { WorkspaceClient } from '../account/workspace-client'
 import type { Bar } from '../bar'
 import type { BarReader } from '../bar-actions'
-import type { Training } from '../channels/settings'
 import type { DictationController } from '../dictation/controller'
 import type { Launch } from '../launch'
 import type { LearnedNotice } from '../learned-notice'
@@ -19,7 +20,6 @@ import type { CoreModule } from '../store/module'
 import type { StoredSets } from '../stored-sets'
 import type { TestTarget } from '../test-control/target'
 import type { TrayIcon } from '../tray/tray'
-import type { Workspaces } from './account'
 import type { wireHelper } from './helper'
 import type { Notes } from './notes'
 import type { wireReports } from './reports'
@@ -41,9 +41,8 @@ export interface Parts {
   smoke: SmokeRun
   secrets: Secrets
   account: AccountManager
-  /** Null until the account is there. */
-  workspaces: Workspaces | null
-  training: Training
+  workspaces: WorkspaceClient
+  training: TrainingPreference
   auth: ServiceAuth
   reports: ReturnType<typeof wireReports>
   loginItem: LoginItemBackend

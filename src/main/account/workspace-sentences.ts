@@ -1,0 +1,34 @@
+import { AccountFailure } from '@ravvel/contract/errors'
+import { type MessageKey, t } from '../../shared/i18n'
+import { sentenceFor } from './sentences'
+
+const BY_REASON = new Map<string | undefined, MessageKey>([
+  ['confirm_mismatch', 'workspace.error.confirmMismatch'],
+  ['owner_must_transfer', 'workspace.error.ownerMustTransfer'],
+  ['last_workspace', 'workspace.error.lastWorkspace'],
+  ['role', 'workspace.error.roleRequired'],
+  ['domain_mismatch', 'workspace.error.domainMismatch'],
+  ['already_member', 'workspace.error.alreadyMember'],
+  ['email_mismatch', 'workspace.error.emailMismatch'],
+  ['invitation_expired', 'workspace.error.invitationEnded'],
+  ['invitation_cancelled', 'workspace.error.invitationEnded'],
+  ['invitation_used', 'workspace.error.invitationEnded'],
+  ['invitation_declined', 'workspace.error.invitationEnded'],
+])
+
+/** Why a change of a workspace was refused, in one sentence. */
+export function wsSentence(error: unknown, op?: string): string {
+  if (!(error instanceof AccountFailure)) return sentenceFor(error)
+  const key = BY_REASON.get(error.reason)
+  if (key) return t(key)
+  const sentTooOften = op === 'resend' && error.code === 'rate_limited'
+  return sentTooOften ? t('workspace.error.resendLimit') : sentenceFor(error)
+}
+
+/** Why something could not be read; a fault of ours is told as `fallback`. */
+export function readSentence(error: unknown, fallback: string): string {
+  if (!(error instanceof AccountFailure) || error.status >= 500) return fallback
+  return error.reason === 'not_member' ? t('workspace.error.notMember') : sentenceFor(error)
+}
+
+export const workspaceLoadError = (): string => t('workspace.load.error')
