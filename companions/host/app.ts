@@ -4,6 +4,7 @@ import path from 'node:path'
 import type { WebContents } from './contents'
 import { openControl } from './control'
 import { refusable } from './event'
+import type { NativeImage } from './image'
 import { processMetrics } from './metrics'
 import { knownPath } from './paths'
 import { settings, startPlatform, stopPlatform } from './platform'
@@ -31,7 +32,8 @@ interface AppEvents {
 
 class App extends EventEmitter<AppEvents> {
   name = 'Electron'
-  readonly isPackaged = false
+  /** An automated run may pose as an installed application, and as another version of it. */
+  readonly isPackaged = process.env.RAVVEL_HOST_PACKAGED === '1'
   accessibilitySupportEnabled = false
   readonly commandLine = new CommandLine()
 
@@ -40,6 +42,7 @@ class App extends EventEmitter<AppEvents> {
   declare setActivationPolicy: Electron.App['setActivationPolicy']
   declare isInApplicationsFolder: Electron.App['isInApplicationsFolder']
   declare moveToApplicationsFolder: Electron.App['moveToApplicationsFolder']
+  declare getFileIcon: (path: string, options?: Electron.FileIconOptions) => Promise<NativeImage>
   declare setAppUserModelId: Electron.App['setAppUserModelId']
 
   #version = process.versions.electron ?? ''
@@ -55,7 +58,7 @@ class App extends EventEmitter<AppEvents> {
   /** The application's main script has been found: what its package says about it. */
   describe(folder: string, { name, version }: { name?: string; version?: string }): void {
     this.#folder = folder
-    this.#version = version ?? this.#version
+    this.#version = process.env.RAVVEL_HOST_VERSION ?? version ?? this.#version
     this.name = name ?? this.name
   }
 

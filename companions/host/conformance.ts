@@ -15,12 +15,19 @@ type Same<Excepted extends string, Host, Real> = Exclude<Differing<Host, Real>, 
 type Nothing<Names extends never> = Names
 
 export type Conformance = [
-  Nothing<Same<'commandLine' | 'getAppMetrics' | 'getLoginItemSettings', typeof host.app, Electron.App>>,
+  Nothing<
+    Same<
+      'commandLine' | 'getFileIcon' | 'getAppMetrics' | 'getLoginItemSettings',
+      typeof host.app,
+      Electron.App
+    >
+  >,
   Nothing<Same<'webContents' | 'capturePage', host.BrowserWindow, Electron.BrowserWindow>>,
   Nothing<Same<'mainFrame' | 'capturePage' | 'setWindowOpenHandler', host.WebContents, Electron.WebContents>>,
   Nothing<Same<'', host.NativeImage, Electron.NativeImage>>,
   Nothing<Same<'setImage' | 'setContextMenu' | 'popUpContextMenu', host.Tray, Electron.Tray>>,
   Nothing<Same<'items' | 'append' | 'getMenuItemById', host.Menu, Electron.Menu>>,
+  Nothing<Same<'request' | 'fetch', typeof host.net, Electron.Net>>,
   Nothing<Same<'', host.Notification, Electron.Notification>>,
   Nothing<Same<'read' | 'write', typeof host.clipboard, Electron.Clipboard>>,
   Nothing<Same<'showMessageBox' | 'showOpenDialog' | 'showSaveDialog', typeof host.dialog, Electron.Dialog>>,

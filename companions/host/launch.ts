@@ -12,7 +12,11 @@ async function launch(): Promise<void> {
   const application = findApplication(target)
   process.argv.splice(1, 2, target)
   const resources = path.join(__dirname, '..')
-  Object.assign(process, { type: 'browser', defaultApp: true, resourcesPath: resources })
+  Object.assign(process, {
+    type: 'browser',
+    defaultApp: process.env.RAVVEL_HOST_PACKAGED !== '1',
+    resourcesPath: resources,
+  })
   Object.assign(process.versions, { electron: '45.0.0', chrome: '0' })
 
   const host = require(path.join(__dirname, 'index.cjs'))

@@ -1,4 +1,4 @@
-import { inflateSync } from 'node:zlib'
+import { deflateSync, inflateSync } from 'node:zlib'
 
 export interface Bitmap {
   width: number
@@ -75,4 +75,42 @@ function nearest(left: number, up: number, corner: number): number {
   ]
   if (fromLeft <= fromUp && fromLeft <= fromCorner) return left
   return fromUp <= fromCorner ? up : corner
+}
+
+export function writePng({ width, height, pixels }: Bitmap): Buffer {
+  const rows = Buffer.alloc((width * 4 + 1) * height)
+  for (let pixel = 0; pixel < width * height; pixel++) {
+    const at = pixel * 4 + Math.floor(pixel / width) + 1
+    const [blue = 0, green = 0, red = 0, alpha = 0] = pixels.subarray(pixel * 4, pixel * 4 + 4)
+    rows.set([red, green, blue, alpha], at)
+  }
+  const header = Buffer.alloc(13)
+  header.writeUInt32BE(width, 0)
+  header.writeUInt32BE(height, 4)
+  header.set([8, 6], 8)
+  const signature = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a])
+  return Buffer.concat([
+    signature,
+    part('IHDR', header),
+    part('IDAT', deflateSync(rows)),
+    part('IEND', Buffer.alloc(0)),
+  ])
+}
+
+function part(name: string, data: Buffer): Buffer {
+  const content = Buffer.concat([Buffer.from(name, 'latin1'), data])
+  const frame = Buffer.alloc(content.length + 8)
+  frame.writeUInt32BE(data.length, 0)
+  frame.set(content, 4)
+  frame.writeUInt32BE(checksum(content), content.length + 4)
+  return frame
+}
+
+function checksum(data: Buffer): number {
+  let sum = 0xffffffff
+  for (const byte of data) {
+    sum ^= byte
+    for (let bit = 0; bit < 8; bit++) sum = sum & 1 ? (sum >>> 1) ^ 0xedb88320 : sum >>> 1
+  }
+  return (sum ^ 0xffffffff) >>> 0
 }

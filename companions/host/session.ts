@@ -6,4 +6,10 @@ class Session {
   setPermissionCheckHandler(_handler: Parameters<Electron.Session['setPermissionCheckHandler']>[0]): void {}
 }
 
-export const session = { defaultSession: new Session() }
+const defaultSession = new Session()
+
+export const session = {
+  defaultSession,
+  /** All requests of the application go the same way. */
+  fromPartition: (_partition: string, _options?: Electron.FromPartitionOptions) => defaultSession,
+}
