@@ -1,42 +1,221 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { until } from '../companions/helper/testing'
 import { TestService } from '../companions/service/accounts/testing'
 import type { AccountView } from '../src/shared/records/account'
+import type { JoinCard, WorkspaceDetail, WorkspaceOp } from '../src/shared/records/workspace'
 import { type RunningApp, startApp } from './control'
 
+interface Answer {
+  ok: boolean
+  message?: string
+  reason?: string
+  devCode: string
+}
+
+const MINUTE = 60_000
+
+/** The application as one person uses it, through the calls of its pages. */
+class Desk {
+  private app!: RunningApp
+  /** Everything that must stay between the person and the service. */
+  readonly secrets: string[] = []
+  /** What earlier runs have logged and opened. */
+  readonly said: string[] = []
+  readonly dataDir = mkdtempSync(join(tmpdir(), 'ravvel-account-'))
+
+  constructor(
+    private readonly service: TestService,
+    readonly email: string,
+  ) {}
+
+  async open(): Promise<this> {
+    // As people run it: without an account, their computer is nobody to the service.
+    const env = { RAVVEL_TEST_DEVICE_CALLS: '0', RAVVEL_EXPORT_PATH: join(this.dataDir, 'export.json') }
+    const settings = this.app ? undefined : { serviceUrl: this.service.address }
+    this.app = await startApp({ fake: false, dataDir: this.dataDir, settings, env })
+    await this.app.openApp('home')
+    return this
+  }
+
+  async close(): Promise<void> {
+    if (!this.app) return
+    this.secrets.push(...(await this.tokens()))
+    this.said.push(...this.app.log, ...(await this.app.opened()))
+    await this.app.quit()
+  }
+
+  remove(): void {
+    rmSync(this.dataDir, { recursive: true, force: true })
+  }
+
+  ask<T = Answer>(call: string, ...args: unknown[]): Promise<T> {
+    return this.app.eval<T>('app', `ravvel.${call}(...${JSON.stringify(args)})`)
+  }
+
+  account = () => this.ask<AccountView>('account.get')
+  act = (operation: WorkspaceOp) => this.ask<Answer & { sent?: number; url?: string }>('ws.act', operation)
+  workspace = async () => (await this.ask<{ detail: WorkspaceDetail }>('ws.load')).detail
+
+  async signIn(): Promise<Answer> {
+    const { devCode } = await this.ask('account.emailStart', ` ${this.email} `)
+    this.secrets.push(devCode)
+    return this.ask('account.emailVerify', this.email, devCode)
+  }
+
+  /** Does what the person would in the browser, and answers where that leads them. */
+  async browse(provider: 'google' | 'apple'): Promise<string> {
+    const address = new URL(
+      await until('the provider’s page', async () => {
+        const last = (await this.app.opened()).at(-1) ?? ''
+        if (!last.includes(`${provider}.com`)) throw new Error(last)
+        return last
+      }),
+    )
+    const page = `${this.service.address}${address.pathname}${address.search}&email=${this.email}`
+    const { headers } = await fetch(page, { redirect: 'manual' })
+    const back = headers.get('location')!
+    this.secrets.push(new URL(back).searchParams.get('code')!)
+    return back
+  }
+
+  /** Points the application to where no service is. */
+  cutOff = (isOff: boolean) =>
+    this.app.command('serviceUrl', { url: isOff ? 'http://127.0.0.1:9' : this.service.address })
+
+  openLink = (url: string) => this.app.command('openUrl', { url })
+  joinCard = () => this.app.waitFor<JoinCard>('app', 'window.joinCard')
+  watchJoinCards = () => this.app.eval('app', 'ravvel.ws.onJoin((card) => { window.joinCard = card }); true')
+
+  private async tokens(): Promise<string[]> {
+    const file = JSON.stringify(join(this.dataDir, 'secrets.bin'))
+    const kept = await this.app.inMain<string>(
+      `return electron.safeStorage.decryptString(require('node:fs').readFileSync(${file}))`,
+    )
+    const { accessToken, refreshToken } = JSON.parse(JSON.parse(kept).session)
+    return [accessToken, refreshToken]
+  }
+}
+
+let service: TestService
+let ada: Desk
+
+beforeAll(async () => {
+  service = await TestService.start()
+  ada = await new Desk(service, 'ada@example.com').open()
+}, 30_000)
+afterAll(async () => {
+  await ada?.close().catch(() => {})
+  ada?.remove()
+  await service?.close()
+})
+
 describe('a person', () => {
-  const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-account-'))
-  let service: TestService
-  let app: RunningApp
+  it('signs in with a mailed code, and still is after a restart', async () => {
+    expect(await ada.ask('account.emailVerify', ada.email, '000000')).toMatchObject({
+      ok: false,
+      message: 'That code isn’t right. Check the email and try again.',
+    })
+    expect(await ada.signIn()).toEqual({ ok: true })
+    expect(await ada.account()).toMatchObject({ status: 'signedIn', email: ada.email, devices: 1 })
 
-  const start = () => startApp({ fake: false, dataDir, settings: { serviceUrl: service.address } })
-  const account = () => app.eval<AccountView>('app', 'ravvel.account.get()')
-
-  beforeAll(async () => {
-    service = await TestService.start()
-    app = await start()
-    await app.openApp('home')
-  }, 30_000)
-  afterAll(async () => {
-    await app?.quit()
-    await service?.close()
-    rmSync(dataDir, { recursive: true, force: true })
+    await ada.close()
+    await ada.open()
+    expect(await ada.account()).toMatchObject({ status: 'signedIn', email: ada.email })
   })
 
-  it('signs in with a mailed code, and still is after a restart', async () => {
-    const { devCode } = await app.eval<{ devCode: string }>(
-      'app',
-      `ravvel.account.emailStart(' ada@example.com ')`,
-    )
-    const answer = await app.eval('app', `ravvel.account.emailVerify('ada@example.com', '${devCode}')`)
-    expect(answer).toEqual({ ok: true })
-    expect(await account()).toMatchObject({ status: 'signedIn', email: 'ada@example.com', devices: 1 })
+  it('renews an expired token once, however many calls wait for it', async () => {
+    service.pass(16 * MINUTE)
+    // A second renewal with the same token would end the session.
+    const calls = ['me.deletion', 'ws.load', 'me.deletion', 'calendar.get'].map((call) => ada.ask(call))
+    expect((await Promise.all(calls)).map(({ ok }) => ok)).toEqual([true, true, true, true])
+    expect(await ada.account()).toMatchObject({ status: 'signedIn', notice: null })
+  })
 
-    await app.quit()
-    app = await start()
-    await app.openApp('home')
-    expect(await account()).toMatchObject({ status: 'signedIn', email: 'ada@example.com' })
+  it('is told when the service can’t be reached, and stays signed in', async () => {
+    const unreachable = 'Couldn’t reach Ravvel. Check your connection and try again.'
+    await ada.cutOff(true)
+    expect(await ada.ask('me.deletion')).toEqual({ ok: false, message: unreachable })
+    expect(await ada.account()).toMatchObject({ status: 'signedIn', offline: true, notice: null })
+
+    await ada.cutOff(false)
+    expect(await ada.ask('me.scheduleDeletion', 'nobody@example.com')).toEqual({
+      ok: false,
+      message: 'That doesn’t match. Type your email exactly.',
+    })
+    expect(await ada.account()).toMatchObject({ status: 'signedIn', offline: false })
+  })
+
+  it('exports what the service keeps, and goes to the account’s web page', async () => {
+    expect(await ada.ask('me.exportAll')).toMatchObject({ ok: true })
+    expect(readFileSync(join(ada.dataDir, 'export.json'), 'utf8')).toContain(ada.email)
+    expect(await ada.ask('me.openWeb', '/account/delete')).toEqual({ ok: true })
+  })
+
+  it('is signed out with a notice when their computer was taken off the account', async () => {
+    const elsewhere = await service.signIn(ada.email)
+    const { deviceList } = await ada.account()
+    const { id } = deviceList.find((device) => device.current)!
+    await elsewhere.call(`DELETE /v1/devices/${id}`)
+    expect(await ada.ask('me.deletion')).toMatchObject({ ok: false })
+    expect(await ada.account()).toMatchObject({
+      status: 'none',
+      email: null,
+      notice: 'You were signed out. Sign in again.',
+    })
+  })
+
+  it('signs in with a password that they set by mail', async () => {
+    const password = 'correct horse battery'
+    const passwordSignIn = (given: string) => ada.ask('account.passwordSignIn', ada.email, given)
+    ada.secrets.push(password)
+    expect(await passwordSignIn(password)).toMatchObject({ ok: false, reason: 'password_not_set' })
+
+    const { devCode } = await ada.ask('account.passwordResetStart', ada.email)
+    ada.secrets.push(devCode)
+    const reset = await ada.ask('account.passwordResetComplete', ada.email, devCode, password)
+    expect(reset).toEqual({ ok: true })
+    expect(await ada.ask('account.signOut')).toEqual({ ok: true })
+    expect(await ada.account()).toMatchObject({ status: 'none', notice: null })
+
+    expect(await passwordSignIn('wrong horse')).toMatchObject({ message: 'Incorrect email or password.' })
+    expect(await passwordSignIn(password)).toEqual({ ok: true })
+    expect(await ada.ask('me.signOutEverywhere')).toEqual({ ok: true })
+  })
+
+  it('signs in with Google, whose answer comes to this computer', async () => {
+    const signedIn = ada.ask('account.signInWith', 'google')
+    const back = await ada.browse('google')
+    expect((await fetch(back.replace(/state=[^&]*/, 'state=forged'))).status).toBe(400)
+    expect(await (await fetch(back)).text()).toContain('You’re signed in. Return to Ravvel.')
+    expect(await signedIn).toEqual({ ok: true })
+    expect(await ada.account()).toMatchObject({ status: 'signedIn', email: ada.email })
+    await ada.ask('account.signOut')
+  })
+
+  it('signs in with Apple, whose answer comes as a link', async () => {
+    const signedIn = ada.ask('account.signInWith', 'apple')
+    const back = await ada.browse('apple')
+    expect(back).toMatch(/^ravvel-dev:/)
+    await ada.openLink(back.replace(/state=[^&]*/, 'state=forged'))
+    await ada.openLink(back)
+    expect(await signedIn).toEqual({ ok: true })
+    expect(await ada.account()).toMatchObject({ status: 'signedIn', email: ada.email })
+  })
+
+  it('leaves no token, code or password in anything that a run writes', async () => {
+    await ada.close()
+    const written = readdirSync(ada.dataDir, { recursive: true, withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map((entry) => [entry.name, readFileSync(join(entry.parentPath, entry.name), 'latin1')] as const)
+    expect(written.map(([name]) => name)).toContain('secrets.bin')
+    const leaks = [...written, ['log and addresses', ada.said.join('\n')] as const].flatMap(([name, text]) =>
+      ada.secrets.filter((secret) => text.includes(secret)).map((secret) => `${secret} in ${name}`),
+    )
+    expect(leaks).toEqual([])
+    expect(ada.secrets.length).toBeGreaterThan(6)
+    await ada.open()
   })
 })
