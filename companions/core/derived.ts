@@ -23,10 +23,13 @@ export function folded(value: unknown): string {
   return text(value).trim().toLowerCase()
 }
 
-/** Ends in two line breaks, so that also the last letter begins one of the index's groups of three. */
+/**
+ * Every word of the fields once: no term of a search holds white space. It ends in two blanks, so that also the last
+ * letter begins one of the index's groups of three.
+ */
 function searchText(...fields: unknown[]): string {
-  const texts = [...new Set(fields.map((field) => search.prepare(text(field)).n))].filter(Boolean)
-  return texts.length > 0 ? `${texts.join('\n')}\n\n` : ''
+  const words = fields.flatMap((field) => search.prepare(text(field)).n.split(/\s+/))
+  return `${[...new Set(words)].join(' ')}  `
 }
 
 function text(value: unknown): string {

@@ -1,6 +1,6 @@
 import { search } from '@ravvel/contract/search'
 import { StyleCategory } from '@ravvel/contract/styles'
-import type { Row, Value } from './database'
+import type { Row } from './database'
 import type { DataFile, Scope } from './file'
 import { type Page, type PageRequest, pageOf, record, wholeLimit } from './paging'
 import { oneOf } from './refusal'
@@ -60,50 +60,55 @@ export function dictationCalls(file: DataFile) {
   function read(scope: Scope, page: PageRequest, terms: string[]): Page<Row> {
     const limit = wholeLimit(page)
     const before = Number(page.cursor) || Number.MAX_SAFE_INTEGER
-    const short = terms.filter((term) => [...term].length < 3)
-    const indexed = terms.filter((term) => !short.includes(term))
+    const indexed = terms.filter((term) => letterGroups(term).length > 0)
     const rows =
-      terms.length === 0
-        ? newest(scope, before, limit + 1)
-        : indexed.length > 0
-          ? matching(scope, before, limit + 1, indexed.map(quoted).join(' AND '), short)
-          : lettersOnly(scope, before, limit + 1, short)
+      indexed.length > 0
+        ? matching(scope, before, limit + 1, indexed.flatMap(letterGroups), terms)
+        : terms.length > 0
+          ? withLetters(scope, before, limit + 1, terms)
+          : newest(scope, before, limit + 1)
     return pageOf(rows, limit, (row) => String(row.place))
   }
 
   function newest(scope: Scope, before: number, count: number): Row[] {
     return db.all(
       `SELECT * FROM dictation WHERE ${SHOWN} AND place < ? ORDER BY place DESC LIMIT ?`,
-      ...placed(scope, before),
+      scope.workspaceId,
+      scope.ownerId,
+      before,
       count,
     )
   }
 
-  function matching(scope: Scope, before: number, count: number, match: string, contained: string[]): Row[] {
+  /** The index finds the texts that hold all groups of letters; whether they stand together shows in the text. */
+  function matching(scope: Scope, before: number, count: number, groups: string[], terms: string[]): Row[] {
+    // Left to itself, SQLite may go through all dictations and ask the index about each.
     return db.all(
-      `SELECT dictation.* FROM dictation_search JOIN dictation ON place = dictation_search.rowid
-       WHERE dictation_search MATCH ? AND dictation_search.rowid < ? AND ${SHOWN} ${containing(contained)}
+      `SELECT dictation.* FROM dictation_search CROSS JOIN dictation ON place = dictation_search.rowid
+       WHERE dictation_search MATCH ? AND dictation_search.rowid < ? AND ${SHOWN} ${containing(terms)}
        ORDER BY dictation_search.rowid DESC LIMIT ?`,
-      match,
+      groups.join(' AND '),
       before,
       scope.workspaceId,
       scope.ownerId,
-      ...contained,
+      ...terms,
       count,
     )
   }
 
   /** The index knows groups of three letters; one or two letters are found as the beginnings of such groups. */
-  function lettersOnly(scope: Scope, before: number, count: number, letters: string[]): Row[] {
+  function withLetters(scope: Scope, before: number, count: number, terms: string[]): Row[] {
     const recent = db.all(
-      `SELECT * FROM (SELECT * FROM dictation WHERE ${SHOWN} AND place < ? ORDER BY place DESC LIMIT ${RECENT}) AS recent
-       WHERE true ${containing(letters)} LIMIT ?`,
-      ...placed(scope, before),
-      ...letters,
+      `SELECT * FROM (SELECT * FROM dictation WHERE ${SHOWN} AND place < ? ORDER BY place DESC LIMIT ${RECENT}) AS dictation
+       WHERE true ${containing(terms)} LIMIT ?`,
+      scope.workspaceId,
+      scope.ownerId,
+      before,
+      ...terms,
       count,
     )
     if (recent.length === count) return recent
-    const groups = letters.map((start) =>
+    const groups = terms.map((start) =>
       db
         .all<{ term: string }>(
           'SELECT term FROM dictation_letters WHERE term >= ? AND term < ?',
@@ -113,7 +118,13 @@ export function dictationCalls(file: DataFile) {
         .map(({ term }) => quoted(term)),
     )
     if (groups.some((group) => group.length === 0)) return []
-    return matching(scope, before, count, groups.map((group) => `(${group.join(' OR ')})`).join(' AND '), [])
+    return matching(
+      scope,
+      before,
+      count,
+      groups.map((group) => `(${group.join(' OR ')})`),
+      terms,
+    )
   }
 }
 
@@ -136,12 +147,14 @@ export function dictationRow(input: DictationInput, deviceId: string, now: numbe
   }
 }
 
-function placed(scope: Scope, before: number): Value[] {
-  return [scope.workspaceId, scope.ownerId, before]
+/** Every three letters that follow each other; none for a shorter term. */
+function letterGroups(term: string): string[] {
+  const letters = [...term]
+  return letters.slice(2).map((_, start) => quoted(letters.slice(start, start + 3).join('')))
 }
 
 function containing(letters: string[]): string {
-  return letters.map(() => 'AND instr(search_text, ?) > 0').join(' ')
+  return letters.map(() => 'AND instr(dictation.search_text, ?) > 0').join(' ')
 }
 
 function quoted(term: string): string {

@@ -130,12 +130,22 @@ export function homeCalls(file: DataFile) {
         db.script(REFILL_DAYS)
       })
     }
-    return db.all<Day>(
-      `SELECT number AS day, dictations, words, duration_ms AS durationMs, saved_ms AS savedMs
-       FROM dictation_sums WHERE workspace_id = ? AND owner_id = ? AND span = 'day' ORDER BY number`,
+    // One text with all days crosses from SQLite several times as fast as thousands of rows.
+    const days = db.get<{ days: string }>(
+      `SELECT json_group_array(json_array(number, dictations, words, duration_ms, saved_ms)) AS days
+       FROM dictation_sums WHERE workspace_id = ? AND owner_id = ? AND span = 'day'`,
       scope.workspaceId,
       scope.ownerId,
     )
+    return (JSON.parse(days?.days ?? '[]') as number[][])
+      .map(([day = 0, dictations = 0, words = 0, durationMs = 0, savedMs = 0]) => ({
+        day,
+        dictations,
+        words,
+        durationMs,
+        savedMs,
+      }))
+      .sort((a, b) => a.day - b.day)
   }
 
   function firstDictation(scope: Scope): number | null {

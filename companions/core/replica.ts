@@ -46,13 +46,13 @@ export class Replica {
     if (owner && owner !== personId) refuse('conflict', 'this database belongs to another person')
     const before = this.file.identity()
     this.db.write(() => {
-      for (const entity of ENTITIES) {
+      for (const table of [...ENTITIES, 'dictation_sums']) {
         if (before.personId !== personId) {
-          this.db.run(`UPDATE ${entity} SET owner_id = ? WHERE owner_id = ?`, personId, before.personId)
+          this.db.run(`UPDATE ${table} SET owner_id = ? WHERE owner_id = ?`, personId, before.personId)
         }
         if (before.workspaceId !== workspaceId) {
           this.db.run(
-            `UPDATE ${entity} SET workspace_id = ? WHERE workspace_id = ?`,
+            `UPDATE ${table} SET workspace_id = ? WHERE workspace_id = ?`,
             workspaceId,
             before.workspaceId,
           )

@@ -46,7 +46,7 @@ CREATE TABLE space (
 ) WITHOUT ROWID;
 
 CREATE VIRTUAL TABLE dictation_search USING fts5 (
-  search_text, content='dictation', content_rowid='place', tokenize='trigram case_sensitive 1'
+  search_text, content='dictation', content_rowid='place', tokenize='trigram case_sensitive 1', detail=none
 );
 CREATE VIRTUAL TABLE dictation_letters USING fts5vocab (dictation_search, row);
 
@@ -68,7 +68,7 @@ CREATE TRIGGER dictation_removed AFTER DELETE ON dictation BEGIN
   ${outOfSearch('old')}
 END;
 CREATE TRIGGER dictation_recounted
-AFTER UPDATE OF owner_id, workspace_id, created_at, deleted_at, word_count, duration_ms, saved_ms ON dictation BEGIN
+AFTER UPDATE OF created_at, deleted_at, word_count, duration_ms, saved_ms ON dictation BEGIN
   ${intoSums('old', -1)}
   ${intoSums('new', 1)}
 END;
