@@ -1,4 +1,5 @@
 import { t } from '../../shared/i18n'
+import { parseDictionaryEntry } from '../../shared/library'
 import type { LibraryAnswer, LibraryView, Visibility } from '../../shared/records/library'
 import type { Answers } from '../channels'
 import { coreMessage } from '../store/core'
@@ -18,10 +19,10 @@ export interface LibraryChannelDeps {
 
 const visibilityOf = (value: unknown): Visibility => (value === 'shared' ? 'shared' : 'private')
 
-/** What a correction such as "ravel → Ravvel" corrects to; else the word itself. */
+/** What a correction corrects to; else the word itself. */
 function termOf(text: string): string {
-  const [wrong, right] = text.split(' → ', 2)
-  return wrong?.trim() && right?.trim() ? right : text
+  const entry = parseDictionaryEntry(text)
+  return entry.isCorrection ? entry.right : entry.term
 }
 
 export function libraryAnswers({

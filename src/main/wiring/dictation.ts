@@ -15,6 +15,7 @@ import { DictationSessionClient, pendingSessions } from '../service/segment-sess
 import { traffic } from '../service/traffic'
 import { placeBar } from '../windows'
 import { accountView } from './account'
+import { libraryForDictation } from './library'
 import { historyChanged, isSignedIn, type Parts } from './parts'
 import { recordingsFolder } from './store'
 
@@ -61,7 +62,7 @@ export function wireDictation(parts: Parts): DictationController {
     person: () => accountView(parts).personId,
     settings: () => settings.get(),
     store,
-    library: async () => ({ words: await store.words(), style: null, finish: (text) => text }),
+    library: libraryForDictation(parts),
     practiceProblem: () => null,
     uploadRawAudio: (recording) =>
       speech.isFake() ||

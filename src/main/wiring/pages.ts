@@ -62,11 +62,14 @@ export function answerPages(parts: Parts): void {
     repolish: (item) => repolish(parts, item),
     libraryView: async () => ({
       available: store.available,
-      words: store.listWords(),
-      snippets: store.listSnippets(),
+      me: store.me(),
+      workspace: null,
+      words: store.listWords().map((word) => ({ ...word, source: 'manual' })),
+      snippets: store.listSnippets().map((snippet) => ({ ...snippet, source: 'manual' })),
       styles: store.listStyles(),
-      formatting: store.getStyleFormatting(),
-      suggestions: [],
+      styleFormatting: store.getStyleFormatting(),
+      names: {},
+      suggestedSnippets: [],
     }),
     otherApps: createCompetitorImportService({
       appStore: process.mas === true,

@@ -1,5 +1,6 @@
 import { join } from 'node:path'
 import { app } from 'electron'
+import { parseDictionaryImport } from '../../shared/library'
 import { deleteRecording } from '../dictation/recordings'
 import type { Launch } from '../launch'
 import type { LibraryFilesDeps } from '../library-files'
@@ -42,7 +43,7 @@ export function wireFiles(parts: Parts): LibraryFilesDeps {
     keepHistory: () => settings.get().keepHistory,
     workspaceName: () => parts.account.view().workspace?.name ?? null,
     notes: async () => [],
-    parseWords: (text) => text.split(/\r?\n/).flatMap((line) => line.trim() || []),
+    parseWords: (text, isCsv) => parseDictionaryImport(text, isCsv ? 'csv' : 'text'),
     chooseExportFile,
     chooseImportFile,
     historyChanged: () => historyChanged(parts),

@@ -1,8 +1,12 @@
+import type { WorkspaceRow } from './account'
 import type { Result } from './result'
 
 export type Visibility = 'private' | 'shared'
 export type StyleKind = 'messaging' | 'email' | 'docs' | 'code' | 'other'
 export type StyleTone = 'casual' | 'neutral' | 'formal'
+
+/** Learned: from the person's edits, or from what they dictate again and again. */
+export type Source = 'learned' | 'manual'
 
 export interface WordRow {
   id: string
@@ -10,7 +14,6 @@ export interface WordRow {
   visibility: Visibility
   ownerId?: string
   createdAt: number
-  learned?: boolean
 }
 
 export interface SnippetRow {
@@ -43,21 +46,30 @@ export interface StyleFormatting {
   lists: 'numbers' | 'bullets'
 }
 
+/** A text that the person dictated several times, and a phrase that could stand for it. */
 export interface SnippetSuggestion {
+  /** Names the suggestion when it is dismissed. */
   key: string
   phrase: string
   expansion: string
-  count?: number
+  /** In how many dictations it was found. */
+  count: number
+  kind: 'link' | 'email' | 'signoff' | 'phrase'
 }
 
 /** Everything that the Library's screens show. */
 export interface LibraryView {
   available: boolean
-  words: WordRow[]
-  snippets: SnippetRow[]
+  /** The id of the person, as it stands in `ownerId`. */
+  me: string
+  workspace: Pick<WorkspaceRow, 'id' | 'name' | 'memberCount' | 'role'> | null
+  words: Array<WordRow & { source: Source }>
+  snippets: Array<SnippetRow & { source: Source }>
   styles: StyleRow[]
-  formatting: StyleFormatting
-  suggestions: SnippetSuggestion[]
+  styleFormatting: StyleFormatting
+  /** The first names of those who share the workspace, by their ids. */
+  names: Record<string, string>
+  suggestedSnippets: SnippetSuggestion[]
 }
 
 export type LibraryAnswer = Result

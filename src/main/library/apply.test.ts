@@ -1,0 +1,112 @@
+import { describe, expect, it, test } from 'vitest'
+import type { StyleOptions, StyleRow } from '../../shared/records/library'
+import { applyPicked, expandSnippets, forDictation, kindForApp } from './apply'
+
+const snippet = (phrase: string, expansion: string, visibility: 'private' | 'shared' = 'private') => ({
+  phrase,
+  expansion,
+  visibility,
+})
+
+const SNIPPETS = [
+  snippet('my address', 'Elm Street 4'),
+  snippet('my address at work', 'Dock 7'),
+  snippet('my address', 'Head Office', 'shared'),
+  snippet('e mail sig', '-- Ana'),
+  snippet('follow-up note', 'Thanks for your time.'),
+  snippet('price', 'US$& $1 $$'),
+  snippet('नाम', 'Asha'),
+  snippet('地址', '北京'),
+  snippet('c++ (new)', 'C++26'),
+  snippet('?!', 'never'),
+]
+
+test.each([
+  ['Here is my address at work.', 'Here is Dock 7.'],
+  ['My address, and MY  ADDRESS.', 'Elm Street 4, and Elm Street 4.'],
+  ['My address?', 'Elm Street 4'],
+  ['Add the E-mail  sig here', 'Add the -- Ana here'],
+  ['Add the e, mail sig', 'Add the e, mail sig'],
+  [
+    'Send a follow up note, then a Follow-up Note',
+    'Send a Thanks for your time., then a Thanks for your time.',
+  ],
+  ['The price is right, the prices are not', 'The US$& $1 $$ is right, the prices are not'],
+  ['मेरा नाम यह है, नामों की सूची', 'मेरा Asha यह है, नामों की सूची'],
+  ['我的地址在', '我的地址在'],
+  ['地址。', '北京。'],
+  ['地址', '北京'],
+  ['Use C++ (new) today', 'Use C++26 today'],
+  ['…', '…'],
+])('expands the snippets of "%s"', (text, expanded) => {
+  expect(expandSnippets(text, SNIPPETS)).toBe(expanded)
+})
+
+test.each<[StyleOptions, string, string]>([
+  [{ emoji: 'leftOut' }, 'Great job 🎉!', 'Great job!'],
+  [{ emoji: 'leftOut' }, 'Done 🎉🎉\nNext 👩🏽‍💻 step 🇩🇪', 'Done\nNext step'],
+  [{ emoji: 'leftOut' }, '🎉 Hi👋 all\n• ❤️ Ana', 'Hi all\n• Ana'],
+  [
+    { emoji: 'leftOut' },
+    'Acme™ report: ☎ 5, the .env  file. Ça va ?',
+    'Acme™ report: ☎ 5, the .env  file. Ça va ?',
+  ],
+  [{ emoji: 'leftOut' }, 'Ça va 👍 ? Oui', 'Ça va ? Oui'],
+  [{ emoji: 'leftOut' }, '👍', '👍'],
+  [{ capitals: 'off' }, 'Thanks. See you', 'thanks. see you'],
+  [{ capitals: 'off' }, "I'm here. OK then. I think L'été", "I'm here. OK then. I think L'été"],
+  [{ capitals: 'off' }, "• Élan\n• L'été\n\n1. A dog", "• élan\n• l'été\n\n1. a dog"],
+  [{ capitals: 'on' }, 'thanks. see you\n- [ ] élan', 'Thanks. See you\n- [ ] Élan'],
+  [
+    { punctuation: 'light' },
+    'Done.\nNext step. \r\n好。\nWait...\nReally?',
+    'Done\nNext step \r\n好\nWait...\nReally?',
+  ],
+])('applies %o', (picked, text, styled) => {
+  expect(applyPicked(text, picked)).toBe(styled)
+})
+
+test('numbers each list anew', () => {
+  const text = '• a\n• b\n\n• c\nd'
+  expect(applyPicked(text, {}, { finalPeriod: true, lists: 'numbers' })).toBe('1. a\n2. b\n\n1. c\nd')
+})
+
+test.each([
+  ['Microsoft Teams', undefined, 'messaging'],
+  ['Mailspring', undefined, 'other'],
+  ['Mail', 'com.apple.mail', 'email'],
+  ['微信', undefined, 'messaging'],
+  ['Visual Studio Code', undefined, 'code'],
+  ['Baseline', undefined, 'other'],
+  ['LINE', undefined, 'messaging'],
+  ['Microsoft Word', 'com.microsoft.Word', 'docs'],
+  ['Firefox', 'org.mozilla.firefox', 'other'],
+])('%s (%s) is for %s', (name, bundleId, kind) => {
+  expect(kindForApp({ name, bundleId })).toBe(kind)
+})
+
+describe('a dictation', () => {
+  const messaging: StyleRow = { kind: 'messaging', tone: 'casual', picked: { capitals: 'off' }, set: true }
+  const library = {
+    words: ['Ravvel'],
+    styles: [messaging],
+    snippets: SNIPPETS,
+    styleFormatting: { finalPeriod: true, lists: 'bullets' as const },
+  }
+  const slack = forDictation(library, { name: 'Slack' })
+
+  it('takes the style of the application', () => {
+    expect(slack.style).toEqual({ kind: 'messaging', tone: 'casual' })
+    expect(slack.finish('Send my address.', false)).toBe('send Elm Street 4')
+  })
+
+  it('gets only its snippets when the service applied a style of the person', () => {
+    expect(slack.finish('Send my address.', true)).toBe('Send Elm Street 4.')
+  })
+
+  it('leaves the style to the service where the person saved none', () => {
+    const other = forDictation(library, null)
+    expect(other.style).toBeNull()
+    expect(other.finish('Send it.', false)).toBe('Send it.')
+  })
+})

@@ -1,0 +1,195 @@
+import type { Style } from '@ravvel/contract/dictation'
+import type {
+  SnippetRow,
+  StyleFormatting,
+  StyleKind,
+  StyleOptions,
+  StyleRow,
+} from '../../shared/records/library'
+import type { Library } from '../dictation/deps'
+import type { TargetApp } from '../service/dictation'
+
+type Snippet = Pick<SnippetRow, 'phrase' | 'expansion' | 'visibility'>
+
+export interface PersonalLibrary {
+  words: string[]
+  styles: StyleRow[]
+  snippets: Snippet[]
+  styleFormatting: StyleFormatting
+}
+
+/** What one dictation takes from the person's library. */
+export function forDictation(library: PersonalLibrary, app: TargetApp | null): Library {
+  const { words, styles, snippets, styleFormatting } = library
+  const own = styleForApp(app, styles)
+  const style = own?.style ?? null
+  return {
+    words,
+    style,
+    finish(text, ownStyle) {
+      const expanded = expandSnippets(text, snippets)
+      return ownStyle ? expanded : applyPicked(expanded, own?.picked ?? {}, styleFormatting, style)
+    },
+  }
+}
+
+const list = (names: string) => names.split(', ')
+
+/**
+ * Where people write messages, letters, code and documents; the first kind that fits counts. Names may stand anywhere
+ * in the application's name or bundle identifier, `words` only alone.
+ */
+const KIND_BY_APP: ReadonlyArray<{ kind: StyleKind; names: string[]; words?: RegExp }> = [
+  {
+    kind: 'messaging',
+    names: [
+      ...list('slack, messages, mobilesms, whatsapp, discord, telegram, signal, teams, messenger, imessage'),
+      ...list('wechat, 微信, tencent.xin, feishu, 飞书, larksuite, dingtalk, 钉钉, naver.line, kakaotalk'),
+    ],
+    words: /\b(?:lark|line)\b/,
+  },
+  {
+    kind: 'email',
+    names: list('com.apple.mail, outlook, gmail, superhuman, spark, hey.com, airmail, mimestream'),
+    words: /\bmail\b/,
+  },
+  {
+    kind: 'code',
+    names: [
+      ...list(
+        'xcode, vscode, visual studio code, cursor, zed, jetbrains, intellij, pycharm, webstorm, sublime, nova',
+      ),
+      ...list('terminal, iterm, warp, ghostty, kitty, alacritty, wezterm'),
+    ],
+  },
+  {
+    kind: 'docs',
+    names: [
+      ...list('notes, notion, pages, word, google docs, docs.google, obsidian, linear, bear, craft'),
+      ...list('confluence, textedit'),
+    ],
+  },
+]
+
+export function kindForApp(app: TargetApp | null): StyleKind {
+  if (!app) return 'other'
+  const text = `${app.name} ${app.bundleId ?? ''}`.toLowerCase()
+  const fits = ({ names, words }: (typeof KIND_BY_APP)[number]) =>
+    names.some((name) => text.includes(name)) || words?.test(text)
+  return KIND_BY_APP.find(fits)?.kind ?? 'other'
+}
+
+/** The style that the person saved for this kind of application; without one, the service picks. */
+export function styleForApp(
+  app: TargetApp | null,
+  styles: readonly StyleRow[],
+): { style: Style; picked: StyleOptions } | null {
+  const kind = kindForApp(app)
+  const saved = styles.find((style) => style.kind === kind && style.set)
+  return saved ? { style: { kind, tone: saved.tone }, picked: saved.picked } : null
+}
+
+/** How a phrase is spoken: without case, punctuation and hyphens. */
+const spoken = (text: string): string =>
+  text
+    .toLowerCase()
+    .replace(/[\s.,!?;:…"“”'‘’-]+/g, ' ')
+    .trim()
+
+/** Puts the expansion wherever a snippet's phrase was said. The longest phrase counts, then the person's own. */
+export function expandSnippets(text: string, snippets: readonly Snippet[]): string {
+  const isShared = ({ visibility }: Snippet) => (visibility === 'shared' ? 1 : 0)
+  const ordered = snippets
+    .filter(({ phrase, expansion }) => spoken(phrase) && expansion)
+    .sort((a, b) => b.phrase.length - a.phrase.length || isShared(a) - isShared(b))
+  if (ordered.length === 0) return text
+
+  const all = spoken(text)
+  const whole = ordered.find(({ phrase }) => spoken(phrase) === all)
+  if (whole) return whole.expansion
+
+  // Each phrase is a group of the pattern, which tells afterwards which of them was found.
+  const phrases = ordered.map(({ phrase }) => `(${phrasePattern(phrase)})`).join('|')
+  const pattern = new RegExp(`(?<![\\p{L}\\p{N}]\\p{M}*)(?:${phrases})(?![\\p{L}\\p{N}\\p{M}])`, 'giu')
+  return text.replace(pattern, (match, ...groups) => {
+    const found = ordered[groups.slice(0, ordered.length).findIndex((group) => group !== undefined)]
+    return found?.expansion ?? match
+  })
+}
+
+/** Spaces and hyphens stand for each other: "follow-up note" is also written "follow up note". */
+const phrasePattern = (phrase: string): string =>
+  phrase
+    .split(/[\s-]+/)
+    .filter(Boolean)
+    .map((word) => word.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'))
+    .join('[\\s-]+')
+
+/** Applies what the service leaves to us: the options of the style, and the formatting of every text. */
+export function applyPicked(
+  text: string,
+  picked: StyleOptions,
+  formatting?: StyleFormatting,
+  style?: Style | null,
+): string {
+  const isCasualMessage = style?.kind === 'messaging' && style.tone === 'casual'
+  const endsLight =
+    picked.punctuation === 'light' ||
+    formatting?.finalPeriod === false ||
+    (isCasualMessage && picked.punctuation !== 'full')
+
+  let result = text
+  if (picked.emoji === 'leftOut') result = withoutEmoji(result)
+  if (picked.capitals === 'off') result = startSmall(result)
+  if (picked.capitals === 'on') result = startLarge(result)
+  if (endsLight) result = stripTrailingPeriods(result)
+  if (formatting?.lists === 'numbers') result = numberLists(result)
+  return result
+}
+
+const BLANKS = '[^\\S\\r\\n]*'
+/** Only what is shown as an emoji: "™" and "☎" are text unless a selector or a skin tone follows them. */
+const EMOJI =
+  '(?:\\p{Emoji_Presentation}(?!\\uFE0E)|\\p{Extended_Pictographic}(?=\\uFE0F|\\p{Emoji_Modifier}))' +
+  '(?:\\uFE0F|\\p{Emoji_Modifier}|\\u200D\\p{Extended_Pictographic})*'
+const EMOJIS = new RegExp(`(${BLANKS})(?:${EMOJI}(${BLANKS}))+`, 'gu')
+
+/** Takes the emoji out and closes the gaps that they leave; all other blanks stay. */
+function withoutEmoji(text: string): string {
+  let removed = false
+  const result = text.replace(EMOJIS, (match, before: string, after: string, at: number) => {
+    removed = true
+    const next = text[at + match.length] ?? '\n'
+    if (/[\r\n]/.test(next)) return ''
+    if (/[\r\n]/.test(text[at - 1] ?? '\n')) return before
+    const gap = /[.,!?;:。，！？]/.test(next) ? after : after || before
+    return gap.slice(-1)
+  })
+  // A text of nothing but emoji was meant to be one.
+  return removed ? result.trim() || text : text
+}
+
+/** Where a sentence begins: the start of a text, a line or a list's point, and after the end of another sentence. */
+const START = '(?<=(?:^|\\n)\\s*(?:• |- \\[ \\] |\\d+\\. )?|[.!?]\\s+)'
+const CAPITAL = new RegExp(`${START}(?!I[\\s'’])\\p{Lu}(?=['’]?\\p{Ll}|\\s)`, 'gu')
+const SMALL = new RegExp(`${START}\\p{Ll}`, 'gu')
+
+/** Abbreviations such as "OK" and the word "I" keep their capitals. */
+const startSmall = (text: string): string => text.replace(CAPITAL, (letter) => letter.toLowerCase())
+const startLarge = (text: string): string => text.replace(SMALL, (letter) => letter.toUpperCase())
+
+/** Takes the period from the end of each line; an ellipsis stays. */
+export const stripTrailingPeriods = (text: string): string =>
+  text.replace(/(?<![.。])[.。](?=[ \t]*(?:[\r\n]|$))/g, '')
+
+/** Numbers the points of each list. */
+function numberLists(text: string): string {
+  let number = 0
+  return text
+    .split('\n')
+    .map((line) => {
+      number = line.startsWith('• ') ? number + 1 : 0
+      return number > 0 ? `${number}. ${line.slice(2)}` : line
+    })
+    .join('\n')
+}

@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import {
+  formatCorrectionEntry,
+  parseCsvRecords,
+  parseDictionaryEntry,
+  parseDictionaryImport,
+} from './library'
+
+test.each([
+  ['teh → the', ['teh', 'the']],
+  ['a → b → c', ['a', 'b → c']],
+  ['teh→the', null],
+  ['teh -> the', null],
+  [' → the', null],
+  ['teh →  ', null],
+  ['pgvector', null],
+])('reads the entry "%s"', (text, sides) => {
+  const [wrong, right] = sides ?? []
+  expect(parseDictionaryEntry(text)).toEqual(
+    sides ? { isCorrection: true, wrong, right } : { isCorrection: false, term: text },
+  )
+  if (sides) expect(formatCorrectionEntry(` ${wrong}`, `${right} `)).toBe(text)
+})
+
+test.each([
+  ['', []],
+  ['\uFEFFa,b\r\nc\rd\n', [['a', 'b'], ['c'], ['d']]],
+  ['a,\n\n,b', [['a', ''], [''], ['', 'b']]],
+  ['"Smith, ""J""",x "y"\n"two\nlines" more', [['Smith, "J"', 'x "y"'], ['two\nlines more']]],
+  ['"",b\n"open, ""and', [['', 'b'], ['open, "and']]],
+])('reads the records of %j', (text, records) => {
+  expect(parseCsvRecords(text)).toEqual(records)
+})
+
+const long = 'x'.repeat(100)
+
+test.each([
+  ['csv', 'Misspelling,Correct\nteh,the', ['teh → the']],
+  ['csv', '\uFEFFWords\nalpha\n Alpha \n,beta\n"Smith, John"\na -> b', ['alpha', 'Smith, John', 'a → b']],
+  ['text', 'one, two\nteh -> the\r\n\nfoo  bar', ['one, two', 'teh → the', 'foo bar']],
+  ['text', `${long}\n${long}x`, [long]],
+  ['paste', '\nWords\none, "two",\nwrng -> wrong', ['Words', 'one', 'two', 'wrng → wrong']],
+  ['paste', '"wrong",right\nteh,the', ['teh → the']],
+  ['paste', 'Vocabulary\nalpha', ['alpha']],
+] as const)('imports from %s %j', (mode, text, entries) => {
+  expect(parseDictionaryImport(text, mode)).toEqual(entries)
+})

@@ -1,0 +1,101 @@
+/** Between the two sides of a correction such as "teh → the", which is kept as one word of the dictionary. */
+export const CORRECTION_ARROW = ' → '
+/** Counts a correction with both sides. */
+export const LONGEST_DICTIONARY_ENTRY = 100
+
+export type DictionaryEntry =
+  { isCorrection: true; wrong: string; right: string } | { isCorrection: false; term: string }
+
+export function parseDictionaryEntry(text: string): DictionaryEntry {
+  const at = text.indexOf(CORRECTION_ARROW)
+  const wrong = text.slice(0, Math.max(at, 0)).trim()
+  const right = text.slice(at + CORRECTION_ARROW.length).trim()
+  return wrong && right ? { isCorrection: true, wrong, right } : { isCorrection: false, term: text }
+}
+
+export const formatCorrectionEntry = (wrong: string, right: string): string =>
+  wrong.trim() + CORRECTION_ARROW + right.trim()
+
+/** The text on one line, with single spaces. */
+export const collapse = (text: string): string => text.replace(/\s+/g, ' ').trim()
+
+const withoutByteOrderMark = (text: string): string => text.replace(/^\uFEFF/, '')
+
+/** A quoted field, whose end may be missing, with whatever follows the closing quote; or a plain one. */
+const CSV_FIELD = /(?:"([^"]*(?:""[^"]*)*)(?:"|$))?([^,\r\n]*)(,|\r\n?|\n|$)/y
+
+/** Reads comma-separated values as RFC 4180 has them, and forgives quotes in the wrong place. */
+export function parseCsvRecords(text: string): string[][] {
+  const content = withoutByteOrderMark(text)
+  const records: string[][] = []
+  let record: string[] = []
+  let at = 0
+  while (at < content.length || record.length > 0) {
+    CSV_FIELD.lastIndex = at
+    const [whole, quoted = '', plain, end] = CSV_FIELD.exec(content)!
+    record.push(quoted.replaceAll('""', '"') + plain)
+    at += whole.length
+    if (end === ',') continue
+    records.push(record)
+    record = []
+  }
+  return records
+}
+
+/** How the import took the text: from a CSV file, from another file, or from the clipboard. */
+export type ImportMode = 'csv' | 'text' | 'paste'
+
+const words = (list: string) => new Set(list.split(', '))
+const LIST_HEADERS = words(
+  'word, words, term, terms, phrase, entry, vocabulary, dictionary, spelling, correct, correct spelling',
+)
+const WRONG_HEADERS = words('misspelling, wrong, from, spoken, incorrect, original, replace, bad')
+const RIGHT_HEADERS = words('correct, correct spelling, right, to, written, replacement, with, word, term')
+
+function isDictionaryHeader([first = '', second = '']: string[]): boolean {
+  const [left, right] = [collapse(first).toLowerCase(), collapse(second).toLowerCase()]
+  return right ? WRONG_HEADERS.has(left) && RIGHT_HEADERS.has(right) : LIST_HEADERS.has(left)
+}
+
+/** The two sides of a line such as "teh -> the"; null for a line without an arrow between two texts. */
+export function splitAtArrow(line: string): [string, string] | null {
+  const [, left = '', right = ''] = /^(.+?)\s*(?:→|->)\s*(.+)$/.exec(line) ?? []
+  return left.trim() && right.trim() ? [left, right] : null
+}
+
+const entryOf = (text: string): string => {
+  const sides = splitAtArrow(text)
+  return sides ? formatCorrectionEntry(...sides) : text
+}
+
+/** The words and corrections that a text holds, each once, in their order. */
+export function parseDictionaryImport(text: string, mode: ImportMode = 'csv'): string[] {
+  const entries = new Map<string, string>()
+  for (const found of mode === 'csv' ? entriesOfCsv(text) : entriesOfLines(text, mode)) {
+    const entry = collapse(found)
+    const key = entry.toLowerCase()
+    if (entry && entry.length <= LONGEST_DICTIONARY_ENTRY && !entries.has(key)) entries.set(key, entry)
+  }
+  return [...entries.values()]
+}
+
+function entriesOfCsv(text: string): string[] {
+  const records = parseCsvRecords(text).map((record) => record.map(collapse))
+  const rows = records[0] && isDictionaryHeader(records[0]) ? records.slice(1) : records
+  return rows.map(([first = '', second]) =>
+    first && second ? formatCorrectionEntry(first, second) : entryOf(first),
+  )
+}
+
+function entriesOfLines(text: string, mode: 'text' | 'paste'): string[] {
+  const lines = withoutByteOrderMark(text).split(/\r?\n/).map(collapse)
+  const isPaste = mode === 'paste'
+  const columns = parseCsvRecords(lines.find(Boolean) ?? '')[0] ?? []
+  if (isPaste && columns.length > 1 && isDictionaryHeader(columns)) return entriesOfCsv(text)
+
+  if (LIST_HEADERS.has(lines[0]!.toLowerCase())) lines.shift()
+  return lines.flatMap((line) => {
+    if (!isPaste || !line.includes(',') || splitAtArrow(line)) return entryOf(line)
+    return line.split(',').map((piece) => entryOf(collapse(piece).replace(/^"|"$/g, '')))
+  })
+}
