@@ -16,6 +16,8 @@ import { type ColumnType, ENTITIES, OTHER_COLUMNS, ROW_COLUMNS, TABLES } from '.
 const CHANGES_AT_ONCE = 500
 const CHARACTERS_AT_ONCE = 2_000_000
 
+const EARLIEST_STAMP = '000000000000-0000-'
+
 interface Account {
   personId: string
   workspaceId: string
@@ -58,10 +60,20 @@ export class Replica {
           )
         }
       }
+      if (before.personId !== personId) this.putLast(['style', 'setting'])
       this.file.setAbout('personId', personId)
       this.file.setAbout('workspaceId', workspaceId)
       this.file.setAbout('account', personId)
     })
+  }
+
+  /** What was chosen before sign-in counts only where the account has no choice of its own. */
+  private putLast(entities: SyncEntity[]): void {
+    const earliest = EARLIEST_STAMP + this.file.identity().deviceId
+    for (const entity of entities) {
+      this.db.run(`UPDATE ${entity} SET hlc = ?`, earliest)
+      this.db.run('UPDATE outbox SET hlc = ? WHERE entity = ?', earliest, entity)
+    }
   }
 
   get pending(): number {

@@ -115,6 +115,23 @@ test('the same thing written on two computers is there once', async () => {
   }
 })
 
+test('at a sign-in on a new computer, the account’s own choices stay', async () => {
+  const first = computer()
+  first.handle.setStyle(first.scope, 'email', 'formal', '')
+  await first.client.syncNow()
+  const handle = Store.open(join(mkdtempSync(join(tmpdir(), 'ravvel-sync-')), 'a.db'))
+  handle.setStyle(handle.localScope(), 'email', 'casual', '')
+  handle.setStyle(handle.localScope(), 'docs', 'casual', '')
+  const next = computer(ANNA, handle)
+  for (const { client } of [next, first, next]) await client.syncNow()
+  for (const { handle, scope } of [first, next]) {
+    expect(handle.listStyles(scope)).toMatchObject([
+      { kind: 'docs', tone: 'casual' },
+      { kind: 'email', tone: 'formal' },
+    ])
+  }
+})
+
 test('a first sync brings the newest rows first, then the rest', async () => {
   const a = computer()
   for (let n = 0; n < 450; n++) dictate(a.handle, `Text ${n}`, 1000 + n)
