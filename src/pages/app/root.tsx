@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { t } from '../../shared/i18n'
 import { type AppPage, normalizeAppPage } from '../../shared/ipc'
 import type { AccountView } from '../../shared/records/account'
@@ -50,8 +50,14 @@ export function AppRoot() {
   useEffect(() => {
     window.__ravvelTest = (request) => setPlace((it) => openForTest(it, request))
   }, [])
-  // Whatever was open belonged to somebody else.
-  useEffect(() => setPlace((it) => ({ ...it, dictation: null, dialog: null, rowMenu: null })), [scope])
+  const scopeBefore = useRef(scope)
+  useEffect(() => {
+    // Whatever was open belonged to somebody else, or to another workspace.
+    if (scopeBefore.current && scopeBefore.current !== scope) {
+      setPlace((it) => ({ ...it, dictation: null, dialog: null, rowMenu: null }))
+    }
+    scopeBefore.current = scope
+  }, [scope])
   useMeetingPanel()
   useActivityReport(place.page, place.sub)
   useEffect(() => {

@@ -16,6 +16,7 @@ export function Bar() {
   const justReady = useJustReady(state)
   const { toast, preview } = view
 
+  // A notice that goes from under the pointer tells nobody that the pointer left it.
   useEffect(() => {
     if (!toast && !over) ravvel.bar.setInteractive(false)
   }, [toast, over])
@@ -84,6 +85,7 @@ function useLauncher(state: PillState) {
         setOver(false)
         setOpen(false)
         setTip(null)
+        ravvel.bar.setInteractive(false)
       },
     },
   }

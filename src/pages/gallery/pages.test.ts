@@ -46,6 +46,9 @@ test('the bar follows a dictation, and its buttons ask for what they show', asyn
   })
   await page.getByRole('button', { name: 'Undo' }).click()
   await asked(page, 'barAction', 'undo')
+  await pill('idle').hover()
+  await page.mouse.move(1, 1)
+  await expect.poll(async () => (await calls(page, 'barInteractive')).at(-1)).toBe(false)
   await show({})
   await page
     .locator('.bar-toast:not([data-shown])')
