@@ -219,3 +219,87 @@ describe('a person', () => {
     await ada.open()
   })
 })
+
+describe('two people', () => {
+  let ben: Desk
+
+  beforeAll(async () => {
+    ben = await new Desk(service, 'ben@example.com').open()
+    await ben.signIn()
+  }, 30_000)
+  afterAll(async () => {
+    await ben?.close()
+    ben?.remove()
+  })
+
+  it('work in a team that one of them makes and the other joins by a link', async () => {
+    expect(await ada.ask('workspace.create', ' North Studio ')).toMatchObject({ ok: true })
+    expect((await ada.account()).workspace).toMatchObject({ name: 'North Studio', role: 'owner' })
+    expect(await ada.act({ op: 'invite', emails: [ben.email, 'cleo@example.com'] })).toMatchObject({
+      sent: 2,
+    })
+
+    const { invited } = await ada.workspace()
+    const [toBen, toCleo] = [ben.email, 'cleo@example.com'].map(
+      (it) => invited.find(({ email }) => email === it)!,
+    )
+    expect(await ada.act({ op: 'copyLink', invitationId: toBen!.id })).toMatchObject({ url: toBen!.url })
+    expect(await ada.act({ op: 'cancelInvite', invitationId: toCleo!.id })).toEqual({ ok: true })
+
+    await ben.watchJoinCards()
+    await ben.openLink(`ravvel://join/${toCleo!.token}`)
+    expect(await ben.joinCard()).toMatchObject({ kind: 'ended', workspaceName: 'North Studio' })
+    await ben.openLink(`ravvel://join/${toBen!.token}`)
+    await until('the card of the invitation', async () => {
+      expect(await ben.joinCard()).toMatchObject({ kind: 'invite', signedIn: true })
+    })
+    expect(await ben.ask('ws.accept', toCleo!.token)).toMatchObject({
+      message: 'This invitation was sent to another email address.',
+    })
+    expect(await ben.ask('ws.accept', toBen!.token)).toMatchObject({ ok: true, status: 'joined' })
+    expect((await ben.account()).workspace).toMatchObject({
+      name: 'North Studio',
+      role: 'member',
+      memberCount: 2,
+    })
+  })
+
+  it('change roles, hand the workspace over, delete it and keep it', async () => {
+    const personId = (await ben.account()).personId!
+    expect(await ben.act({ op: 'rename', name: 'South Studio' })).toMatchObject({
+      message: 'Only an owner or an admin can do that.',
+    })
+    expect(await ada.act({ op: 'role', personId, role: 'admin' })).toEqual({ ok: true })
+    expect(await ben.act({ op: 'rename', name: 'South Studio' })).toEqual({ ok: true })
+    expect(await ada.act({ op: 'leave', confirm: 'South Studio' })).toMatchObject({
+      message: 'The owner can’t leave. Transfer ownership first.',
+    })
+    // A refused leave brings the person back.
+    expect((await ada.account()).activeWorkspaceId).toBe((await ben.account()).activeWorkspaceId)
+
+    expect(await ada.act({ op: 'deleteSchedule', confirm: 'North Studio' })).toMatchObject({
+      message: 'That doesn’t match. Type it exactly as shown.',
+    })
+    expect(await ada.act({ op: 'deleteSchedule', confirm: 'south studio' })).toEqual({ ok: true })
+    expect((await ada.account()).workspace?.deleteAt).toBeGreaterThan(service.now())
+    expect(await ada.act({ op: 'deleteCancel' })).toEqual({ ok: true })
+    expect((await ada.account()).workspace?.deleteAt).toBeNull()
+
+    expect(await ada.act({ op: 'transfer', personId })).toEqual({ ok: true })
+    expect(await ada.act({ op: 'leave', confirm: 'South Studio' })).toEqual({ ok: true })
+    const { activeWorkspaceId, ownWorkspaceId } = await ada.account()
+    expect(activeWorkspaceId).toBe(ownWorkspaceId)
+  })
+
+  it('open a workspace to their domain, which joins it without an invitation', async () => {
+    expect(await ben.act({ op: 'joinRule', rule: 'auto' })).toEqual({ ok: true })
+    expect((await ben.workspace()).workspace).toMatchObject({ joinRule: 'auto', domain: 'example.com' })
+
+    await ada.ask('workspace.create', 'Elsewhere')
+    const [found] = (await ada.account()).domainWorkspaces
+    expect(found).toMatchObject({ name: 'South Studio', joinRule: 'auto' })
+    expect(await ada.ask('ws.joinDomain', found!.id)).toMatchObject({ ok: true, status: 'joined' })
+    expect((await ada.account()).workspace?.name).toBe('South Studio')
+    expect((await ben.workspace()).members).toHaveLength(2)
+  })
+})

@@ -1,0 +1,215 @@
+import { randomUUID } from 'node:crypto'
+import type { ServerResponse } from 'node:http'
+import type { Session } from '@ravvel/contract/account'
+import { afterEach, expect, it, vi } from 'vitest'
+import { refusal, startService } from '../service/test-service'
+import { AccountManager } from './manager'
+import { MemorySecrets } from './secrets'
+import type { AccountDeps } from './session-keeper'
+
+const SECOND = 1000
+const MINUTE = 60 * SECOND
+const NOW = 1_800_000_000_000
+const OWN = randomUUID()
+const TEAM = randomUUID()
+const PERSON = { id: randomUUID(), email: 'ada@example.com', name: 'Ada' }
+const SIGNED_OUT = 'You were signed out. Sign in again.'
+
+type Answer = [status: number, body?: unknown]
+const expired: Answer = [401, refusal('unauthorized', 'session_expired')]
+
+const workspace = (id: string) => ({ id, name: 'Studio', role: 'owner', memberCount: 1, deleteAt: null })
+const me = (...ids: string[]) => ({
+  person: PERSON,
+  deviceId: randomUUID(),
+  devices: [],
+  workspaces: ids.map(workspace),
+  invitations: [],
+  domainWorkspaces: [],
+})
+
+let tokens = 0
+const session = (life = 15 * MINUTE): Session => ({
+  accessToken: `access token number ${++tokens}`,
+  accessExpiresAt: NOW + life,
+  refreshToken: `refresh token number ${tokens}`,
+  refreshExpiresAt: NOW + 1000 * MINUTE,
+  person: PERSON,
+  deviceId: randomUUID(),
+  workspaceId: OWN,
+  created: false,
+})
+
+let end: () => Promise<unknown> = async () => {}
+afterEach(() => end())
+
+/** Somebody who is signed in, at a service that answers `/v1/…` as given. */
+async function signedIn(
+  answers: Record<string, Answer | (() => Answer | Promise<Answer>)> = {},
+  { life = 15 * MINUTE, ...deps }: Partial<AccountDeps> & { life?: number } = {},
+) {
+  const known: typeof answers = { refresh: () => [200, session()], me: [200, me(OWN, TEAM)], ...answers }
+  const service = await startService(async (response: ServerResponse) => {
+    const answer = known[response.req.url!.split('/').at(-1)!] ?? [200, {}]
+    const [status, body] = typeof answer === 'function' ? await answer() : answer
+    response.writeHead(status).end(JSON.stringify(body ?? refusal('internal')))
+  })
+  const secrets = new MemorySecrets()
+  secrets.set('session', JSON.stringify(session(life)))
+  const state = { picked: null as string | null, url: service.url, now: NOW }
+  const account = new AccountManager({
+    secrets,
+    serviceUrl: () => state.url,
+    deviceCalls: false,
+    deviceName: 'Studio iMac',
+    devicePlatform: 'macos',
+    workspaceId: () => state.picked,
+    setWorkspaceId: (id) => {
+      state.picked = id
+    },
+    localIds: () => null,
+    providers: () => ({ googleClientId: '', appleServicesId: '', appleRedirectUri: '' }),
+    openExternal: async () => {},
+    log: () => {},
+    now: () => state.now,
+    ...deps,
+  })
+  end = async () => {
+    account.dispose()
+    await service.stop()
+  }
+  const asked = () => service.requests.map(({ path }) => path.replace('/v1/', ''))
+  return { account, secrets, state, asked, requests: service.requests }
+}
+
+it.each([
+  [61 * SECOND, ['home']],
+  [59 * SECOND, ['auth/refresh', 'home']],
+])('renews a token before a call when it has less than a minute left: %i ms', async (life, expected) => {
+  const { account, asked } = await signedIn({}, { life })
+  await account.authed('GET', '/v1/home')
+  expect(asked()).toEqual(expected)
+})
+
+it.each([
+  [30 * SECOND, SECOND],
+  [60 * MINUTE, 59 * MINUTE],
+])('renews a token by itself a minute before its end: %i ms', async (life, wait) => {
+  const timer = vi.spyOn(globalThis, 'setTimeout')
+  await signedIn({}, { life })
+  expect(timer).toHaveBeenCalledWith(expect.any(Function), wait)
+  timer.mockRestore()
+})
+
+it('renews a refused token once, also for a call whose refusal comes late', async () => {
+  let refuseLate = () => {}
+  const late = new Promise<void>((resolve) => {
+    refuseLate = resolve
+  })
+  const once = (answer: () => Answer | Promise<Answer>) => {
+    let calls = 0
+    return () => (calls++ === 0 ? answer() : ([200, {}] as Answer))
+  }
+  const { account, asked } = await signedIn({
+    a: once(() => expired),
+    b: once(() => expired),
+    c: once(() => late.then(() => expired)),
+  })
+  const lateCall = account.authed('GET', '/v1/c')
+  await Promise.all([account.authed('GET', '/v1/a'), account.authed('GET', '/v1/b')])
+  refuseLate()
+  await lateCall
+  expect(asked().filter((path) => path === 'auth/refresh')).toHaveLength(1)
+})
+
+it.each([
+  ['session_expired', 2, null],
+  [undefined, 2, null],
+  ['device_revoked', 1, SIGNED_OUT],
+  ['refresh_reused', 1, SIGNED_OUT],
+])('answers a refusal with the reason %s', async (reason, calls, notice) => {
+  const { account, secrets, asked } = await signedIn({ home: [401, refusal('unauthorized', reason)] })
+  await expect(account.authed('GET', '/v1/home')).rejects.toMatchObject({ status: 401 })
+  expect(asked().filter((path) => path === 'home')).toHaveLength(calls)
+  expect(account.view()).toMatchObject({ status: notice ? 'none' : 'signedIn', notice })
+  expect(secrets.get('session') === null).toBe(notice !== null)
+})
+
+it('keeps the session while the service can’t be reached, and ends it when it says no', async () => {
+  const answers: Record<string, Answer> = { refresh: [401, refusal('unauthorized', 'session_expired')] }
+  const { account, state } = await signedIn(answers, { life: SECOND })
+  const address = state.url
+  state.url = 'http://127.0.0.1:9'
+  await expect(account.refresh()).rejects.toMatchObject({ code: 'offline' })
+  expect(account.view()).toMatchObject({ status: 'signedIn', offline: true, notice: null })
+  state.url = address
+  await expect(account.refresh()).rejects.toMatchObject({ status: 401 })
+  expect(account.view()).toMatchObject({ status: 'none', notice: SIGNED_OUT })
+})
+
+it('drops the renewal of a session that has ended meanwhile', async () => {
+  const { account, secrets, asked } = await signedIn({}, { life: SECOND })
+  const events: string[] = []
+  account.onSession((event) => events.push(event))
+  const renewal = account.refresh()
+  await account.signOut()
+  await renewal
+  expect(secrets.get('session')).toBeNull()
+  expect(events).toEqual(['signedOut'])
+  expect(asked()).toContain('auth/sign-out')
+})
+
+it('ends an expired session at the service too, and keeps nothing of its renewal', async () => {
+  let calls = 0
+  const signOut = (): Answer => (calls++ === 0 ? expired : [200, {}])
+  const { account, secrets, asked } = await signedIn({ 'sign-out': signOut }, { life: -MINUTE })
+  expect(await account.signOut()).toEqual({ ok: true })
+  expect(asked()).toEqual(['auth/sign-out', 'auth/refresh', 'auth/sign-out'])
+  expect(secrets.get('session')).toBeNull()
+})
+
+it('shows its tokens to no other service', async () => {
+  const { account, state, requests, secrets } = await signedIn()
+  state.url = state.url.replace('127.0.0.1', 'localhost')
+  expect(await account.authHeaders()).toHaveProperty('Authorization')
+  state.url = 'https://elsewhere.example.com'
+  expect(await account.authHeaders()).toEqual({})
+  expect(account.view()).toMatchObject({ status: 'none', notice: null })
+  expect(secrets.get('session')).toBeNull()
+  expect(requests).toEqual([])
+})
+
+it('names the workspace in calls that belong to it', async () => {
+  const { account, state, requests } = await signedIn()
+  const headerOf = async () => (await account.authHeaders())['X-Workspace-Id']
+  expect(await headerOf()).toBeUndefined()
+  state.picked = OWN
+  expect(await headerOf()).toBeUndefined()
+  await account.authed('GET', '/v1/home', undefined, true)
+  state.picked = TEAM
+  expect(await headerOf()).toBe(TEAM)
+  await account.authed('GET', '/v1/home')
+  expect(requests.map(({ headers }) => headers['x-workspace-id'])).toEqual([OWN, undefined])
+})
+
+it('goes on in a new workspace, though the account is being read for another reason', async () => {
+  const made = randomUUID()
+  const { account, state, asked } = await signedIn({
+    workspaces: [200, workspace(made)],
+    me() {
+      // The window comes to the front at just this moment.
+      if (asked().filter((path) => path === 'me').length === 1) void account.refreshMe()
+      return [200, me(OWN, made)]
+    },
+  })
+  expect(await account.createWorkspace('Studio')).toEqual({ ok: true, id: made })
+  expect(state.picked).toBe(made)
+})
+
+it('returns to the own workspace when the picked one is gone', async () => {
+  const { account, state } = await signedIn({ me: [200, me(OWN)] })
+  state.picked = TEAM
+  await account.refreshMe()
+  expect(account.activeWorkspaceId()).toBe(OWN)
+  expect(account.pickWorkspace(TEAM)).toBe(false)
+})
