@@ -45,12 +45,16 @@ export class Lane {
     await microphone?.stop()
   }
 
-  /** Takes another device when the system's choice has changed. */
+  /** Opens it, now or as soon as there is something to hear. */
+  async keepOpen(state = 'started'): Promise<void> {
+    await this.open(state).catch(() => this.fail(this.microphone))
+  }
+
+  /** Starts again, with another device when the system's choice has changed. */
   async reopen(): Promise<void> {
     const { microphone } = this
-    if (!microphone) return
-    await microphone.stop()
-    if (this.microphone === microphone) await this.open('restarted').catch(() => this.fail(this.microphone))
+    await microphone?.stop()
+    if (microphone && this.microphone === microphone) await this.keepOpen('restarted')
   }
 
   /**

@@ -112,7 +112,8 @@ class Meeting {
 
   async resume(): Promise<void> {
     if (this.ticking) return
-    await Promise.all([this.mic.open(), this.system?.open()])
+    void this.system?.keepOpen()
+    await this.mic.open()
     this.resumedAt = performance.now()
     this.written = 0
     this.ticking = setInterval(() => this.tick(SLACK), TICK_MS)

@@ -1,13 +1,17 @@
 import { execFile, spawn } from 'node:child_process'
 import { createInterface } from 'node:readline'
 import { promisify } from 'node:util'
+import { Refusal } from '../lines'
 
 const run = promisify(execFile)
 
 /** Asks the sound server a question; its program speaks for PulseAudio and PipeWire alike. */
 export async function askSoundServer<T>(...question: string[]): Promise<T> {
-  const { stdout } = await run('pactl', ['--format=json', ...question], { maxBuffer: 1 << 24, timeout: 3000 })
-  return JSON.parse(stdout) as T
+  const options = { maxBuffer: 1 << 24, timeout: 3000 }
+  const answer = await run('pactl', ['--format=json', ...question], options).catch(() => {
+    throw new Refusal('noSoundServer', 'the sound server does not answer')
+  })
+  return JSON.parse(answer.stdout) as T
 }
 
 const RETRY_MS = 30_000

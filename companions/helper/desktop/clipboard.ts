@@ -100,6 +100,11 @@ export class Clipboard {
     return kept.size > 0 ? kept : null
   }
 
+  /** Lets the desktop's clipboard manager, where there is one, keep what we offer when we are gone. */
+  async handOver(): Promise<void> {
+    if (this.offered.has('CLIPBOARD')) await this.read('CLIPBOARD_MANAGER', 'SAVE_TARGETS')
+  }
+
   private async answer(event: XEvent): Promise<void> {
     const { display } = this
     const [selection, format, targets, atomType] = await Promise.all([
@@ -134,10 +139,8 @@ export class Clipboard {
   }
 
   /** Asks a selection's owner for one format. Large data comes in pieces, each announced by a changed property. */
-  private async read(selection: Selection, format: string): Promise<Buffer | null> {
+  private async read(selection: Selection | 'CLIPBOARD_MANAGER', format: string): Promise<Buffer | null> {
     const { display } = this
-    const own = this.offered.get(selection)
-    if (own) return own.get(format) ?? null
     const [from, target, property, incremental] = await Promise.all([
       display.atom(selection),
       display.atom(format),

@@ -27,6 +27,6 @@ export class Desktop {
   }
 
   async close(): Promise<void> {
-    await this.accessibility?.close()
+    await Promise.all([this.clipboard.handOver(), this.accessibility?.close()])
   }
 }

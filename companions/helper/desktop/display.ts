@@ -1,4 +1,5 @@
 import x11, { type XClient, type XDisplay, type XEvent } from 'x11'
+import { Refusal } from '../lines'
 
 const CONNECT_MS = 3000
 
@@ -22,8 +23,11 @@ export class Display {
 
   static open(): Promise<Display> {
     return new Promise((resolve, reject) => {
-      if (!process.env.DISPLAY) return reject(new Error('there is no X display'))
-      const late = setTimeout(() => reject(new Error('the X display does not answer')), CONNECT_MS)
+      if (!process.env.DISPLAY) return reject(new Refusal('noDisplay', 'there is no X display'))
+      const late = setTimeout(
+        () => reject(new Refusal('noDisplay', 'the X display does not answer')),
+        CONNECT_MS,
+      )
       const client = x11.createClient({ shm: false }, (error, info) => {
         clearTimeout(late)
         if (error) reject(error)

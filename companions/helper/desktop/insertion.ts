@@ -11,6 +11,8 @@ const READ_MS = 2000
 /** How long it may then take to show the text, and how often we look. */
 const SHOW_MS = 400
 const LOOK_MS = 20
+/** How long an application that shows us nothing gets to take in a text before Return follows. */
+const UNSEEN_MS = 50
 /** Some applications read what they paste twice; the person's own copy comes back after that. */
 const GIVE_BACK_MS = 800
 
@@ -20,7 +22,7 @@ const PASTE_KEYS: Array<{ kinds: RegExp; keys: string[]; selection: Selection }>
   { kinds: /^emacs$/i, keys: ['Shift_L', 'Insert'], selection: 'CLIPBOARD' },
   {
     kinds:
-      /terminal|konsole|kitty|alacritty|terminator|tilix|ghostty|wezterm|guake|yakuake|ptyxis|kgx|^foot/i,
+      /terminal|konsole|kitty|alacritty|terminator|tilix|ghostty|wezterm|console|guake|yakuake|ptyxis|kgx|^foot/i,
     keys: ['Control_L', 'Shift_L', 'v'],
     selection: 'CLIPBOARD',
   },
@@ -100,7 +102,10 @@ export class Inserter {
     const isTaken = await insert()
     const after = field && before ? await this.watch(field, text, before) : null
     const isVerified = after !== null && before !== null && shows(after, before)
-    if (submit && (isTaken || isVerified)) await this.typist.press('Return')
+    if (submit && (isTaken || isVerified)) {
+      if (!isVerified) await sleep(UNSEEN_MS)
+      await this.typist.press('Return')
+    }
     return {
       app: window.app,
       lengthBefore: before?.length,

@@ -1,5 +1,6 @@
 import { readlink } from 'node:fs/promises'
 import { basename } from 'node:path'
+import { appName } from './appNames'
 import type { Display } from './display'
 
 export interface App {
@@ -35,11 +36,12 @@ export async function describe(display: Display, id: number): Promise<Window | n
   ])
   const kind = kinds.toString('latin1').split('\0')[1] ?? ''
   const title = name.toString('utf8') || oldName.toString('latin1')
+  const shownName = (await appName(kind, bundleId)) || kind || bundleId || title
   return {
     id,
     title,
     kind,
-    app: { name: kind || bundleId || title, bundleId: bundleId || kind.toLowerCase(), pid },
+    app: { name: shownName, bundleId: bundleId || kind.toLowerCase(), pid },
   }
 }
 

@@ -114,7 +114,6 @@ export class Keyboard {
       if (typeof key === 'string') this.say('key', { name: key, down })
       return
     }
-    if (down && keycode === this.keymap?.keycodeOf('Escape')) this.say('escape', {})
     this.apply({ type: 'key', key, down, at: performance.now() })
   }
 
@@ -141,7 +140,8 @@ export class Keyboard {
     this.state = state
     for (const said of out) {
       if ('gesture' in said) this.say('gesture', { kind: said.gesture })
-      else this.say('shortcut', { name: said.shortcut, down: said.down })
+      else if ('shortcut' in said) this.say('shortcut', { name: said.shortcut, down: said.down })
+      else this.say('escape', {})
     }
     if (!state.press) clearTimeout(this.holdTimer)
     else if (!before) {

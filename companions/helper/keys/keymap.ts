@@ -1,6 +1,6 @@
 import x11 from 'x11'
 import type { Display } from '../desktop/display'
-import type { Key, Modifier } from './keys'
+import { ESCAPE, type Key, type Modifier } from './keys'
 
 /**
  * The keysyms of one key: plain, with Shift, then the second layout's two, then with AltGr, with AltGr and Shift. Those
@@ -48,6 +48,7 @@ const PUNCTUATION: Record<string, number> = {
 
 const NAMED: Record<string, number> = {
   XK_Return: 13,
+  XK_Escape: ESCAPE,
   XK_Tab: 9,
   XK_BackSpace: 8,
   ...Object.fromEntries(Array.from({ length: 12 }, (_, index) => [`XK_F${index + 1}`, 112 + index])),

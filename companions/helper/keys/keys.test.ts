@@ -7,6 +7,8 @@ const SHORTCUTS: Shortcut[] = [
   { name: 'listen', modifiers: ['control', 'super', 'alt'] },
 ]
 
+const codes: Record<string, number> = { Escape: 27, A: 65, E: 69, Q: 81, T: 84, W: 87 }
+
 /**
  * Plays keys and answers what the application hears. "+rightAlt" presses, "-rightAlt" lets go, letters stand for their
  * own keys, "mouse" for the mouse button, and a number lets so many milliseconds pass.
@@ -23,7 +25,9 @@ function play(script: string, hotkey = 'rightAlt'): string {
     state = step.state
     if (!wasPressed) pressedAt = now
     for (const said of step.out) {
-      heard.push('gesture' in said ? said.gesture : `${said.shortcut} ${said.down ? 'down' : 'up'}`)
+      if ('gesture' in said) heard.push(said.gesture)
+      else if ('shortcut' in said) heard.push(`${said.shortcut} ${said.down ? 'down' : 'up'}`)
+      else heard.push('escape')
     }
   }
   for (const word of script.split(' ')) {
@@ -37,7 +41,7 @@ function play(script: string, hotkey = 'rightAlt'): string {
     const down = word.startsWith('+')
     const name = word.slice(1)
     if (name === 'mouse') apply({ type: 'mouse', down, at: now })
-    else apply({ type: 'key', key: name.length === 1 ? name.charCodeAt(0) : (name as Key), down, at: now })
+    else apply({ type: 'key', key: codes[name] ?? (name as Key), down, at: now })
   }
   return heard.join(', ')
 }
@@ -63,6 +67,7 @@ describe('the dictation key', () => {
     ],
     ['typing with it', '+rightAlt 50 +Q 50 -Q +W -W -rightAlt', 'pressStart, cancel'],
     ['typing during a hold', '+rightAlt 400 +Q -Q -rightAlt', 'pressStart, holdStart, cancel'],
+    ['Escape during a hold', '+rightAlt 400 +Escape -Escape -rightAlt', 'pressStart, holdStart, escape'],
     ['another modifier first', '+leftShift +rightAlt 50 -rightAlt -leftShift', ''],
     ['a letter not yet let go', '+A +rightAlt -A 50 -rightAlt', 'pressStart, release, tap'],
     [

@@ -17,6 +17,8 @@ export type Modifier = (typeof MODIFIERS)[number]
 /** One key: a modifier by its name, any other by the code that shortcuts use for it (0 when they have none). */
 export type Key = Modifier | number
 
+export const ESCAPE = 27
+
 export interface Shortcut {
   name: string
   keyCode?: number
@@ -64,7 +66,7 @@ export type KeyInput =
   /** The press has lasted `HOLD_MS`. */
   | { type: 'holding' }
 
-export type KeyOutput = { gesture: Gesture } | { shortcut: string; down: boolean }
+export type KeyOutput = { gesture: Gesture } | { shortcut: string; down: boolean } | { escape: true }
 
 export interface KeyStep {
   state: KeyState
@@ -87,6 +89,8 @@ export function nextKeys(state: KeyState, input: KeyInput, watched: Watched): Ke
 }
 
 function keyDown(before: KeyState, key: Key, at: number, watched: Watched): KeyStep {
+  // Escape ends a press by its own meaning: a dictation that it cancels can be brought back.
+  if (key === ESCAPE) return { state: { ...before, press: null }, out: [{ escape: true }] }
   const state = typeof key === 'number' ? before : { ...before, held: [...before.held, key] }
   const shortcut = watched.shortcuts.find((candidate) => completes(candidate, key, state.held))
   if (shortcut) {

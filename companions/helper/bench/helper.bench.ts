@@ -1,0 +1,121 @@
+import { readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { setTimeout as sleep } from 'node:timers/promises'
+import { Display } from '../desktop/display'
+import { HelperProcess, missingPrograms, VirtualDesktop } from '../testing'
+
+interface Result {
+  name: string
+  value: number
+  unit: string
+  target?: string
+  ok?: boolean
+}
+
+const RIGHT_ALT = 108
+
+interface FakeInput {
+  FakeInput(type: number, keycode: number, time: number, window: number, x: number, y: number): void
+}
+
+export async function run(): Promise<Result[]> {
+  const missing = missingPrograms()
+  if (missing.length > 0) {
+    console.warn(`  not measured: ${missing.join(', ')} not installed`)
+    return []
+  }
+  const desktop = await VirtualDesktop.start()
+  try {
+    const helper = new HelperProcess(desktop.spawn(join(process.cwd(), 'out/helper/ravvel-helper'), []))
+    await helper.next('ready')
+    await helper.call('setSoundEffects', { enabled: false })
+    await helper.call('startHotkey')
+    return [
+      await keyToLine(desktop, helper),
+      ...(await recording(desktop, helper)),
+      await idleLoad(helper.process.pid!),
+    ]
+  } finally {
+    await desktop.close()
+  }
+}
+
+/** From the moment a key moves on the display to the helper's line about it. */
+async function keyToLine(desktop: VirtualDesktop, helper: HelperProcess): Promise<Result> {
+  process.env.DISPLAY = desktop.env.DISPLAY
+  const display = await Display.open()
+  const keys = await display.extension<FakeInput>('xtest')
+  const times: number[] = []
+  for (let press = 0; press < 100; press++) {
+    for (const type of [2, 3]) {
+      helper.events.length = 0
+      const heard = new Promise((resolve) => helper.process.stdout!.once('data', resolve))
+      const movedAt = performance.now()
+      keys.FakeInput(type, RIGHT_ALT, 0, display.root, 0, 0)
+      await heard
+      times.push(performance.now() - movedAt)
+      await sleep(3)
+    }
+  }
+  const value = median(times)
+  return { name: 'key to line', value, unit: 'ms', target: 'median under 5 ms', ok: value < 5 }
+}
+
+/** How soon the microphone is heard, what of the recording is missing, and whether the microphone closes again. */
+async function recording(desktop: VirtualDesktop, helper: HelperProcess): Promise<Result[]> {
+  const starts: number[] = []
+  const alone: number[] = []
+  const missing: number[] = []
+  let left = 0
+  for (let index = 0; index < 20; index++) {
+    const path = join(desktop.folder, 'bench.wav')
+    alone.push(await soundServerAlone(desktop))
+    // The sound server works in steps; the starts must not keep time with them.
+    await sleep(100 * Math.random())
+    const started = performance.now()
+    await helper.call('startRecording', { path, maxSeconds: 60 })
+    const heardAt = performance.now()
+    starts.push(heardAt - started)
+    await sleep(200)
+    const spokenMs = performance.now() - heardAt + 280
+    const { seconds } = await helper.call('stopRecording', { tailMs: 280 })
+    missing.push(Math.max(0, spokenMs - Number(seconds) * 1000))
+    const streams = await desktop.run('pactl', '--format=json', 'list', 'source-outputs')
+    if (streams.includes('"Ravvel"')) left++
+  }
+  const lost = Math.max(...missing)
+  return [
+    { name: 'startRecording to the first sample', value: median(starts), unit: 'ms' },
+    { name: 'the same without the helper', value: median(alone), unit: 'ms' },
+    { name: 'sound missing at the end of the tail', value: lost, unit: 'ms', target: 'none', ok: lost < 1 },
+    { name: 'microphones left open', value: left, unit: 'of 20', target: 'none', ok: left === 0 },
+  ]
+}
+
+async function soundServerAlone(desktop: VirtualDesktop): Promise<number> {
+  await sleep(100 * Math.random())
+  const started = performance.now()
+  const recorder = desktop.spawn('parec', ['--raw', '--rate=16000', '--channels=1', '--latency-msec=20'])
+  await new Promise((resolve) => recorder.stdout!.once('data', resolve))
+  const heardAt = performance.now()
+  await new Promise((resolve) => recorder.on('exit', resolve).kill())
+  return heardAt - started
+}
+
+async function idleLoad(pid: number): Promise<Result> {
+  const SECONDS = 10
+  // The runtime tidies its memory once, some seconds after the last work.
+  await sleep(5000)
+  const before = cpuSeconds(pid)
+  await sleep(SECONDS * 1000)
+  const value = ((cpuSeconds(pid) - before) / SECONDS) * 100
+  return { name: 'idle', value, unit: '% of a core', target: 'under 0.5 %', ok: value < 0.5 }
+}
+
+/** The processor time that a process has used; Linux counts it in hundredths of a second. */
+function cpuSeconds(pid: number): number {
+  const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1]!.split(' ')
+  return (Number(fields[11]) + Number(fields[12])) / 100
+}
+
+const median = (values: number[]): number => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!
