@@ -73,6 +73,9 @@ export class Chromium extends EventEmitter<{ gone: [code: number | null, signal:
     const first = await opener
     chromium.#opener = first.session
     chromium.#openerId = first.targetId
+    chromium.browser.on('Target.attachedToTarget', (event) => {
+      if (event.targetInfo.openerId !== first.targetId) chromium.#shut(event)
+    })
     await chromium.#opener.send('Runtime.runIfWaitingForDebugger')
     await caught
     return chromium
@@ -148,6 +151,18 @@ export class Chromium extends EventEmitter<{ gone: [code: number | null, signal:
       this.#calls.set(id, { resolve, reject })
       input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`)
     })
+  }
+
+  /** A window that a page has opened by itself: it waits to be let go on, and its page with it. */
+  #shut({
+    sessionId,
+    targetInfo: { targetId },
+  }: {
+    sessionId: string
+    targetInfo: { targetId: string }
+  }): void {
+    this.call('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => {})
+    this.browser.send('Target.closeTarget', { targetId }).catch(() => {})
   }
 
   #nextPage(): Promise<{ session: Session; targetId: string }> {

@@ -23,6 +23,7 @@ export class Navigation {
   title = ''
   /** The application asked for the next document itself; anything else is the page's own wish. */
   #asked = false
+  #underWay = false
   #wished = false
   #document = ''
   /** What shows is Chromium's own page about a failure. */
@@ -62,10 +63,17 @@ export class Navigation {
       const isSameDocument = navigationType.startsWith('sameDocument')
       const details = { url, isSameDocument, isMainFrame: true }
       contents.emit('did-start-navigation', refusable(details), url, isSameDocument, true)
-      if (!isSameDocument) this.#started()
+      if (isSameDocument) return
+      this.#underWay = true
+      this.#started()
+    })
+    // The end of a way that led to no document.
+    page.on('Page.frameStoppedLoading', () => {
+      if (this.#underWay) this.#stopped()
     })
     page.on('Page.frameNavigated', ({ frame }) => {
       if (frame.parentId) return
+      this.#underWay = false
       this.#wished = false
       this.#document = frame.loaderId
       this.#failed = frame.unreachableUrl !== undefined
@@ -85,7 +93,7 @@ export class Navigation {
       void this.#readTitle(page)
     })
     page.on('Page.loadEventFired', async () => {
-      if (this.#failed) return
+      if (this.#failed) return this.#stopped()
       await this.#readTitle(page).catch(() => {})
       // Chromium only asks before it closes a page that the person has touched.
       page.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
@@ -169,6 +177,7 @@ export class Navigation {
   #stopped(): void {
     if (!this.loading) return
     this.loading = false
+    this.#underWay = false
     this.contents.emit('did-stop-loading')
   }
 }

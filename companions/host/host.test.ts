@@ -1,0 +1,153 @@
+import { execFileSync } from 'node:child_process'
+import { existsSync, readdirSync } from 'node:fs'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { buildHost, cleanUp, type Running, start } from './testing/run'
+
+/** One application without a display, which the tests use one after the other. */
+let folder: string
+let app: Running
+const env = { RAVVEL_HOST_HEADLESS: '1' }
+
+beforeAll(async () => {
+  folder = await buildHost()
+  app = await start(folder, { env })
+  await app.line('loaded')
+  await app.run('globalThis.page = electron.BrowserWindow.getAllWindows()[0].webContents')
+})
+
+afterAll(async () => {
+  app.process.kill('SIGKILL')
+  await app.ended
+  cleanUp(folder, app.data)
+})
+
+const inPage = <Answer>(code: string) =>
+  app.run<Answer>(`return page.executeJavaScript(${JSON.stringify(`(async () => { ${code} })()`)})`)
+
+const chromiums = () => {
+  const all = execFileSync('ps', ['-eo', 'args'], { encoding: 'utf8' })
+  return all.split('\n').filter((args) => args.includes(`--user-data-dir=${app.data}`)).length
+}
+
+const conversation = `
+  const heard = await new Promise((resolve) => {
+    const stop = bridge.onWelcome((...words) => resolve([typeof stop, ...words]))
+    bridge.hello('you', undefined, new Date(5))
+  })
+  const doubled = await bridge.double(new Uint8Array([1, 2, 3]))
+  const refused = await bridge.double(new Uint8Array()).catch((error) => error.message)
+  return [document.title, typeof require, heard[0], heard[1], heard[2] === undefined, heard[3].getTime(),
+    doubled.constructor.name, [...doubled], refused]`
+
+test('a page talks to the main process through its bridge script alone, also after a reload', async () => {
+  const answers = [
+    'de ?page=home',
+    'undefined',
+    'function',
+    'you',
+    true,
+    5,
+    'Uint8Array',
+    [2, 4, 6],
+    "Error invoking remote method 'double': Error: nothing to double",
+  ]
+  expect(await inPage(conversation)).toEqual(answers)
+  await app.run(`page.reload(); await new Promise((resolve) => page.once('did-finish-load', resolve))`)
+  expect(await inPage(conversation)).toEqual(answers)
+})
+
+test('a page loads from a scheme of the application: parts, streams, pictures, under its own content policy', async () => {
+  await app.run(`
+    const picture = electron.nativeImage.createFromBitmap(Buffer.alloc(4 * 6, 255), { width: 3, height: 2 }).toPNG()
+    electron.protocol.handle('song', (request) => {
+      if (request.url === 'song://cover') return new Response(picture, { headers: { 'content-type': 'image/png' } })
+      const range = request.headers.get('range')
+      return new Response(range ? 'part' : 'whole', { status: range ? 206 : 200, headers: { 'x-range': range ?? '' } })
+    })`)
+  const answer = await inPage(`
+    const whole = await fetch('song://a/1?next=2')
+    const part = await fetch('song://a/1', { headers: { range: 'bytes=2-' } })
+    const cover = new Image()
+    cover.src = 'song://cover'
+    await cover.decode()
+    const elsewhere = await fetch('http://127.0.0.1:9/').catch(() => 'refused')
+    return [whole.url, await whole.text(), part.status, await part.text(), cover.naturalWidth, elsewhere]`)
+  expect(answer).toEqual(['song://a/1?next=2', 'whole', 206, 'part', 3, 'refused'])
+})
+
+test('a page neither leaves its document nor opens windows when the application refuses', async () => {
+  const answer = await app.run<unknown[]>(`
+    const asked = []
+    page.setWindowOpenHandler(({ url }) => { asked.push(url); return { action: 'deny' } })
+    page.on('will-navigate', (event) => { asked.push(event.url); event.preventDefault() })
+    await page.executeJavaScript("window.open('https://example.org/new'); location.href = 'https://example.org/'", true)
+    while (asked.length < 2) await new Promise((resolve) => setTimeout(resolve, 20))
+    page.removeAllListeners('will-navigate')
+    return [asked.sort(), await page.executeJavaScript('document.title'), electron.BrowserWindow.getAllWindows().length]`)
+  expect(answer).toEqual([['https://example.org/', 'https://example.org/new'], 'de ?page=home', 1])
+})
+
+test('windows keep their stance as data, take input, and give a picture of what they show', async () => {
+  const answer = await app.run<Record<string, unknown>>(`
+    const window = electron.BrowserWindow.fromWebContents(page)
+    const news = []
+    for (const name of ['hide', 'blur', 'show', 'focus', 'resize', 'maximize', 'unmaximize']) window.on(name, () => news.push(name))
+    window.hide()
+    window.show()
+    window.maximize()
+    const full = window.getBounds()
+    window.unmaximize()
+    window.setBounds({ x: 10, y: 40, width: 200, height: 100 })
+    const floating = new electron.BrowserWindow({ focusable: false, width: 100, height: 50 })
+    const stillFocused = window.isFocused()
+    floating.destroy()
+    await page.executeJavaScript("document.querySelector('textarea').focus()")
+    page.sendInputEvent({ type: 'char', keyCode: 'o' })
+    await page.insertText('k ✓')
+    const picture = await window.capturePage()
+    const pixel = picture.toBitmap().subarray(0, 4)
+    return { news, full, stillFocused, size: picture.getSize(), pixel: [...pixel],
+      text: await page.executeJavaScript("document.querySelector('textarea').value") }`)
+  expect(answer).toEqual({
+    news: ['hide', 'blur', 'show', 'focus', 'resize', 'maximize', 'resize', 'unmaximize', 'resize'],
+    full: { x: 0, y: 25, width: 1440, height: 875 },
+    stillFocused: true,
+    size: { width: 200, height: 100 },
+    pixel: [0, 128, 0, 255],
+    text: 'ok ✓',
+  })
+})
+
+test('a second launch hands its arguments over and ends', async () => {
+  const second = await start(folder, { data: app.data, env, args: ['song.pdf'] })
+  expect(await second.ended).toBe(7)
+  expect(await app.line('second')).toBe(`second song.pdf ${process.cwd()} another launch`)
+})
+
+test('the application outlives a page and Chromium itself, and leaves nothing behind when it quits', async () => {
+  const gone = await app.run<string[]>(`
+    const gone = []
+    electron.app.on('render-process-gone', (_event, _page, { reason }) => gone.push(reason))
+    const next = () => new Promise((resolve) => electron.app.once('render-process-gone', resolve))
+    const crashed = next()
+    page.forcefullyCrashRenderer()
+    await crashed
+    page.reload()
+    await new Promise((resolve) => page.once('did-finish-load', resolve))
+    const killed = next()
+    const [chromium] = electron.app.getAppMetrics().filter(({ type }) => type === 'Utility')
+    process.kill(chromium.pid, 'SIGKILL')
+    await killed
+    const window = new electron.BrowserWindow()
+    await window.loadURL('data:text/html,<title>again</title>')
+    return [...gone, window.getTitle()]`)
+  expect(gone).toEqual(['crashed', 'killed', 'again'])
+  expect(chromiums()).toBeGreaterThan(0)
+
+  app.process.kill('SIGTERM')
+  expect(await app.ended).toBe(0)
+  expect(app.lines).toContain('will-quit')
+  expect(chromiums()).toBe(0)
+  expect(existsSync(`${app.data}/instance.lock`)).toBe(false)
+  expect(readdirSync(app.data)).toEqual(['pages'])
+})
