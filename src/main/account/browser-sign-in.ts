@@ -13,6 +13,7 @@ export interface BrowserSignInDeps {
   /** What this computer is told; the service's own values serve where it is told nothing. */
   providers(): ProviderSettings
   openExternal(address: string): Promise<void>
+  signInPages?: string
   onStates(): void
 }
 
@@ -128,7 +129,8 @@ export class BrowserSignIn {
         nonce: sha256(nonce, 'hex'),
         prompt: 'select_account',
       })
-      const address = `https://accounts.google.com/o/oauth2/v2/auth?${asked}`
+      const pages = this.deps.signInPages ?? 'https://accounts.google.com'
+      const address = `${pages}/o/oauth2/v2/auth?${asked}`
       const code = await this.browserAnswer(address, answer, signal)
       return await this.signIn.signInBy('/v1/auth/google', { code, codeVerifier, redirectUri, nonce }, signal)
     } finally {
@@ -149,7 +151,8 @@ export class BrowserSignIn {
       nonce: sha256(nonce, 'hex'),
     })
     try {
-      const address = `https://appleid.apple.com/auth/authorize?${asked}`
+      const pages = this.deps.signInPages ?? 'https://appleid.apple.com'
+      const address = `${pages}/auth/authorize?${asked}`
       const proof = await this.browserAnswer(address, this.linkWith(state), signal)
       return await this.signIn.signInBy('/v1/auth/apple', { ...proof, nonce }, signal)
     } finally {

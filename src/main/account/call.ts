@@ -44,6 +44,9 @@ function contentType(body: unknown): Record<string, string> {
 const lowerCased = (headers: Record<string, string> = {}) =>
   Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))
 
+export const isOffline = (error: unknown): boolean =>
+  error instanceof AccountFailure && error.code === 'offline'
+
 /** The record that an answer must hold. A success whose body never came whole counts as no answer. */
 export function recordIn<T>(schema: { parse(value: unknown): T }, answer: unknown): T {
   if (answer === undefined) throw offlineFailure('the answer was cut off')

@@ -31,7 +31,7 @@ export class AccountManager extends SessionKeeper {
 
   private readonly byAddress = new SignIn({
     ...this.deps,
-    deviceCredential: () => this.deviceCredential(),
+    deviceCredential: () => this.device.credential(),
     signedIn: (session) => this.signedIn(session),
   })
   private readonly byBrowser = new BrowserSignIn(this.byAddress, {
@@ -50,9 +50,8 @@ export class AccountManager extends SessionKeeper {
   readonly deliverCallback = this.byBrowser.deliverCallback
 
   view(): AccountView {
-    const isDevice = this.deps.deviceCalls && this.deps.secrets.get('deviceCredential') !== null
     return accountView({
-      status: this.session ? 'signedIn' : isDevice ? 'device' : 'none',
+      status: this.session ? 'signedIn' : this.device.isRegistered ? 'device' : 'none',
       offline: this.offline,
       notice: this.notice,
       person: this.session?.person ?? null,

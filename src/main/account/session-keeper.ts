@@ -1,17 +1,12 @@
-import {
-  DeviceRegistration,
-  type LocalIds,
-  type Platform,
-  Session,
-  WORKSPACE_HEADER,
-} from '@ravvel/contract/account'
+import { type LocalIds, Session, WORKSPACE_HEADER } from '@ravvel/contract/account'
 import { AccountFailure } from '@ravvel/contract/errors'
 import { t } from '../../shared/i18n'
 import type { AccountView } from '../../shared/records/account'
 import { withRecovery } from '../service/auth'
 import { messageOf } from '../service/failure'
-import { callService, type Method, recordIn } from './call'
-import type { Secrets } from './secrets'
+import { callService, isOffline, type Method, recordIn } from './call'
+import { Device, type DeviceDeps } from './device'
+import { readSession, type StoredSession, serviceOf, writeSession } from './stored-session'
 
 /** Google and Apple know the application by these; empty ones are left to the service. */
 export interface ProviderSettings {
@@ -20,14 +15,7 @@ export interface ProviderSettings {
   appleRedirectUri: string
 }
 
-export interface AccountDeps {
-  secrets: Secrets
-  /** Read at every call: a development build may change it. */
-  serviceUrl(): string
-  /** Whether this computer has credentials of its own while nobody is signed in. */
-  deviceCalls: boolean
-  deviceName: string
-  devicePlatform: Platform
+export interface AccountDeps extends Omit<DeviceDeps, 'onRegistered'> {
   /** The picked workspace; null is the person's own. */
   workspaceId(): string | null
   setWorkspaceId(id: string | null): void
@@ -35,12 +23,12 @@ export interface AccountDeps {
   localIds(): LocalIds | null
   providers(): ProviderSettings
   openExternal(address: string): Promise<void>
+  /** Where a service for development plays Google and Apple; else they have their own pages. */
+  signInPages?: string
   onSignInFailure?(step: string, failure: unknown): void
   log(line: string): void
   now?(): number
 }
-
-export type StoredSession = Omit<Session, 'created'>
 
 export interface SessionInfo {
   accessToken: string
@@ -74,17 +62,24 @@ export abstract class SessionKeeper {
   protected notice: string | null = null
   /** Counts sign-ins and sign-outs: an answer that was asked for before the last one changes nothing. */
   protected epoch = 0
+  protected readonly device: Device
   private service: string
   private renewedAt = Number.NEGATIVE_INFINITY
   private renewal: Promise<void> | null = null
-  private registration: Promise<void> | null = null
   private timer: NodeJS.Timeout | undefined
   private readonly viewListeners = new Set<(view: AccountView) => void>()
   private readonly sessionListeners = new Set<(event: SessionEvent, info: SessionInfo | null) => void>()
 
   constructor(protected readonly deps: AccountDeps) {
     this.service = serviceOf(deps.serviceUrl())
-    this.session = this.readSession()
+    this.session = readSession(deps.secrets, this.service)
+    this.device = new Device({
+      ...deps,
+      onRegistered: (offline) => {
+        this.offline = offline
+        this.emit()
+      },
+    })
     this.schedule()
   }
 
@@ -140,55 +135,37 @@ export abstract class SessionKeeper {
     if (this.session) this.emitSession('loaded')
   }
 
-  /** Registers this computer, so that it can call the service while nobody is signed in. */
   ensureDevice(): Promise<void> {
-    if (this.deps.secrets.get('deviceCredential')) return Promise.resolve()
-    this.registration ??= this.register().finally(() => {
-      this.registration = null
-      this.emit()
-    })
-    return this.registration
+    return this.device.ensure()
   }
 
   forgetDevice(): void {
-    this.deps.secrets.set('deviceCredential', null)
-    this.deps.secrets.set('deviceId', null)
+    this.device.forget()
   }
 
   /** What signs a call of the other clients; empty while there is nothing to sign with. */
   async authHeaders(): Promise<Record<string, string>> {
-    const { secrets, deviceCalls, workspaceId } = this.deps
     await this.refresh().catch(() => {})
-    if (this.session) {
-      const picked = workspaceId()
-      const isElsewhere = picked !== null && picked !== this.session.workspaceId
-      const headers = { Authorization: `Bearer ${this.session.accessToken}` }
-      return isElsewhere ? { ...headers, [WORKSPACE_HEADER]: picked } : headers
-    }
-    if (!deviceCalls) return {}
-    const credential = await this.deviceCredential()
-    if (credential) return { Authorization: `Device ${credential}` }
-    const sharedKey = secrets.get('sharedKey')
-    return sharedKey ? { 'X-Device-Key': sharedKey } : {}
+    if (!this.session) return this.device.headers()
+    const picked = this.deps.workspaceId()
+    const isElsewhere = picked !== null && picked !== this.session.workspaceId
+    const headers = { Authorization: `Bearer ${this.session.accessToken}` }
+    return isElsewhere ? { ...headers, [WORKSPACE_HEADER]: picked } : headers
   }
 
   /** After a 401: whether the call deserves one more try. */
   async recover(reason?: string): Promise<boolean> {
-    const { deviceCalls, secrets } = this.deps
-    if (this.session && (!reason || reason === 'session_expired')) {
-      const isRenewed = await this.refresh(true).then(
-        () => true,
-        () => false,
-      )
-      return this.session ? isRenewed : deviceCalls
-    }
-    if (this.session) {
+    if (!this.session) return this.device.recover()
+    const { deviceCalls } = this.deps
+    if (reason && reason !== 'session_expired') {
       this.endSession(t('workspace.auth.error.signedOut'))
       return deviceCalls
     }
-    if (!deviceCalls || !secrets.get('deviceCredential')) return false
-    this.forgetDevice()
-    return (await this.deviceCredential()) !== null
+    const isRenewed = await this.refresh(true).then(
+      () => true,
+      () => false,
+    )
+    return this.session ? isRenewed : deviceCalls
   }
 
   /** Renews the access token when it is about to run out, or in any case; whoever asks meanwhile waits along. */
@@ -271,15 +248,17 @@ export abstract class SessionKeeper {
   protected endSession(notice: string | null = null): void {
     this.forgetSession()
     this.notice = notice
-    this.deps.secrets.set('session', null)
-    this.forgetDevice()
+    this.keep(() => {
+      this.deps.secrets.set('session', null)
+      this.forgetDevice()
+    })
     this.emitSession('signedOut')
     this.emit()
   }
 
   protected store(session: StoredSession): void {
     this.session = session
-    this.deps.secrets.set('session', JSON.stringify({ ...session, service: this.service }))
+    this.keep(() => writeSession(this.deps.secrets, session, this.service))
     this.schedule()
   }
 
@@ -292,13 +271,6 @@ export abstract class SessionKeeper {
     return (this.deps.now ?? Date.now)()
   }
 
-  /** The credential of this computer while nobody is signed in on it. */
-  protected async deviceCredential(): Promise<string | null> {
-    if (!this.deps.deviceCalls) return null
-    await this.ensureDevice().catch(() => {})
-    return this.deps.secrets.get('deviceCredential')
-  }
-
   private forgetSession(): void {
     clearTimeout(this.timer)
     this.epoch += 1
@@ -308,6 +280,15 @@ export abstract class SessionKeeper {
     this.renewedAt = Number.NEGATIVE_INFINITY
     this.forgetPerson()
     this.deps.setWorkspaceId(null)
+  }
+
+  /** A disk that takes nothing may cost the next start its session, but not this one. */
+  private keep(write: () => void): void {
+    try {
+      write()
+    } catch (error) {
+      this.deps.log(`the session could not be written: ${messageOf(error)}`)
+    }
   }
 
   private emitSession(event: SessionEvent): void {
@@ -383,22 +364,6 @@ export abstract class SessionKeeper {
     this.emit()
   }
 
-  private async register(): Promise<void> {
-    const { secrets, serviceUrl, deviceName: name, devicePlatform: platform, log } = this.deps
-    try {
-      const answer = await callService(serviceUrl(), 'POST', '/v1/devices', { body: { platform, name } })
-      const { deviceId, credential } = recordIn(DeviceRegistration, answer)
-      secrets.set('deviceCredential', credential)
-      secrets.set('deviceId', deviceId)
-      this.offline = false
-      log(`registered this Mac as device ${deviceId}`)
-    } catch (error) {
-      this.offline = isOffline(error)
-      log(`registering the device failed: ${messageOf(error)}`)
-      throw error
-    }
-  }
-
   /** Every call tells whether the service can be reached. */
   private async heard<T>(call: Promise<T>): Promise<T> {
     const offline = await call.then(() => false, isOffline)
@@ -408,31 +373,7 @@ export abstract class SessionKeeper {
     }
     return call
   }
-
-  /** What was kept from the last run; nothing, when it can't be read or comes from another service. */
-  private readSession(): StoredSession | null {
-    const kept = this.deps.secrets.get('session')
-    if (!kept) return null
-    try {
-      const { service = this.service, ...fields } = JSON.parse(kept)
-      const { created, ...session } = Session.parse({ ...fields, created: false })
-      if (service === this.service) return session
-    } catch {
-      // As good as none.
-    }
-    this.deps.secrets.set('session', null)
-    return null
-  }
 }
-
-const isOffline = (error: unknown): boolean => error instanceof AccountFailure && error.code === 'offline'
 
 const signInRequired = () =>
   new AccountFailure(401, 'unauthorized', 'Sign in to continue', 'sign_in_required')
-
-/** Which service an address leads to. The ports of this computer are one: a service for tests gets a new one each time. */
-function serviceOf(address: string): string {
-  if (!URL.canParse(address)) return address
-  const { origin, hostname } = new URL(address)
-  return ['127.0.0.1', 'localhost', '[::1]'].includes(hostname) ? 'this computer' : origin
-}

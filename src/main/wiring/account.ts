@@ -52,6 +52,7 @@ export function openAccount(parts: Parts): AccountManager {
       }
     },
     openExternal: (address) => parts.outside.open(address),
+    signInPages: (!launch.releaseBuild && env.RAVVEL_SIGN_IN_PAGES) || undefined,
     onSignInFailure: (step, failure) =>
       parts.reports.live().error('sign_in', `${step}_failed`, 'A sign-in step failed', failure),
     log,
