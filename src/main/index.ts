@@ -35,7 +35,7 @@ import { noMicrophoneTest, noSetupSteps } from './wiring/setup'
 import { speechClients } from './wiring/speech'
 import { keepLoginItem, moveToApplications, openFirstWindow, setDockPresence } from './wiring/start'
 import { findCoreModule, openStore, wireFiles } from './wiring/store'
-import { noSync, wireRefreshes } from './wiring/sync'
+import { wirePersonalData, wireRefreshes, wireSync } from './wiring/sync'
 import { serveTestRun } from './wiring/test-run'
 import { wireTraining } from './wiring/training'
 import { openTray } from './wiring/tray'
@@ -65,7 +65,8 @@ parts.windows = wireWindows(parts)
 
 parts.core = findCoreModule(parts.launch)
 parts.store = openStore(parts)
-parts.sync = noSync
+parts.sync = wireSync(parts)
+parts.personal = wirePersonalData(parts)
 parts.refreshes = wireRefreshes(parts)
 parts.storedSets = new StoredSets({ store: parts.store, pokeSync: () => parts.sync.poke() })
 parts.files = wireFiles(parts)

@@ -134,6 +134,7 @@ const RULES: Partial<Record<keyof Settings, Rule>> = {
   sendNotesToAttendees: flag,
   mouseButton: oneOf(MOUSE_BUTTONS),
   dismissedMobilePromo: flag,
+  profileOf: (value) => (typeof value === 'string' ? value : undefined),
   minimizeToTray: flag,
   openAtLogin: flag,
   openAtLoginDefaultApplied: onlyTrue,

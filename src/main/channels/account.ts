@@ -7,14 +7,14 @@ import type { AccountManager } from '../account/manager'
 import type { Answers, Listeners } from '../channels'
 import { replaceFile } from '../files'
 import type { Outside } from '../outside'
-import type { Sync } from '../wiring/sync'
+import type { SyncManager } from '../store/sync'
 import { meCall } from './service-call'
 
 export interface AccountChannelDeps {
   /** Fails while there is no account yet. */
   account(): AccountManager
   accountView(): AccountView
-  sync: Sync
+  sync: SyncManager
   outside: Outside
   /** Null when the person changed their mind. */
   chooseExportFile(title: string, name: string): Promise<string | null>

@@ -49,7 +49,12 @@ const LANGUAGES_MS = 3_600_000
 const BUSY_DICTATION = ['listening', 'sending', 'inserting']
 
 /** Only the main process sets these. */
-const OWN_FIELDS = ['openAtLoginDefaultApplied', 'openAtLoginConsentChecked', 'hotkeyScheme'] as const
+const OWN_FIELDS = [
+  'openAtLoginDefaultApplied',
+  'openAtLoginConsentChecked',
+  'hotkeyScheme',
+  'profileOf',
+] as const
 /** A release speaks to its own service, and takes its code from its own feed. */
 const RELEASE_FIELDS = ['serviceUrl', 'fakeService', 'updateFeedUrl'] as const
 

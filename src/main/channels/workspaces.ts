@@ -3,12 +3,12 @@ import type { JoinAnswer, JoinCard, WorkspaceOp, WorkspaceOpAnswer } from '../..
 import type { AccountManager } from '../account/manager'
 import type { WorkspaceClient } from '../account/workspace-client'
 import type { Answers } from '../channels'
-import type { Sync } from '../wiring/sync'
+import type { SyncManager } from '../store/sync'
 
 export interface WorkspaceChannelDeps {
   account(): AccountManager
   workspaces: WorkspaceClient
-  sync: Sync
+  sync: SyncManager
   /** History and the library belong to the workspace: windows read them again. */
   dataChanged(): void
   openJoinLink(link: string): Promise<JoinCard | null>

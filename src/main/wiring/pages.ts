@@ -41,7 +41,7 @@ export function answerPages(parts: Parts): void {
     status: () => statusOf(parts),
 
     publicSettings: () => shownSettings(parts),
-    applySettings: (before, now) => applySettings(parts, before, now),
+    applySettings: (...change) => applySettings(parts, ...change),
     setDeviceKey: (key) => parts.secrets.set('sharedKey', key),
     openLoginItemSettings: () => void outside.open(LOGIN_ITEMS),
     recordShortcut: (on) => void helper.keys.setShortcutRecordingMode(on),

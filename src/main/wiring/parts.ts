@@ -13,10 +13,12 @@ import type { LoginItemBackend } from '../login-item'
 import type { OpenWindows } from '../open-windows'
 import type { Outside } from '../outside'
 import type { ServiceAuth } from '../service/auth'
+import type { PersonalData } from '../session/personal-data'
 import type { SettingsFile } from '../settings'
 import type { SmokeRun } from '../smoke'
 import type { StoreHub } from '../store/hub'
 import type { CoreModule } from '../store/module'
+import type { SyncManager } from '../store/sync'
 import type { StoredSets } from '../stored-sets'
 import type { TestTarget } from '../test-control/target'
 import type { TrayIcon } from '../tray/tray'
@@ -25,7 +27,7 @@ import type { Notes } from './notes'
 import type { wireReports } from './reports'
 import type { MicrophoneTest, SetupSteps } from './setup'
 import type { speechClients } from './speech'
-import type { Refreshes, Sync } from './sync'
+import type { Refreshes } from './sync'
 import type { wireUpdates } from './updates'
 
 /**
@@ -52,7 +54,8 @@ export interface Parts {
 
   core: CoreModule | null
   store: StoreHub
-  sync: Sync
+  sync: SyncManager
+  personal: PersonalData
   refreshes: Refreshes
   storedSets: StoredSets
   files: LibraryFilesDeps

@@ -1,16 +1,15 @@
 import type { SessionInfo } from '../account/session-keeper'
 import type { Parts } from './parts'
-import { startSync } from './sync'
 
 /** A sign-in opens what is the person's; a sign-out closes it. */
 export function followSession(parts: Parts): void {
-  const { account, notes, sync, store, dictation, setupSteps, microphoneTest } = parts
+  const { account, notes, sync, personal, store, dictation, setupSteps, microphoneTest } = parts
   const { broadcast } = parts.windows
 
   async function begin(info: SessionInfo | null): Promise<void> {
     notes.open(info?.personId ?? account.person()?.personId ?? null)
     // The move of old notes needs the person's own file.
-    if (info) await startSync(info)
+    if (info) personal.startSync(info)
     if ((await notes.migrate()) > 0) sync.poke()
     notes.resumeLeftovers()
     notes.refreshCalendar()

@@ -3,6 +3,7 @@ import { nativeTheme } from 'electron'
 import type { PublicSettings, Settings } from '../../shared/records/settings'
 import { pruneHistory } from '../library-files'
 import { log } from '../log'
+import { pushPersonalSettingsPatchToStore } from '../profile-sync'
 import { messageOf } from '../service/failure'
 import { SettingsFile, syncSoundEffectsToHelper } from '../settings'
 import { type Parts, useFake } from './parts'
@@ -36,12 +37,24 @@ const MEETING_FIELDS = [
   'silencedMeetingApps',
 ] as const
 
-/** Carries out what the person changed in the settings. */
-export async function applySettings(parts: Parts, before: Settings, now: Settings): Promise<void> {
-  const { helper, bar, windows, notes, account } = parts
-  const changed = (...fields: Array<keyof Settings>) =>
+type Changed = (...fields: Array<keyof Settings>) => boolean
+
+const changesFrom =
+  (before: Settings, now: Settings): Changed =>
+  (...fields) =>
     fields.some((field) => JSON.stringify(before[field]) !== JSON.stringify(now[field]))
 
+/** Carries out what the person changed in the settings; `patch` names what they touched. */
+export async function applySettings(
+  parts: Parts,
+  before: Settings,
+  now: Settings,
+  patch: Partial<Settings>,
+): Promise<void> {
+  const { helper, bar, account, store } = parts
+  const changed = changesFrom(before, now)
+
+  pushPersonalSettingsPatchToStore(store, now, patch)
   if (changed('serviceUrl')) {
     account.followService()
     void account.checkProviders()
@@ -52,15 +65,26 @@ export async function applySettings(parts: Parts, before: Settings, now: Setting
     parts.applyUiLanguage(now.uiLanguage)
     parts.tray?.refresh()
   }
-  if (changed('keepHistory')) prune(parts)
-  if (changed('soundEffects')) {
-    await syncSoundEffectsToHelper(helper.manager, now.soundEffects !== false, { preview: true })
-  }
+  await followPersonal(parts, changed, { preview: true })
+}
+
+/** Carries out what the person changed on another computer. */
+export function followSyncedSettings(parts: Parts, before: Settings): void {
+  void followPersonal(parts, changesFrom(before, parts.settings.get()), { preview: false })
+  parts.windows.broadcast('settingsChanged', shownSettings(parts))
+}
+
+/** Settings that are the same on all computers of the person. `preview`: they hear the sounds that they turn on. */
+async function followPersonal(parts: Parts, changed: Changed, sounds: { preview: boolean }): Promise<void> {
+  const { settings, helper, windows, notes } = parts
+  const { appearance, soundEffects } = settings.get()
   if (changed('appearance')) {
-    nativeTheme.themeSource = now.appearance
+    nativeTheme.themeSource = appearance
     windows.applyTheme()
   }
+  if (changed('keepHistory')) prune(parts)
   if (changed(...MEETING_FIELDS)) notes.look()
+  if (changed('soundEffects')) await syncSoundEffectsToHelper(helper.manager, soundEffects, sounds)
 }
 
 export function followAppearance(parts: Parts): void {
@@ -71,8 +95,10 @@ export function followAppearance(parts: Parts): void {
   })
 }
 
-const prune = ({ files }: Parts) =>
-  void pruneHistory(files).catch((error) => log(`pruning the History failed: ${messageOf(error)}`))
+function prune({ files, personal }: Parts): void {
+  if (!personal.mayPrune) return
+  pruneHistory(files).catch((error) => log(`pruning the History failed: ${messageOf(error)}`))
+}
 
 const PRUNE_MS = 3_600_000
 

@@ -1,29 +1,56 @@
-import type { SessionInfo } from '../account/session-keeper'
-import { type Parts, useFake } from './parts'
+import { syncFairUseSentence } from '../account/sentences'
+import { log } from '../log'
+import { messageOf } from '../service/failure'
+import { PersonalData } from '../session/personal-data'
+import { SyncManager } from '../store/sync'
+import { historyChanged, libraryChanged, type Parts, useFake } from './parts'
+import { followSyncedSettings } from './settings'
 
-/** The sync of the person's data as the shell uses it. */
-export interface Sync {
-  readonly running: boolean
-  /** Asks for a sync soon. */
-  poke(): void
-  /** One whole cycle; false when it didn't come to an end in time. */
-  syncNow(timeoutMs?: number): Promise<boolean>
-  /** `flush`: what waits is sent first. */
-  stop(flush?: boolean): Promise<void>
-  setAccessToken(token: string): void
+/** Keeps the person's file in step with their other computers. */
+export const wireSync = (parts: Parts): SyncManager =>
+  new SyncManager({
+    create: (handle, config) => parts.core!.SyncClient!.create(handle, config),
+    baseUrl: () => parts.settings.get().serviceUrl,
+    onChanges: () => cloudChanged(parts),
+    onSynced() {
+      parts.personal.applyCloudPersonalProfile({ promoteLegacyDeviceRows: true })
+      parts.refreshes.synced()
+    },
+    refreshToken: () => parts.account.freshAccessToken(),
+    onFailing: (isFailing) => parts.account.setSyncFailing(isFailing),
+    fairUseSentence: (error, now) => syncFairUseSentence(error, now) ?? null,
+    onFairUse: (notice) => parts.account.setSyncFairUseNotice(notice),
+    log,
+  })
+
+/** Another device of the person, or a colleague, changed something. */
+function cloudChanged(parts: Parts): void {
+  const { personal, store, windows, refreshes } = parts
+  personal.applyCloudPersonalProfile({ promoteLegacyDeviceRows: true })
+  void store.deleteLeftRecordings().catch((error) => log(`deleting recordings failed: ${messageOf(error)}`))
+  dataChanged(parts)
+  windows.broadcast('listenChanged')
+  windows.broadcast('notesChanged', '')
+  refreshes.refreshMeSoon()
 }
 
-/** Without a core module, nothing leaves this computer. */
-export const noSync: Sync = {
-  running: false,
-  poke() {},
-  syncNow: async () => false,
-  stop: async () => {},
-  setAccessToken() {},
+export const wirePersonalData = (parts: Parts): PersonalData =>
+  new PersonalData({
+    ...parts,
+    canSync: () => !useFake(parts) && parts.core?.SyncClient !== undefined,
+    followSettings: (before) => followSyncedSettings(parts, before),
+    cleanUpWords() {},
+    dataChanged: () => dataChanged(parts),
+    log,
+  })
+
+function dataChanged(parts: Parts): void {
+  historyChanged(parts)
+  libraryChanged(parts)
 }
 
 export interface RefreshDeps {
-  sync: Sync
+  sync: Pick<SyncManager, 'running' | 'poke'>
   useFake(): boolean
   refreshMe(): Promise<unknown> | undefined
   /** Open workspace pages read again. */
@@ -91,9 +118,6 @@ export class Refreshes {
     return (this.deps.now ?? Date.now)()
   }
 }
-
-/** Opens the person's own file and begins to sync it. */
-export async function startSync(_info: SessionInfo): Promise<void> {}
 
 export function wireRefreshes(parts: Parts): Refreshes {
   const refreshes = new Refreshes({

@@ -46,6 +46,8 @@ export interface Settings {
   sendNotesToAttendees: boolean
   mouseButton?: MouseButton
   dismissedMobilePromo: boolean
+  /** The person whose synced settings these are. */
+  profileOf?: string
   minimizeToTray?: boolean
   openAtLogin?: boolean
   openAtLoginDefaultApplied?: true

@@ -1,0 +1,111 @@
+import type { Settings } from '../../shared/records/settings'
+import type { SessionInfo } from '../account/session-keeper'
+import { type ReconcileOptions, reconcilePersonalProfileFromStore } from '../profile-sync'
+import { messageOf } from '../service/failure'
+import type { SettingsFile } from '../settings'
+import type { StoreHub } from '../store/hub'
+import type { CoreHandle } from '../store/module'
+import type { SyncManager } from '../store/sync'
+
+export interface PersonalDataDeps {
+  store: StoreHub
+  sync: SyncManager
+  settings: SettingsFile
+  /** False without a sync client, and while a stand-in takes the place of the service. */
+  canSync(): boolean
+  /** Carries out what the account changed in the settings. */
+  followSettings(before: Settings): unknown
+  cleanUpWords(): unknown
+  /** The windows read again what they show. */
+  dataChanged(): void
+  log(line: string): void
+}
+
+/** What belongs to the signed-in person on this computer: their file, its sync, and their settings. */
+export class PersonalData {
+  /** Whose settings are known from a whole sync, which may have changed them. */
+  private settledFor: string | null = null
+
+  constructor(private readonly deps: PersonalDataDeps) {}
+
+  /** Opens the person's file and begins to sync it. Without sync, the file is theirs all the same. */
+  startSync(info: SessionInfo): void {
+    const { store, settings, canSync, cleanUpWords, dataChanged } = this.deps
+    if (!canSync()) return
+    this.settledFor = null
+    const opened = this.attempt('the person’s file did not open', () => store.signIn(info.personId))
+    if (!opened) return
+
+    const syncs = this.beginSync(opened.handle, info)
+    const { profileOf } = settings.get()
+    // A second person on this computer doesn't inherit the choices of the first.
+    const resetMissingToDefaults = profileOf !== undefined && profileOf !== info.personId
+    this.applyCloudPersonalProfile({ resetMissingToDefaults })
+    cleanUpWords()
+    this.attempt('device profile not published', () => store.publishDeviceProfile())
+    dataChanged()
+    if (syncs && opened.returning) void this.adopt()
+  }
+
+  /** Copies the person's synced settings from their file into the settings of this computer. */
+  applyCloudPersonalProfile(options: ReconcileOptions): void {
+    const { store, settings, sync, followSettings } = this.deps
+    const { personId } = store
+    if (personId === null) return
+    const hasSynced = sync.status()?.lastSyncedAt !== undefined
+    this.attempt('the person’s settings were not applied', () => {
+      const before = settings.get()
+      const { patch, mutatedStore } = reconcilePersonalProfileFromStore(store, before, options)
+      const isChanged = Object.keys(patch).length > 0
+      if (isChanged || before.profileOf !== personId) settings.set({ ...patch, profileOf: personId })
+      if (hasSynced) this.settledFor = personId
+      if (isChanged) followSettings(before)
+      if (mutatedStore) sync.poke()
+    })
+  }
+
+  /**
+   * Whether old dictations may be deleted. They go on all computers of the person, so for how long this person keeps
+   * them must be known.
+   */
+  get mayPrune(): boolean {
+    const { personId } = this.deps.store
+    return personId === null || personId === this.settledFor
+  }
+
+  private beginSync(handle: CoreHandle, info: SessionInfo): boolean {
+    const { store, sync, log } = this.deps
+    try {
+      sync.start(handle, info)
+      return true
+    } catch (error) {
+      log(`sync did not start: ${messageOf(error)}`)
+      if (!/conflict/i.test(messageOf(error))) return false
+    }
+    const began = this.attempt('sync did not start on a new database', () => {
+      sync.start(store.freshFileFor(info.personId), info)
+      return true
+    })
+    return began ?? false
+  }
+
+  /** Nothing here may leave a sign-in half done. */
+  private attempt<T>(whatFailed: string, work: () => T): T | undefined {
+    try {
+      return work()
+    } catch (error) {
+      this.deps.log(`${whatFailed}: ${messageOf(error)}`)
+      return undefined
+    }
+  }
+
+  /** Rows that were made while nobody was signed in join the person who returns. */
+  private async adopt(): Promise<void> {
+    const { store, dataChanged, log } = this.deps
+    try {
+      if ((await store.adoptDeviceRows()) > 0) dataChanged()
+    } catch (error) {
+      log(`moving the rows recorded while signed out failed: ${messageOf(error)}`)
+    }
+  }
+}
