@@ -85,6 +85,12 @@ class Desk {
   cutOff = (isOff: boolean) =>
     this.app.command('serviceUrl', { url: isOff ? 'http://127.0.0.1:9' : this.service.address })
 
+  /** Leaves the report of a crash, which waits for the service. */
+  async fail(): Promise<void> {
+    await this.app.command('throwInMain')
+    await this.app.logged(/uncaught exception/)
+  }
+
   openLink = (url: string) => this.app.command('openUrl', { url })
   joinCard = () => this.app.waitFor<JoinCard>('app', 'window.joinCard')
   watchJoinCards = () => this.app.eval('app', 'ravvel.ws.onJoin((card) => { window.joinCard = card }); true')
@@ -206,11 +212,17 @@ describe('a person', () => {
   })
 
   it('leaves no token, code or password in anything that a run writes', async () => {
+    await ada.cutOff(true)
+    await ada.fail()
+    await ada.cutOff(false)
     await ada.close()
     const written = readdirSync(ada.dataDir, { recursive: true, withFileTypes: true })
       .filter((entry) => entry.isFile())
-      .map((entry) => [entry.name, readFileSync(join(entry.parentPath, entry.name), 'latin1')] as const)
-    expect(written.map(([name]) => name)).toContain('secrets.bin')
+      .map((entry) => join(entry.parentPath, entry.name))
+      .map((file) => [file, readFileSync(file, 'latin1')] as const)
+    const files = written.map(([file]) => file).join()
+    for (const expected of ['secrets.bin', 'settings.json', 'pending-reports/'])
+      expect(files).toContain(expected)
     const leaks = [...written, ['log and addresses', ada.said.join('\n')] as const].flatMap(([name, text]) =>
       ada.secrets.filter((secret) => text.includes(secret)).map((secret) => `${secret} in ${name}`),
     )
