@@ -43,15 +43,18 @@ function startWriter() {
 
 test('a process killed while it writes loses nothing that was answered', async () => {
   const shown = new Set<string>()
+  const gone = new Set<string>()
   const notes = new Map<string, string>()
   for (let round = 1; round <= 12; round++) {
     const process = startWriter()
     const ended = once(process, 'exit')
     let lines = 0
     for await (const line of createInterface({ input: process.stdout })) {
-      const { added, deleted, note, text } = JSON.parse(line)
+      const { added, deleting, deleted, note, text } = JSON.parse(line)
       if (added) shown.add(added)
-      if (deleted) shown.delete(deleted)
+      // From here on it may be gone, whether or not the answer still gets out.
+      if (deleting) shown.delete(deleting)
+      if (deleted) gone.add(deleted)
       if (note) notes.set(note, text)
       lines += 1
       if (lines === round * 9) process.kill('SIGKILL')
@@ -64,6 +67,7 @@ test('a process killed while it writes loses nothing that was answered', async (
   const { items } = handle.listDictations(scope, { limit: 100_000 })
   const kept = new Set(items.map(({ id }) => id))
   expect([...shown].filter((id) => !kept.has(id))).toEqual([])
+  expect([...gone].filter((id) => kept.has(id))).toEqual([])
   for (const [id, text] of notes) {
     // The last write may have been finished without its answer getting out.
     const written = Number(String(handle.getNote(id).bodyText).split(' ')[1])

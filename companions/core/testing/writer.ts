@@ -1,19 +1,20 @@
 import { Store } from '../index'
 
-/** Writes without end, and names each write once it was answered. The test kills this process in the middle. */
+/** Writes without end, and tells of each write once it was answered, of deletions also before. The test kills this process in the middle. */
 const handle = Store.open(process.argv[2]!)
 const scope = handle.localScope()
-const answered = (line: object) => process.stdout.write(`${JSON.stringify(line)}\n`)
+const tell = (line: object) => process.stdout.write(`${JSON.stringify(line)}\n`)
 
 const note = handle.addNote(scope, { kind: 'voice', title: 'n', bodyText: '', transcript: '' })
 for (let n = 0; ; n++) {
   const text = `text ${n} ${'word '.repeat(n % 50)}`
   const { id } = handle.addDictation(scope, { rawText: text, formattedText: text, durationMs: n })
-  answered({ added: id })
+  tell({ added: id })
   if (n % 5 === 0) {
+    tell({ deleting: id })
     handle.deleteDictation(String(id))
-    answered({ deleted: id })
+    tell({ deleted: id })
   }
   handle.updateNote(String(note.id), { bodyText: text })
-  answered({ note: note.id, text })
+  tell({ note: note.id, text })
 }
