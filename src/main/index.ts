@@ -2,13 +2,13 @@ import { app } from 'electron'
 import { WEB_DOMAIN } from '../shared/build'
 import { MemorySecrets } from './account/secrets'
 import { installAppMenu } from './app-menu'
-import { LearnedNotice } from './learned-notice'
+import { LearnedNotice } from './library/learned-notice'
+import { StoredSets } from './library/stored-sets'
 import { announceListenScheme } from './listen-scheme'
 import { log } from './log'
 import { messageOf } from './service/failure'
 import { claimInstance } from './single-instance'
 import { SmokeRun } from './smoke'
-import { StoredSets } from './stored-sets'
 import { TestTarget } from './test-control/target'
 import {
   followAccount,
@@ -22,6 +22,7 @@ import { keepWarm, wireBar, wireBarActions, wireDictation } from './wiring/dicta
 import { followHelper, startHelper, wireHelper } from './wiring/helper'
 import { followUiLanguage } from './wiring/language'
 import { settleLaunch } from './wiring/launch'
+import { wireLearning } from './wiring/library'
 import { loginItemFor, wasLaunchedAtLogin } from './wiring/login-item'
 import { noNotes } from './wiring/notes'
 import { hearTheSystem, quitInOrder, wireLinks } from './wiring/outside-calls'
@@ -78,6 +79,7 @@ parts.microphoneTest = noMicrophoneTest
 parts.setupSteps = noSetupSteps
 parts.reader = null
 parts.learned = new LearnedNotice(() => parts.bar.send())
+parts.learning = wireLearning(parts)
 parts.bar = wireBar(parts)
 parts.barAct = wireBarActions(parts)
 parts.speech = speechClients(parts)

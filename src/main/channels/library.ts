@@ -2,9 +2,9 @@ import { t } from '../../shared/i18n'
 import { parseDictionaryEntry } from '../../shared/library'
 import type { LibraryAnswer, LibraryView, Visibility } from '../../shared/records/library'
 import type { Answers } from '../channels'
+import { addTo, removeFrom, type StoredSets, setKey } from '../library/stored-sets'
 import { coreMessage } from '../store/core'
 import type { StoreHub } from '../store/hub'
-import { addTo, removeFrom, type StoredSets, setKey } from '../stored-sets'
 
 export interface LibraryChannelDeps {
   store: StoreHub

@@ -15,7 +15,8 @@ export interface PersonalDataDeps {
   canSync(): boolean
   /** Carries out what the account changed in the settings. */
   followSettings(before: Settings): unknown
-  cleanUpWords(): unknown
+  /** The file now holds what the person has elsewhere. */
+  onSettled(): unknown
   /** The windows read again what they show. */
   dataChanged(): void
   log(line: string): void
@@ -30,7 +31,7 @@ export class PersonalData {
 
   /** Opens the person's file and begins to sync it. Without sync, the file is theirs all the same. */
   startSync(info: SessionInfo): void {
-    const { store, settings, canSync, cleanUpWords, dataChanged } = this.deps
+    const { store, settings, canSync, dataChanged } = this.deps
     if (!canSync()) return
     this.settledFor = null
     const opened = this.attempt('the person’s file did not open', () => store.signIn(info.personId))
@@ -41,7 +42,6 @@ export class PersonalData {
     // A second person on this computer doesn't inherit the choices of the first.
     const resetMissingToDefaults = profileOf !== undefined && profileOf !== info.personId
     this.applyCloudPersonalProfile({ resetMissingToDefaults })
-    cleanUpWords()
     this.attempt('device profile not published', () => store.publishDeviceProfile())
     dataChanged()
     if (syncs && opened.returning) void this.adopt()
@@ -49,7 +49,7 @@ export class PersonalData {
 
   /** Copies the person's synced settings from their file into the settings of this computer. */
   applyCloudPersonalProfile(options: ReconcileOptions): void {
-    const { store, settings, sync, followSettings } = this.deps
+    const { store, settings, sync, followSettings, onSettled } = this.deps
     const { personId } = store
     if (personId === null) return
     const hasSynced = sync.status()?.lastSyncedAt !== undefined
@@ -58,9 +58,11 @@ export class PersonalData {
       const { patch, mutatedStore } = reconcilePersonalProfileFromStore(store, before, options)
       const isChanged = Object.keys(patch).length > 0
       if (isChanged || before.profileOf !== personId) settings.set({ ...patch, profileOf: personId })
-      if (hasSynced) this.settledFor = personId
       if (isChanged) followSettings(before)
       if (mutatedStore) sync.poke()
+      if (!hasSynced || this.settledFor === personId) return
+      this.settledFor = personId
+      onSettled()
     })
   }
 

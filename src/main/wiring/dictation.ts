@@ -15,7 +15,7 @@ import { DictationSessionClient, pendingSessions } from '../service/segment-sess
 import { traffic } from '../service/traffic'
 import { placeBar } from '../windows'
 import { accountView } from './account'
-import { libraryForDictation } from './library'
+import { learnFromEdits, libraryForDictation } from './library'
 import { historyChanged, isSignedIn, type Parts } from './parts'
 import { recordingsFolder } from './store'
 
@@ -31,8 +31,9 @@ export const wireBar = (parts: Parts): Bar =>
 export function wireBarActions(parts: Parts): (action: string) => unknown {
   const { helper, windows, microphoneTest, notes } = parts
   const listenBridge = createListenSelectionBridge(helper.link)
-  return (action) =>
-    handleBarAction(action, {
+  return (action) => {
+    if (action === 'forgetLearned') return parts.learning.forgetLearned()
+    return handleBarAction(action, {
       isSignedIn: () => isSignedIn(parts),
       microphoneTestActive: () => microphoneTest.active,
       selectionHelper: helper.link,
@@ -44,6 +45,7 @@ export function wireBarActions(parts: Parts): (action: string) => unknown {
       requestMicrophone: () => void helper.permissions.askMicrophone(),
       dictationAct: (act) => parts.dictation.act(act),
     })
+  }
 }
 
 /** Builds the one dictation of the application. */
@@ -88,6 +90,7 @@ export function wireDictation(parts: Parts): DictationController {
       else reader?.start()
     },
     onSaved: () => historyChanged(parts),
+    onPostPasteEdited: learnFromEdits(parts),
     onReport: (report) =>
       appendFile(join(launch.dataDir, 'dictations.jsonl'), `${JSON.stringify(report)}\n`).catch(() => {}),
     onOutcome: (outcome) => reportOutcome(parts.reports.live(), outcome),

@@ -1,6 +1,11 @@
-import type { DictationDeps } from '../dictation/deps'
+import type { DictationDeps, HelperRecord } from '../dictation/deps'
 import { forDictation } from '../library/apply'
-import type { Parts } from './parts'
+import { Learning } from '../library/learning'
+import { libraryReader } from '../library/view'
+import { log } from '../log'
+import { messageOf } from '../service/failure'
+import { autoAddedWordIds, learnFromEdit } from '../service/learning'
+import { isSignedIn, libraryChanged, type Parts, useFake } from './parts'
 
 /** What a dictation takes from the library, read anew for each one. */
 export const libraryForDictation =
@@ -14,3 +19,38 @@ export const libraryForDictation =
     }
     return forDictation(library, app)
   }
+
+export function wireLearning(parts: Parts): Learning {
+  const { settings, store, storedSets, learned, auth, sync } = parts
+  const service = () => ({ baseUrl: settings.get().serviceUrl, auth })
+  return new Learning({
+    store,
+    sets: storedSets,
+    notice: learned,
+    isOnline: () => isSignedIn(parts) && !useFake(parts),
+    isWanted: () => settings.get().autoLearnDictionary && !parts.speech.isFake(),
+    learn: (edit) => learnFromEdit({ ...service(), ...edit }),
+    learnedIds: () => autoAddedWordIds(service()),
+    libraryChanged: () => libraryChanged(parts),
+    pokeSync: () => sync.poke(),
+    log,
+  })
+}
+
+const text = (value: unknown): string => (typeof value === 'string' ? value : '')
+
+/** The helper tells what became of a pasted text. */
+export const learnFromEdits =
+  ({ learning }: Parts) =>
+  ({ before, pasted, after, current }: HelperRecord): void => {
+    const edit = { before: text(before), pasted: text(pasted), after: text(after), current: text(current) }
+    learning.autoLearnFromPostPasteEdit(edit).catch((error) => log(`learn from edit: ${messageOf(error)}`))
+  }
+
+export const wireLibraryView = (parts: Parts) =>
+  libraryReader({
+    ...parts,
+    sets: parts.storedSets,
+    workspace: () => parts.account.view().workspace,
+    members: (id) => parts.account.members(id),
+  })

@@ -13,6 +13,7 @@ import { repolishDictation } from '../service/repolish'
 import { accountView, openJoinLink } from './account'
 import { chooseExportFile, chooseFolder, choosePictureFile } from './dialogs'
 import { statusOf } from './helper'
+import { wireLibraryView } from './library'
 import { calendarChanged } from './outside-calls'
 import { historyChanged, isSignedIn, libraryChanged, type Parts } from './parts'
 import { applySettings, shownSettings } from './settings'
@@ -60,17 +61,7 @@ export function answerPages(parts: Parts): void {
     },
     pokeSync: () => refreshes.pokeSyncSoon(POKE_GAP_MS),
     repolish: (item) => repolish(parts, item),
-    libraryView: async () => ({
-      available: store.available,
-      me: store.me(),
-      workspace: null,
-      words: store.listWords().map((word) => ({ ...word, source: 'manual' })),
-      snippets: store.listSnippets().map((snippet) => ({ ...snippet, source: 'manual' })),
-      styles: store.listStyles(),
-      styleFormatting: store.getStyleFormatting(),
-      names: {},
-      suggestedSnippets: [],
-    }),
+    libraryView: wireLibraryView(parts),
     otherApps: createCompetitorImportService({
       appStore: process.mas === true,
       isSignedIn: () => isSignedIn(parts),

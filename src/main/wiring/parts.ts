@@ -6,7 +6,9 @@ import type { Bar } from '../bar'
 import type { BarReader } from '../bar-actions'
 import type { DictationController } from '../dictation/controller'
 import type { Launch } from '../launch'
-import type { LearnedNotice } from '../learned-notice'
+import type { LearnedNotice } from '../library/learned-notice'
+import type { Learning } from '../library/learning'
+import type { StoredSets } from '../library/stored-sets'
 import type { LibraryFilesDeps } from '../library-files'
 import type { Links } from '../links'
 import type { LoginItemBackend } from '../login-item'
@@ -19,7 +21,6 @@ import type { SmokeRun } from '../smoke'
 import type { StoreHub } from '../store/hub'
 import type { CoreModule } from '../store/module'
 import type { SyncManager } from '../store/sync'
-import type { StoredSets } from '../stored-sets'
 import type { TestTarget } from '../test-control/target'
 import type { TrayIcon } from '../tray/tray'
 import type { wireHelper } from './helper'
@@ -69,6 +70,7 @@ export interface Parts {
   /** Reads selected text aloud; null while there is none that could. */
   reader: BarReader | null
   learned: LearnedNotice
+  learning: Learning
   bar: Bar
   barAct(action: string): unknown
   speech: ReturnType<typeof speechClients>

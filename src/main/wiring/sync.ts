@@ -25,8 +25,9 @@ export const wireSync = (parts: Parts): SyncManager =>
 
 /** Another device of the person, or a colleague, changed something. */
 function cloudChanged(parts: Parts): void {
-  const { personal, store, windows, refreshes } = parts
+  const { personal, learning, store, windows, refreshes } = parts
   personal.applyCloudPersonalProfile({ promoteLegacyDeviceRows: true })
+  learning.removeUnwanted()
   void store.deleteLeftRecordings().catch((error) => log(`deleting recordings failed: ${messageOf(error)}`))
   dataChanged(parts)
   windows.broadcast('listenChanged')
@@ -39,7 +40,7 @@ export const wirePersonalData = (parts: Parts): PersonalData =>
     ...parts,
     canSync: () => !useFake(parts) && parts.core?.SyncClient !== undefined,
     followSettings: (before) => followSyncedSettings(parts, before),
-    cleanUpWords() {},
+    onSettled: () => parts.learning.cleanUp(),
     dataChanged: () => dataChanged(parts),
     log,
   })

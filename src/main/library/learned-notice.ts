@@ -1,5 +1,5 @@
-import { t } from '../shared/i18n'
-import type { BarToast } from '../shared/records/bar'
+import { t } from '../../shared/i18n'
+import type { BarToast } from '../../shared/records/bar'
 
 const LEARNED_NOTICE_MS = 8000
 

@@ -22,19 +22,17 @@ export class StoredSets {
   constructor(private readonly deps: StoredSetsDeps) {}
 
   /** Empty when there is none, or none that can be read. */
-  async read(name: StoredSet): Promise<Set<string>> {
-    try {
-      const list: unknown = JSON.parse((await this.deps.store.getSetting(name)) ?? '[]')
-      return new Set(Array.isArray(list) ? list.filter((it) => typeof it === 'string' && it) : [])
-    } catch {
-      return new Set()
-    }
+  read(name: StoredSet): Promise<Set<string>> {
+    return this.stored(name).catch(() => new Set())
   }
 
-  /** `edit` answers whether it changed the set. Changes of one set follow each other; one that fails is lost. */
+  /**
+   * `edit` answers whether it changed the set. Changes of one set follow each other; one that fails is lost. Nothing is
+   * written over a set that can't be read at the moment.
+   */
   change(name: StoredSet, edit: (set: Set<string>) => boolean): Promise<void> {
     const work = async () => {
-      const set = await this.read(name)
+      const set = await this.stored(name)
       if (!edit(set)) return
       await this.deps.store.setSetting(name, JSON.stringify([...set].slice(-MOST)))
       this.deps.pokeSync()
@@ -42,6 +40,19 @@ export class StoredSets {
     const done = (this.queues.get(name) ?? Promise.resolve()).then(work).catch(() => {})
     this.queues.set(name, done)
     return done
+  }
+
+  private async stored(name: StoredSet): Promise<Set<string>> {
+    return new Set(phrasesIn(await this.deps.store.getSetting(name)))
+  }
+}
+
+function phrasesIn(text: string | null): string[] {
+  try {
+    const list: unknown = JSON.parse(text || '[]')
+    return Array.isArray(list) ? list.filter((it) => typeof it === 'string' && it) : []
+  } catch {
+    return []
   }
 }
 
