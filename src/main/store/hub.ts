@@ -48,7 +48,7 @@ export interface StoreHubOptions {
   log?(line: string): void
 }
 
-const HISTORY_AT_ONCE = 500
+const HISTORY_AT_ONCE = 200
 /** Deletions between two moments in which the rest of the application gets its turn. */
 const DELETIONS_AT_ONCE = 20
 
@@ -163,6 +163,16 @@ export class StoreHub {
     return this.current.page(request)
   }
 
+  /** All of History, newest first; between two pages the rest of the application gets its turn. */
+  async *historyPages(): AsyncGenerator<HistoryItem[]> {
+    for (let cursor: string | undefined | null; cursor !== null; ) {
+      const { items, nextCursor }: HistoryPage = await this.page({ limit: HISTORY_AT_ONCE, cursor })
+      yield items
+      cursor = nextCursor
+      await otherWork()
+    }
+  }
+
   get(id: string): Promise<HistoryItem | null> {
     return this.current.get(id)
   }
@@ -182,15 +192,14 @@ export class StoreHub {
   /** Deletes every dictation of the current workspace; answers how many there were. */
   async deleteAllHistory(): Promise<number> {
     let deleted = 0
-    for (;;) {
-      const items = await this.list(HISTORY_AT_ONCE)
-      if (items.length === 0) return deleted
-      for (const item of items) {
-        await this.delete(item.id)
+    for await (const items of this.historyPages()) {
+      for (const { id } of items) {
+        await this.delete(id)
         deleted += 1
         if (deleted % DELETIONS_AT_ONCE === 0) await otherWork()
       }
     }
+    return deleted
   }
 
   words(): Promise<string[]> {
