@@ -17,6 +17,7 @@ import { signIn } from './accounts/signIn'
 import { tools } from './accounts/tools'
 import { web } from './accounts/web'
 import { workspaces } from './accounts/workspaces'
+import { dictionary } from './dictionary'
 import { health } from './health'
 import { home } from './home'
 import type { Area } from './server'
@@ -49,4 +50,4 @@ const ACCOUNTS = [
 ]
 
 /** Everything that the service answers, an area a file. An area may read the tables of those above it. */
-export const AREAS: Area[] = [health, ...ACCOUNTS, rows, push, pull, changes, live, home]
+export const AREAS: Area[] = [health, ...ACCOUNTS, rows, push, pull, changes, live, home, dictionary]

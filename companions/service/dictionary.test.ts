@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { TestService } from './accounts/testing'
+import { correctedTerms } from './dictionary'
+
+test.each([
+  ['meet Jon at 5', 'meet John at 5', ['John']],
+  ['we use ravel for it. the rest', 'We use Ravvel for it. The rest', ['Ravvel']],
+  ['open i phone and pie torch', 'open iPhone and PyTorch', ['iPhone', 'PyTorch']],
+  ['see you on Monday', 'see you on Tuesday with Ana', []],
+  ['we meet', 'we met', []],
+])('"%s" corrected to "%s" teaches %j', (pasted, edited, terms) => {
+  expect(correctedTerms(pasted, edited)).toEqual(terms)
+})
+
+test('a learned word belongs to the person, and isn’t learned again', async () => {
+  const service = await TestService.start()
+  const ada = await service.signIn('ada@example.com')
+  const teach = (existingWords: string[] = []) =>
+    ada.call<{ added: Array<{ id: string; term: string }> }>('POST /v1/dictionary/extract', {
+      signal: 'post_paste_edit',
+      pasted: 'meet Jon',
+      edited: 'meet John',
+      existingWords,
+    })
+  const { added } = await teach()
+  expect(added).toEqual([{ id: expect.any(String), term: 'John' }])
+  expect(await ada.call('GET /v1/dictionary/auto')).toEqual({ ids: [added[0]!.id] })
+  expect(await teach(['john'])).toEqual({ added: [] })
+  await service.close()
+})

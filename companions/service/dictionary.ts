@@ -1,0 +1,89 @@
+import * as z from 'zod'
+import type { Area } from './server'
+import { addRow } from './sync/changes'
+
+const PostPasteEdit = z.object({
+  signal: z.literal('post_paste_edit'),
+  pasted: z.string().max(50_000),
+  edited: z.string().max(110_000),
+  existingWords: z.array(z.string()),
+})
+
+const Learned = z.object({ added: z.array(z.object({ id: z.string(), term: z.string() })) })
+const LearnedIds = z.object({ ids: z.array(z.string()) })
+
+/** Learns special spellings, names above all, from what people correct in a dictation. */
+export const dictionary: Area = (service) => {
+  const { db, migrate, route } = service
+  migrate('dictionary', [
+    `CREATE TABLE learned_word (
+      id TEXT PRIMARY KEY,
+      person_id TEXT NOT NULL REFERENCES person ON DELETE CASCADE
+    );`,
+  ])
+
+  /** The terms that the person took back; their applications keep them as a setting. */
+  const dismissed = (personId: string): string[] =>
+    db
+      .all<{ value: string }>(
+        `SELECT term.value FROM sync_row,
+           json_each(iif(json_valid(row ->> 'value'), row ->> 'value', '[]')) AS term
+         WHERE space = ? AND entity = 'setting' AND deleted_at IS NULL
+           AND row ->> 'key' = 'dismissed_learned_words_v1'`,
+        personId,
+      )
+      .map(({ value }) => String(value))
+
+  route('POST /v1/dictionary/extract', { body: PostPasteEdit, answer: Learned }, ({ body, caller }) => {
+    const { pasted, edited, existingWords } = body
+    const known = new Set(
+      [...existingWords, ...dismissed(caller.person.id)].map((term) => term.toLowerCase()),
+    )
+    const terms = correctedTerms(pasted, edited).filter((term) => !known.has(term.toLowerCase()))
+    const added = terms.map((term) => {
+      const id = addRow(service, caller, 'word', { text: term, visibility: 'private' })
+      db.run('INSERT INTO learned_word VALUES (?, ?)', id, caller.person.id)
+      return { id, term }
+    })
+    return { added }
+  })
+
+  route('GET /v1/dictionary/auto', { answer: LearnedIds }, ({ caller }) => {
+    const learned = db.all<{ id: string }>(
+      'SELECT id FROM learned_word WHERE person_id = ?',
+      caller.person.id,
+    )
+    return { ids: learned.map(({ id }) => id) }
+  })
+}
+
+const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}][\p{L}\p{M}\p{N}'’-]*/gu) ?? []
+
+/** The names and other specially written words that took the place of similar ones. */
+export function correctedTerms(pasted: string, edited: string): string[] {
+  const [before, after] = [new Set(wordsOf(pasted)), new Set(wordsOf(edited))]
+  const replaced = [...before].filter((word) => !after.has(word))
+  // Every sentence begins with a capital; one that stands elsewhere says something about the word.
+  const special = edited
+    .split(/(?<=[.!?])\s+|\n+/)
+    .flatMap((sentence) =>
+      wordsOf(sentence).filter((word, index) => /\p{Lu}/u.test(index ? word : word.slice(1))),
+    )
+  const isCorrection = (word: string) =>
+    !before.has(word) && replaced.some((other) => areSimilar(word.toLowerCase(), other.toLowerCase()))
+  return [...new Set(special)].filter(isCorrection)
+}
+
+/** Whether at most half of the letters differ. */
+function areSimilar(a: string, b: string): boolean {
+  let distances = Array.from(b, (_, index) => index + 1)
+  Array.from(a).forEach((letter, row) => {
+    let [left, above] = [row + 1, row]
+    distances = distances.map((up, column) => {
+      left = Math.min(left + 1, up + 1, above + (letter === b[column] ? 0 : 1))
+      above = up
+      return left
+    })
+  })
+  return distances.at(-1)! <= Math.max(a.length, b.length) / 2
+}
