@@ -60,7 +60,7 @@ export async function run(): Promise<Figure[]> {
     const plain = median(times(5, () => expectRows(like(RARE), 20)))
     return [
       quick('adding a dictation', median(adding)),
-      quick('adding a dictation, 95 of 100', adding[Math.floor(adding.length * 0.95)]!),
+      { name: 'adding a dictation, 95 of 100', value: adding[Math.floor(adding.length * 0.95)]!, unit: 'ms' },
       quick('first page', median(times(20, () => core.listDictations(scope, { limit: PAGE })))),
       quick(
         '400th page',
