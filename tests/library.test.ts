@@ -41,6 +41,8 @@ class Computer {
     expect(await this.ask('account.emailVerify', email, devCode)).toMatchObject({ ok: true })
   }
 
+  command = <T>(name: string, args?: Record<string, unknown>) => this.app.command<T>(name, args)
+  bar = async () => (await this.app.state()).bar
   signOut = () => this.ask('account.signOut')
   dictate = (text: string) => this.app.seed([{ raw: text, formatted: text, durationMs: 900 }])
 
@@ -134,5 +136,33 @@ describe('what belongs to a person', () => {
     await home.signOut()
     await home.signIn('carl@example.com')
     await home.has(NOTHING)
+  })
+
+  it('grows by what they correct, until they take it back', async () => {
+    const edit = { pasted: 'See you, Jon', current: 'See you, John' }
+    await home.command('postPasteEdited', edit)
+    const { toast } = await home.bar()
+    expect(toast).toMatchObject({ text: 'Added “John” to your dictionary', action: { label: 'Undo' } })
+    const words = () => home.ask<LibraryView>('library.get').then((it) => it.words)
+    await expect.poll(words).toMatchObject([{ text: 'John', source: 'learned' }])
+
+    await home.command('act', { action: toast!.action!.does })
+    expect((await home.bar()).toast).toBeNull()
+    await expect.poll(words).toEqual([])
+    // The service hears of it with the next sync.
+    await home.command('syncNow')
+    await home.command('postPasteEdited', edit)
+    expect(await words()).toEqual([])
+  })
+
+  it('offers what they say again and again as a snippet', async () => {
+    for (const day of ['Monday', 'Tuesday', 'Friday'])
+      await home.dictate(`${day}: write to carl@example.com.`)
+    const suggestions = () => home.ask<LibraryView>('library.get').then((it) => it.suggestedSnippets)
+    const [suggestion] = await suggestions()
+    expect(suggestion).toMatchObject({ phrase: 'my email', expansion: 'carl@example.com', count: 3 })
+    await home.ask('library.acceptSnippetSuggestion', suggestion!.phrase, suggestion!.expansion)
+    expect(await suggestions()).toEqual([])
+    expect((await home.ask<LibraryView>('library.get')).snippets).toMatchObject([{ source: 'learned' }])
   })
 })

@@ -5,6 +5,7 @@ import { APP_PAGES } from '../../shared/ipc'
 import type { AccountView } from '../../shared/records/account'
 import type { AppStatus } from '../../shared/records/app'
 import type { BarView } from '../../shared/records/bar'
+import type { LibraryView } from '../../shared/records/library'
 import type { PermissionName, PermissionState } from '../../shared/records/permissions'
 import type { Settings } from '../../shared/records/settings'
 import type { Bar } from '../bar'
@@ -12,12 +13,14 @@ import type { DictationController } from '../dictation/controller'
 import type { HelperKeys } from '../helper/keys'
 import type { HelperManager } from '../helper/manager'
 import type { PermissionKeeper } from '../helper/permissions'
+import type { Learning } from '../library/learning'
 import type { OpenWindows } from '../open-windows'
 import type { Outside } from '../outside'
 import type { FakeDictationService, FakeSessionApi } from '../service/fakes'
 import type { SettingsFile } from '../settings'
 import type { HistoryInput } from '../store/core'
 import type { StoreHub } from '../store/hub'
+import type { SyncManager } from '../store/sync'
 import type { TestHandler } from './server'
 import type { PosedApp, TestTarget } from './target'
 
@@ -33,9 +36,12 @@ export interface TestCommandDeps {
   windows: OpenWindows
   outside: Outside
   target: TestTarget
+  learning: Learning
+  sync: SyncManager
   fakes: { dictation: FakeDictationService; sessions: FakeSessionApi }
   status(): AppStatus
   account(): AccountView | null
+  libraryView(): Promise<LibraryView>
   /** What a change of the settings file means for the running application. */
   settingsChanged(): void
   historyChanged(): void
@@ -179,6 +185,19 @@ export function testCommands(deps: TestCommandDeps): TestHandler {
       for (const item of added) await store.add(item)
       if (added.length > 0) deps.historyChanged()
       return store.list()
+    },
+
+    library: () => deps.libraryView(),
+    sync: () => ({ status: deps.sync.status(), person: store.personId, kind: store.kind }),
+    syncNow: ({ timeoutMs }) => deps.sync.syncNow(number(timeoutMs, 10_000)),
+    async postPasteEdited({ before, pasted, after, current }) {
+      await deps.learning.autoLearnFromPostPasteEdit({
+        before: text(before),
+        pasted: text(pasted),
+        after: text(after),
+        current: text(current),
+      })
+      return true
     },
 
     clipboardText: () => clipboard.readText(),

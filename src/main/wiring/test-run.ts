@@ -4,6 +4,7 @@ import { testCommands } from '../test-control/commands'
 import { startTestControl } from '../test-control/server'
 import { accountView } from './account'
 import { statusOf } from './helper'
+import { wireLibraryView } from './library'
 import { historyChanged, type Parts } from './parts'
 
 /** Opens the application to the commands of an automated run, when there is one. */
@@ -20,6 +21,7 @@ export async function serveTestRun(parts: Parts): Promise<void> {
     fakes: parts.speech.fakes,
     status: () => statusOf(parts),
     account: () => accountView(parts),
+    libraryView: wireLibraryView(parts),
     settingsChanged() {
       parts.applyUiLanguage(settings.get().uiLanguage)
       parts.tray?.refresh()
