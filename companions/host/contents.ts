@@ -45,11 +45,12 @@ interface ContentsEvents {
   'ipc-message': [event: object, channel: string, ...args: unknown[]]
   destroyed: []
   /**
-   * For the window alone: the page has drawn something; the person closes it by the desktop's means; the person
-   * takes hold of an edge, or of an area that moves the window.
+   * For the window alone: the page has drawn something; it may look different now; the person closes it by the
+   * desktop's means, or takes hold of an edge or of an area that moves the window.
    */
   'first-paint': []
-  'frame-gripped': [grip: string]
+  drawing: []
+  'frame-gripped': [grip: string, at: Electron.Point]
   'close-requested': []
 }
 
@@ -288,7 +289,8 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
   }
 
   heard(message: FromPage): void {
-    if (message[0] === 'frame') return void this.emit('frame-gripped', message[1])
+    if (message[0] === 'frame') return void this.emit('frame-gripped', message[1], message[2])
+    if (message[0] === 'drawing') return void this.emit('drawing')
     if (message[0] === 'send') return void hearSend(this, message[1], message[2])
     const [, call, channel, args] = message
     answerInvoke(this, channel, args)

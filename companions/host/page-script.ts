@@ -19,6 +19,7 @@ export function pageScript(
     crossing: secret,
     frameless: !headless && options.frame === false && options.focusable !== false,
     resizable: options.resizable ?? true,
+    transparent: !headless && options.transparent === true,
     closable: !headless && options.focusable !== false,
     schemes,
     process: { platform: process.platform, env: process.env, versions: process.versions },

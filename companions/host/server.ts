@@ -5,11 +5,15 @@ import { type WebSocket, WebSocketServer } from 'ws'
 import { decode, encode } from './codec'
 import { answerScheme } from './protocol'
 
-/** What a page says: a message, a call whose answer carries its number, or that the person takes hold of its frame. */
+/**
+ * What a page says: a message; a call whose answer carries its number; that the person takes hold of its frame; that
+ * it may look different now.
+ */
 export type FromPage =
   | ['send', channel: string, args: unknown[]]
   | ['invoke', call: number, channel: string, args: unknown[]]
-  | ['frame', grip: string]
+  | ['frame', grip: string, at: Electron.Point]
+  | ['drawing']
 /** What a page hears. */
 export type ToPage =
   | ['push', channel: string, args: unknown[]]

@@ -1,43 +1,38 @@
 import type { Session } from './chromium'
 import { type Bitmap, readPng } from './png'
 
-/** A page that moves is looked at again after this many milliseconds. */
-const PAUSE = 120
-
 /**
- * Tells what a page with a transparent background has drawn, whenever that changes. Chromium draws no transparent
- * windows here, so the desktop cuts them out along these lines.
+ * What a page with a transparent background has drawn. Chromium draws no transparent windows here, so the desktop cuts
+ * them out along these lines.
  */
-export async function followSilhouette(
-  page: Session,
-  tell: (rects: Electron.Rectangle[]) => void,
-): Promise<void> {
-  let looking = false
-  let changed = false
-  let last = ''
+export class Silhouette {
+  #looking = false
+  #changed = false
+  #last = ''
 
-  const look = async () => {
-    changed = true
-    if (looking) return
-    looking = true
-    while (changed) {
-      changed = false
-      const { data } = await page.send('Page.captureScreenshot', { format: 'png', optimizeForSpeed: true })
+  constructor(
+    private readonly page: Session,
+    private readonly tell: (rects: Electron.Rectangle[]) => void,
+  ) {}
+
+  /** Something on the page may have changed. */
+  async look(): Promise<void> {
+    this.#changed = true
+    if (this.#looking) return
+    this.#looking = true
+    while (this.#changed) {
+      this.#changed = false
+      const { data } = await this.page.send('Page.captureScreenshot', {
+        format: 'png',
+        optimizeForSpeed: true,
+      })
       const rects = outline(readPng(Buffer.from(data, 'base64')))
       const drawn = JSON.stringify(rects)
-      if (drawn !== last) tell(rects)
-      last = drawn
-      await new Promise((resolve) => setTimeout(resolve, PAUSE))
+      if (drawn !== this.#last) this.tell(rects)
+      this.#last = drawn
     }
-    looking = false
+    this.#looking = false
   }
-
-  // The pictures of the screencast are thrown away: that one came says that something on the page has changed.
-  page.on('Page.screencastFrame', ({ sessionId }) => {
-    page.send('Page.screencastFrameAck', { sessionId }).catch(() => {})
-    look().catch(() => {})
-  })
-  await page.send('Page.startScreencast', { format: 'jpeg', quality: 1, maxWidth: 8, maxHeight: 8 })
 }
 
 /** The parts that are at least half opaque, as rows that are joined where they repeat. */

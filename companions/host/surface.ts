@@ -96,8 +96,10 @@ export class Surface {
   setTitle(_title: string): void {}
   setIcon(_icon: { width: number; height: number; pixels: Buffer }): void {}
   moveTop(): void {}
-  /** Tells how far the pointer has gone since now, until its button is let go. */
-  followPointer(_moved: (right: number, down: number) => void): void {}
+  /** The page may look different now. */
+  redrawn(): void {}
+  /** Tells how far the pointer is from where it was, until its button is let go. */
+  followPointer(_from: Electron.Point, _moved: (right: number, down: number) => void): void {}
 
   #fill(area: Electron.Rectangle | undefined): void {
     const before = this.#bare ?? this.bounds

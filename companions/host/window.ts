@@ -98,7 +98,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
       if (!event.defaultPrevented) this.setTitle(title)
     })
     this.webContents.on('close-requested', () => this.close())
-    this.webContents.on('frame-gripped', (grip) => this.#grip(grip))
+    this.webContents.on('drawing', () => this.#surface.redrawn())
+    this.webContents.on('frame-gripped', (grip, at) => this.#grip(grip, at))
     if (typeof options.icon === 'string') this.#surface.setIcon(readPng(readFileSync(options.icon)))
     openWindows.add(this)
     if (options.skipTaskbar) this.setSkipTaskbar(true)
@@ -296,7 +297,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
   }
 
   /** The person pulls at an edge, named by its direction, or at the title area. */
-  #grip(grip: string): void {
+  #grip(grip: string, at: Electron.Point): void {
     if (grip === 'double-click') {
       if (this.#options.maximizable === false) return
       if (this.isMaximized()) this.unmaximize()
@@ -304,7 +305,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
       return
     }
     const { x, y, width, height } = this.getBounds()
-    this.#surface.followPointer((right, down) => {
+    this.#surface.followPointer({ x: x + at.x, y: y + at.y }, (right, down) => {
       if (grip === 'move') return this.setPosition(x + right, y + down)
       this.setBounds({
         ...(grip.includes('w') ? { x: x + right, width: width - right } : {}),

@@ -1,5 +1,5 @@
-import type { OpenedWindow, Session } from './chromium'
-import { followSilhouette } from './silhouette'
+import type { OpenedWindow } from './chromium'
+import { Silhouette } from './silhouette'
 import { type Build, type Report, Surface } from './surface'
 import type { XDesktop } from './x-desktop'
 import type { XDisplay, XEvent } from './x-display'
@@ -15,6 +15,9 @@ const FROM_PAGER = 2
 const ICONIC = 3
 const ALL_DESKTOPS = 0xffffffff
 
+/** Not quite: a page gives no picture of itself while its window has no area at all. */
+const NOTHING = [{ x: 0, y: 0, width: 1, height: 1 }]
+
 /**
  * A window on a display. One that never takes the focus stays out of the window manager's hands altogether, as a
  * tooltip does: it is then above all others, on every desktop, exactly where it is put, and a click in it leaves the
@@ -26,7 +29,9 @@ export class XSurface extends Surface {
   #id = 0
   #mapped = false
   #ignoring = false
+  /** What the page has drawn, where the rest of the window is transparent. */
   #drawn?: Electron.Rectangle[]
+  #silhouette?: Promise<Silhouette>
   #allowed: Electron.Rectangle[] = []
 
   constructor(
@@ -41,7 +46,13 @@ export class XSurface extends Surface {
     this.#display = desktop.display
     this.#window = opened.then(({ native }) => this.#prepare(native!))
     this.#window.catch(() => {})
-    if (build.transparent) opened.then(({ session }) => this.#followDrawing(session)).catch(() => {})
+    if (!build.transparent) return
+    this.#drawn = NOTHING
+    this.#cutOut()
+    this.#silhouette = opened.then(
+      ({ session }) => new Silhouette(session, (drawn) => this.#showDrawn(drawn)),
+    )
+    this.#silhouette.catch(() => {})
   }
 
   override setBounds(bounds: Electron.Rectangle): void {
@@ -143,6 +154,10 @@ export class XSurface extends Surface {
     this.#cutOut()
   }
 
+  override redrawn(): void {
+    this.#silhouette?.then((silhouette) => silhouette.look()).catch(() => {})
+  }
+
   override setTitle(title: string): void {
     this.#do((id) => this.#display.setText(id, '_NET_WM_NAME', title))
   }
@@ -156,13 +171,18 @@ export class XSurface extends Surface {
     this.#do((id) => this.#display.do('RaiseWindow', id))
   }
 
-  override async followPointer(moved: (right: number, down: number) => void): Promise<void> {
+  override async followPointer(
+    from: Electron.Point,
+    moved: (right: number, down: number) => void,
+  ): Promise<void> {
     const BUTTON = 0x100
-    const read = () =>
-      this.#display.ask<{ rootX: number; rootY: number; keyMask: number }>('QueryPointer', this.#display.root)
-    const from = await read()
-    for (let now = from; now.keyMask & BUTTON; now = await read()) {
-      moved(now.rootX - from.rootX, now.rootY - from.rootY)
+    for (;;) {
+      const now = await this.#display.ask<{ rootX: number; rootY: number; keyMask: number }>(
+        'QueryPointer',
+        this.#display.root,
+      )
+      if (!(now.keyMask & BUTTON)) return
+      moved(now.rootX - from.x, now.rootY - from.y)
       await new Promise((resolve) => setTimeout(resolve, 12))
     }
   }
@@ -196,13 +216,6 @@ export class XSurface extends Surface {
     ])
     display.on('event', this.#follow)
     return id
-  }
-
-  #followDrawing(page: Session): Promise<void> {
-    return followSilhouette(page, (drawn) => {
-      this.#drawn = drawn
-      this.#cutOut()
-    })
   }
 
   /** What the window manager and the person do to the window. */
@@ -262,6 +275,11 @@ export class XSurface extends Surface {
       )
       await this.#display.setNumbers(id, '_NET_WM_STATE', 'ATOM', on ? [...states, ...atoms] : states)
     })
+  }
+
+  #showDrawn(drawn: Electron.Rectangle[]): void {
+    this.#drawn = drawn.length ? drawn : NOTHING
+    this.#cutOut()
   }
 
   /** What shows and takes clicks is what the page has drawn, as far as the application allows it. */

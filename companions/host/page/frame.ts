@@ -29,8 +29,8 @@ export function actAsFrame(): void {
       const edge = resizable ? edgeAt(event) : ''
       if (event.button !== 0 || !(edge || isHandle(event.target as Element))) return
       event.preventDefault()
-      if (event.detail === 2 && !edge) say(['frame', 'double-click'])
-      else say(['frame', edge || 'move'])
+      const grip = event.detail === 2 && !edge ? 'double-click' : edge || 'move'
+      say(['frame', grip, { x: event.clientX, y: event.clientY }])
     },
     true,
   )

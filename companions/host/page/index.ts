@@ -1,4 +1,5 @@
 import { exposeInMainWorld } from './crossing'
+import { reportDrawing } from './drawing'
 import { actAsFrame } from './frame'
 import { ipcRenderer } from './ipc'
 import { fetchOwnSchemes } from './schemes'
@@ -9,6 +10,7 @@ if (window === window.top) {
   if (hostSetup.preload) {
     startBridge(hostSetup.preload)
     if (hostSetup.frameless) actAsFrame()
+    if (hostSetup.transparent) reportDrawing()
     if (hostSetup.closable) window.addEventListener('beforeunload', (event) => event.preventDefault())
   } else {
     fetchOwnSchemes()

@@ -7,6 +7,8 @@ export interface PageSetup {
   /** Whether the page's own title area and edges serve as the window's frame. */
   frameless: boolean
   resizable: boolean
+  /** Whether the desktop has to know what the page draws. */
+  transparent: boolean
   /** Whether the person can close the window by the desktop's means, which the application may refuse. */
   closable: boolean
   /** The application's own schemes. */

@@ -1,0 +1,89 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { has } from './programs'
+import { buildHost, cleanUp, type Running, start } from './testing/run'
+
+/** A display of its own, with a window manager where there is one. */
+let display: ChildProcess
+let manager: ChildProcess | undefined
+let folder: string
+let app: Running
+
+beforeAll(async () => {
+  const opening = openDisplay()
+  folder = await buildHost()
+  const env = { DISPLAY: await opening, RAVVEL_HOST_HEADLESS: '' }
+  if (has('openbox')) {
+    manager = spawn('openbox', [], { env: { ...process.env, ...env }, stdio: 'ignore' })
+    await new Promise((resolve) => setTimeout(resolve, 500))
+  }
+  app = await start(folder, { env })
+  await app.line('loaded')
+  await app.run(helpers)
+})
+
+afterAll(async () => {
+  app.process.kill('SIGTERM')
+  await app.ended
+  manager?.kill()
+  display.kill()
+  cleanUp(folder, app.data)
+})
+
+async function openDisplay(): Promise<string> {
+  const args = ['-displayfd', '3', '-screen', '0', '1000x700x24', '-nolisten', 'tcp']
+  display = spawn('Xvfb', args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
+  const [number] = await once(display.stdio[3]!, 'data')
+  return `:${String(number).trim()}`
+}
+
+/** The test looks at the screen and uses the mouse as a person would. */
+const helpers = `
+  const x11 = require('x11')
+  const { client, screen } = await new Promise((resolve) => x11.createClient((_error, display) => resolve(display)))
+  const pointer = await new Promise((resolve) => client.require('xtest', (_error, extension) => resolve(extension)))
+  const root = screen[0].root
+  const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms))
+  globalThis.until = async (done) => { while (!(await done())) await pause(20) }
+  globalThis.colour = (x, y) => new Promise((resolve) =>
+    client.GetImage(2, root, x, y, 1, 1, 0xffffffff, (_error, { data }) => resolve(data.subarray(0, 3).toString('hex'))))
+  globalThis.move = (x, y) => pointer.FakeInput(pointer.MotionNotify, 0, 0, root, x, y)
+  globalThis.press = () => pointer.FakeInput(pointer.ButtonPress, 1, 0, root, 0, 0)
+  globalThis.release = () => pointer.FakeInput(pointer.ButtonRelease, 1, 0, root, 0, 0)
+  globalThis.window = electron.BrowserWindow.getAllWindows()[0]
+  await until(() => window.isFocused())`
+
+test('a floating window shows only what it draws, above all others, and a click in it leaves the focus alone', async () => {
+  const answer = await app.run<unknown>(`
+    window.setBounds({ x: 100, y: 100, width: 500, height: 300 })
+    await until(async () => await colour(150, 350) === '008000')
+    const bar = new electron.BrowserWindow({ x: 200, y: 200, width: 200, height: 100, show: false, frame: false,
+      transparent: true, focusable: false })
+    await bar.loadURL('data:text/html,' + encodeURIComponent(
+      '<body style="margin:0"><button style="width:100px;height:100px;border:0;background:#f00" onclick="this.style.background=\\'#00f\\'">'))
+    bar.showInactive()
+    await until(async () => await colour(250, 280) === '0000ff')
+    const beside = await colour(350, 280)
+    window.moveTop()
+    move(250, 280)
+    press()
+    release()
+    await until(async () => await colour(250, 280) === 'ff0000')
+    const focused = window.isFocused()
+    bar.setIgnoreMouseEvents(true)
+    bar.destroy()
+    await until(async () => await colour(250, 280) === '008000')
+    return { beside, focused }`)
+  expect(answer).toEqual({ beside: '008000', focused: true })
+})
+
+test('a person moves a window without a frame by its title area', async () => {
+  const bounds = await app.run<Electron.Rectangle>(`
+    move(300, 120)
+    press()
+    await until(() => { move(340, 150); return window.getBounds().x !== 100 })
+    release()
+    return window.getBounds()`)
+  expect(bounds).toEqual({ x: 140, y: 130, width: 500, height: 300 })
+})
