@@ -146,6 +146,20 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 3
     box.close()
   })
 
+  it('copies the selection out of applications that describe nothing', async () => {
+    const options = ['--entry', '--title=Silent', '--entry-text=two words']
+    const box = desktop.spawn('zenity', options, { NO_AT_BRIDGE: '1' })
+    await desktop.windowInFront('Silent')
+    const selection = () => helper.call('selection')
+    const all = { text: 'two words', editable: true, wholeField: false }
+    await until('the selection', async () => expect(await selection()).toMatchObject(all))
+    await desktop.run('xdotool', 'key', '115')
+    await until('no selection', async () =>
+      expect(await selection()).toMatchObject({ code: 'noFocusedElement' }),
+    )
+    box.kill()
+  })
+
   it('keeps away from passwords', async () => {
     const box = await openBox('Password', '--password')
     expect(await helper.call('focus', { maxChars: 200 })).toMatchObject({ secure: true })

@@ -7,9 +7,10 @@ import { watchSoundServer } from './audio/soundServer'
 import { activateApp, appWindowFrame, openWindows, quitApp, runningApps } from './desktop/apps'
 import { Corrections } from './desktop/corrections'
 import { Desktop } from './desktop/desktop'
-import { readFocus, readSelection } from './desktop/focus'
+import { readFocus } from './desktop/focus'
 import { Inserter } from './desktop/insertion'
 import { CallWatch } from './desktop/meetingApps'
+import { readSelection } from './desktop/selection'
 import { Keyboard } from './keys/keyboard'
 import type { Shortcut } from './keys/keys'
 import { Typist } from './keys/typist'
@@ -91,7 +92,10 @@ const commands: Record<string, Command> = {
 
   focus: async ({ maxChars }) => readFocus(await desktop(), number(maxChars) ?? 0),
   selection: async ({ maxChars, fallbackToField }) =>
-    readSelection(await desktop(), number(maxChars) ?? Number.MAX_SAFE_INTEGER, fallbackToField === true),
+    readSelection(await desktop(), await typist(), {
+      maxChars: number(maxChars) ?? Number.MAX_SAFE_INTEGER,
+      fallbackToField: fallbackToField === true,
+    }),
   insert,
   pressReturn: async () => (await typist()).press('Return'),
   watchPostPaste: (fields) =>

@@ -1,3 +1,4 @@
+import { setTimeout as sleep } from 'node:timers/promises'
 import type { XEvent } from 'x11'
 import type { Display } from './display'
 
@@ -62,6 +63,14 @@ export class Clipboard {
   /** Whether these very contents are still what the desktop would paste. */
   offers(contents: Contents, selection: Selection = 'CLIPBOARD'): boolean {
     return this.offered.get(selection) === contents
+  }
+
+  /** Waits until another application has copied something; answers whether one did. */
+  async isTakenOver(ms: number): Promise<boolean> {
+    for (const end = performance.now() + ms; this.offered.has('CLIPBOARD'); await sleep(5)) {
+      if (performance.now() > end) return false
+    }
+    return true
   }
 
   onRead(listener: (reader: Reader) => void): () => void {

@@ -1,4 +1,4 @@
-import { type Fields, Refusal } from '../lines'
+import type { Fields } from '../lines'
 import type { Field } from './accessibility'
 import type { Desktop } from './desktop'
 import type { Window } from './windows'
@@ -34,33 +34,4 @@ async function aroundCursor(field: Field, maxChars: number): Promise<Fields> {
     field.text(from + length, from + length + maxChars),
   ])
   return { before, after, selected: selected.slice(0, maxChars) }
-}
-
-/**
- * Answers the selected text. Applications that don't describe themselves still own the desktop's "primary" selection,
- * but whether it could be changed there stays unknown, so it counts as not editable.
- */
-export async function readSelection(
-  desktop: Desktop,
-  maxChars: number,
-  fallbackToField: boolean,
-): Promise<Fields> {
-  const window = await desktop.window()
-  if (!window) throw new Refusal('noFocusedElement', 'no window has the keyboard')
-  const field = await desktop.field(window)
-  if (field?.secure) throw new Refusal('secureField', 'the focus is in a password field')
-  const selected = field?.hasText ? await field.selection() : ''
-  if (field && selected)
-    return { text: selected.slice(0, maxChars), editable: field.editable, wholeField: false }
-  if (field?.editable) {
-    const text = fallbackToField ? await field.text(0, maxChars) : ''
-    return { text, editable: true, wholeField: fallbackToField }
-  }
-  const { clipboard, display } = desktop
-  const owner = await clipboard.ownerOf('PRIMARY')
-  const isFromHere = owner !== 0 && (await display.pidOf(owner)) === window.app.pid
-  if (!isFromHere && !field)
-    throw new Refusal('noFocusedElement', 'the application tells nothing about its text')
-  const text = isFromHere ? ((await clipboard.readText('PRIMARY')) ?? '') : ''
-  return { text: text.slice(0, maxChars), editable: false, wholeField: false }
 }

@@ -4,7 +4,7 @@ import { type Fields, Refusal } from '../lines'
 import type { Field } from './accessibility'
 import { type Contents, type Selection, textContents } from './clipboard'
 import type { Desktop } from './desktop'
-import type { Window } from './windows'
+import { isTerminal, type Window } from './windows'
 
 /** How long a busy application may take to ask for the text that it has been told to paste. */
 const READ_MS = 2000
@@ -17,16 +17,15 @@ const UNSEEN_MS = 50
 const GIVE_BACK_MS = 800
 
 /** Where Ctrl+V doesn't paste: the keys that do, and the selection that they paste from. */
-const PASTE_KEYS: Array<{ kinds: RegExp; keys: string[]; selection: Selection }> = [
-  { kinds: /^(u?xterm|u?rxvt|st|st-256color)$/i, keys: ['Shift_L', 'Insert'], selection: 'PRIMARY' },
-  { kinds: /^emacs$/i, keys: ['Shift_L', 'Insert'], selection: 'CLIPBOARD' },
+const PASTE_KEYS: Array<{ fits(window: Window): boolean; keys: string[]; selection: Selection }> = [
   {
-    kinds:
-      /terminal|konsole|kitty|alacritty|terminator|tilix|ghostty|wezterm|console|guake|yakuake|ptyxis|kgx|^foot/i,
-    keys: ['Control_L', 'Shift_L', 'v'],
-    selection: 'CLIPBOARD',
+    fits: ({ kind }) => /^(u?xterm|u?rxvt|st|st-256color)$/i.test(kind),
+    keys: ['Shift_L', 'Insert'],
+    selection: 'PRIMARY',
   },
-  { kinds: /(?:)/, keys: ['Control_L', 'v'], selection: 'CLIPBOARD' },
+  { fits: isTerminal, keys: ['Control_L', 'Shift_L', 'v'], selection: 'CLIPBOARD' },
+  { fits: ({ kind }) => /^emacs$/i.test(kind), keys: ['Shift_L', 'Insert'], selection: 'CLIPBOARD' },
+  { fits: () => true, keys: ['Control_L', 'v'], selection: 'CLIPBOARD' },
 ]
 
 export interface Insertion {
@@ -69,7 +68,7 @@ export class Inserter {
   async paste(insertion: Insertion): Promise<Fields> {
     const target = await this.target()
     if (!target) return this.copy(insertion.text)
-    const { keys, selection } = PASTE_KEYS.find(({ kinds }) => kinds.test(target.window.kind))!
+    const { keys, selection } = PASTE_KEYS.find(({ fits }) => fits(target.window))!
     const contents = textContents(insertion.text)
     await this.offer(contents, selection)
     let read = false

@@ -18,6 +18,11 @@ export interface Window {
   app: App
 }
 
+const TERMINALS =
+  /^(u?xterm|u?rxvt|st|st-256color)$|terminal|konsole|kitty|alacritty|terminator|tilix|ghostty|wezterm|console|guake|yakuake|ptyxis|kgx|^foot/i
+
+export const isTerminal = ({ kind }: Window): boolean => TERMINALS.test(kind)
+
 /** Answers the window that gets the person's keys, or null on an empty desktop. */
 export async function activeWindow(display: Display): Promise<Window | null> {
   const active = await display.property(display.root, '_NET_ACTIVE_WINDOW')
