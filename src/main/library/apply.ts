@@ -98,14 +98,15 @@ const spoken = (text: string): string =>
 
 /** Puts the expansion wherever a snippet's phrase was said. The longest phrase counts, then the person's own. */
 export function expandSnippets(text: string, snippets: readonly Snippet[]): string {
+  const said = spoken(text)
+  const isSaid = (phrase: string) => phrase !== '' && said.includes(phrase)
   const isShared = ({ visibility }: Snippet) => (visibility === 'shared' ? 1 : 0)
   const ordered = snippets
-    .filter(({ phrase, expansion }) => spoken(phrase) && expansion)
+    .filter(({ phrase, expansion }) => expansion && isSaid(spoken(phrase)))
     .sort((a, b) => b.phrase.length - a.phrase.length || isShared(a) - isShared(b))
   if (ordered.length === 0) return text
 
-  const all = spoken(text)
-  const whole = ordered.find(({ phrase }) => spoken(phrase) === all)
+  const whole = ordered.find(({ phrase }) => spoken(phrase) === said)
   if (whole) return whole.expansion
 
   // Each phrase is a group of the pattern, which tells afterwards which of them was found.
