@@ -87,7 +87,10 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
     openContents.set(this.id, this)
     server.add(this.#channel)
     this.#page = window.then(({ session }) => this.#prepare(session))
-    this.#page.catch(() => this.gone())
+    this.#page.catch((error) => {
+      console.error('A window could not be opened:', error.message)
+      this.gone()
+    })
     app.emit('web-contents-created', refusable(), this)
   }
 

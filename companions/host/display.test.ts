@@ -60,6 +60,7 @@ test('a floating window shows only what it draws, above all others, and a click 
     await until(async () => await colour(150, 350) === '008000')
     const bar = new electron.BrowserWindow({ x: 200, y: 200, width: 200, height: 100, show: false, frame: false,
       transparent: true, focusable: false })
+    for (const busyUntil = Date.now() + 200; Date.now() < busyUntil; );
     await bar.loadURL('data:text/html,' + encodeURIComponent(
       '<body style="margin:0"><button style="width:100px;height:100px;border:0;background:#f00" onclick="this.style.background=\\'#00f\\'">'))
     bar.showInactive()

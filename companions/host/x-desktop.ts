@@ -8,8 +8,7 @@ import { XDisplay, type XEvent } from './x-display'
 export class XDesktop {
   /** A server without a window manager leaves focus, places and sizes to the applications. */
   hasManager = false
-  /** The identifier ranges of Chromium's connections. */
-  #chromium = new Map<number, boolean>()
+  #caught = new Set<number>()
   #floating = new Set<number>()
   #raising?: NodeJS.Timeout
 
@@ -36,18 +35,17 @@ export class XDesktop {
 
   /**
    * Catches the next window of Chromium and hides it. Between its making and its appearance lie some 30 ms, in which
-   * it is taken from the window manager: it then neither gets the focus nor a place in the taskbar.
+   * it is taken from the window manager: it then neither gets the focus nor a place in the taskbar. When this process
+   * was too busy for that, the window manager has it already, and gives it back once it is hidden.
    */
   catchWindow(pid: number): Promise<number> {
     const { display } = this
     return new Promise((resolve) => {
-      const made = new Set<number>()
       const follow = async ({ name, wid }: XEvent) => {
-        if (name === 'CreateNotify' && (await this.#belongsTo(wid, pid))) {
-          made.add(wid)
-          display.do('ChangeWindowAttributes', wid, { overrideRedirect: 1 })
-        }
-        if (name !== 'MapNotify' || !made.has(wid)) return
+        if (!/^(Create|Map|Reparent)Notify$/.test(name) || this.#caught.has(wid)) return
+        if (!(await this.#belongsTo(wid, pid)) || this.#caught.has(wid)) return
+        if (name === 'CreateNotify') return display.do('ChangeWindowAttributes', wid, { overrideRedirect: 1 })
+        this.#caught.add(wid)
         display.off('event', follow)
         display.do('UnmapWindow', wid)
         resolve(wid)
@@ -75,16 +73,10 @@ export class XDesktop {
   }
 
   async #belongsTo(window: number, pid: number): Promise<boolean> {
-    const connection = window & ~0x1fffff
-    const known = this.#chromium.get(connection)
-    if (known !== undefined) return known
     const LOCAL_PID = 2
-    const [owner] = await this.display.askExtension<{ value: number[] }[]>('res', 'QueryClientIds', [
-      { client: window, mask: LOCAL_PID },
-    ])
-    const ours = owner?.value[0] === pid
-    this.#chromium.set(connection, ours)
-    return ours
+    const asked = [{ client: window, mask: LOCAL_PID }]
+    const [owner] = await this.display.askExtension<{ value: number[] }[]>('res', 'QueryClientIds', asked)
+    return owner?.value[0] === pid
   }
 
   async #readMonitors(): Promise<void> {
