@@ -27,7 +27,15 @@ const BUNDLES = [
   { from: 'tests/demo.ts', to: 'tests/demo.cjs' },
   { from: 'companions/host/page/index.ts', to: 'host/page.js', browser: true },
 ]
-const EXTERNAL = ['electron', 'libsql', 'koffi', 'playwright-core', 'electron-updater', 'bufferutil', 'utf-8-validate']
+const EXTERNAL = [
+  'electron',
+  'libsql',
+  'koffi',
+  'playwright-core',
+  'electron-updater',
+  'bufferutil',
+  'utf-8-validate',
+]
 
 /** Bundles one entry for Node, or for a page of Chromium. */
 export async function bundleFor(from, to, browser = false) {
@@ -41,7 +49,7 @@ export async function bundleFor(from, to, browser = false) {
     platform: browser ? 'browser' : 'node',
     target: browser ? 'chrome120' : 'node20',
     external: browser ? [] : EXTERNAL,
-    define: buildSettings(),
+    define: { ...buildSettings(), 'import.meta.dirname': JSON.stringify(dirname(join(root, from))) },
     sourcemap: true,
     logLevel: 'warning',
   })

@@ -1,0 +1,126 @@
+// Shows the application at work where nobody can look: it opens on a virtual display, hears a sentence through a
+// virtual microphone, and types it into another program's window.
+import { spawn } from 'node:child_process'
+import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import { until, VirtualDesktop } from '../companions/helper/testing'
+import { type RunningApp, startApp } from './control'
+
+const SENTENCE = 'hello there, this is the first sentence that i say to the computer'
+const RIGHT_ALT = '108'
+const RETURN = '36'
+const out = join(import.meta.dirname, '../out')
+const pictures = join(out, 'pictures')
+
+const say = (line: string) => console.log(`» ${line}`)
+const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
+
+/** The whole screen as PNG. */
+const picture = (desktop: VirtualDesktop, path: string) =>
+  desktop.run(
+    'ffmpeg',
+    '-v',
+    'error',
+    '-y',
+    '-f',
+    'x11grab',
+    '-i',
+    desktop.env.DISPLAY!,
+    '-frames:v',
+    '1',
+    path,
+  )
+
+/** The local service, on a port and with data of its own. */
+async function startService() {
+  const folder = mkdtempSync(join(tmpdir(), 'ravvel-demo-'))
+  const child = spawn(process.execPath, [join(out, 'service/index.cjs'), '--port', '0'], {
+    env: { ...process.env, RAVVEL_SERVICE_DATA: join(folder, 'service.sqlite') },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  const address = await new Promise<string>((resolve, reject) => {
+    createInterface({ input: child.stdout }).on('line', (line) => {
+      const found = /listening on (\S+)/.exec(line)
+      if (found) resolve(found[1]!)
+    })
+    child.on('exit', () => reject(new Error('The local service ended')))
+  })
+  const stop = async () => {
+    const ended = new Promise((resolve) => child.on('exit', resolve))
+    child.kill()
+    await ended
+    rmSync(folder, { recursive: true, force: true })
+  }
+  return { address, stop }
+}
+
+async function signIn(app: RunningApp): Promise<void> {
+  const email = 'ada@example.com'
+  const { devCode } = await app.eval<{ devCode: string }>('app', `ravvel.account.emailStart('${email}')`)
+  await app.eval('app', `ravvel.account.emailVerify('${email}', '${devCode}')`)
+}
+
+async function dictateInto(desktop: VirtualDesktop, app: RunningApp, title: string) {
+  const box = desktop.spawn('zenity', ['--entry', `--title=${title}`, '--width=760'])
+  let held = ''
+  box.stdout?.on('data', (chunk) => {
+    held += chunk
+  })
+  await desktop.windowInFront(title)
+
+  say('Holding the dictation key and speaking')
+  await desktop.run('xdotool', 'keydown', RIGHT_ALT)
+  await until('the microphone', async () => {
+    const { bar } = await app.state()
+    if (bar.phase !== 'listening') throw new Error(`the bar is ${bar.phase}`)
+  })
+  const spoken = desktop.speak(SENTENCE)
+  await wait(1500)
+  await picture(desktop, join(pictures, 'listening.png'))
+  await spoken
+  await desktop.run('xdotool', 'keyup', RIGHT_ALT)
+
+  const released = performance.now()
+  await until('the text', async () => {
+    if ((await app.history()).length === 0) throw new Error(JSON.stringify((await app.state()).bar))
+  })
+  const ms = Math.round(performance.now() - released)
+  await picture(desktop, join(pictures, 'typed.png'))
+  await desktop.run('xdotool', 'key', RETURN)
+  await until('the window to hand over its text', () => {
+    if (!held) throw new Error('nothing yet')
+  })
+  return { text: held.trim(), ms }
+}
+
+async function show(): Promise<void> {
+  mkdirSync(pictures, { recursive: true })
+  const desktop = await VirtualDesktop.start()
+  const service = await startService()
+  const app = await startApp({ desktop, fake: false, settings: { serviceUrl: service.address } })
+  try {
+    await app.openApp('home')
+    await signIn(app)
+    await app.logged(/hotkey tap active/)
+    const { text, ms } = await dictateInto(desktop, app, 'Letter')
+    await app.openApp('history')
+    await wait(500)
+    await app.capture('app', join(pictures, 'history.png'))
+    say(`Pictures of the windows: ${pictures}`)
+    console.log(`Typed "${text}" into the window "Letter" in ${ms} ms`)
+  } finally {
+    await app.quit()
+    await service.stop()
+    await desktop.close()
+  }
+}
+
+show().then(
+  () => process.exit(0),
+  (error) => {
+    console.error(error)
+    process.exit(1)
+  },
+)
