@@ -19,7 +19,7 @@ export function Button({
   icon,
   busy = false,
   test,
-  disabled,
+  onClick,
   children,
   ...rest
 }: ButtonProps) {
@@ -30,8 +30,10 @@ export function Button({
       data-look={look}
       data-small={small || undefined}
       data-test={test}
-      disabled={disabled || busy}
+      // A busy button keeps the focus, which a disabled one would lose.
+      aria-disabled={busy || undefined}
       aria-busy={busy || undefined}
+      onClick={busy ? (event) => event.preventDefault() : onClick}
       {...rest}
     >
       {busy ? <Spinner /> : icon && <Icon name={icon} />}

@@ -1,0 +1,178 @@
+import { useRef, useState } from 'react'
+import { t } from '../../../shared/i18n'
+import type { SignInAnswer, SignInProvider } from '../../../shared/records/account'
+import { analytics } from '../../kit/analytics'
+import { ravvel } from '../../kit/bridge'
+import { looksLikeEmail } from './addresses'
+
+export type Step = 'choose' | 'email' | 'code' | 'forgot' | 'reset' | 'browser'
+
+export interface SignInError {
+  message: string
+  /** Stands with the password; otherwise it's about the step as a whole. */
+  ofPassword?: boolean
+  /** The address has no password yet: one can be set with a mailed code. */
+  canSetPassword?: boolean
+}
+
+interface SignInState {
+  step: Step
+  email: string
+  /** Digits only. */
+  code: string
+  password: string
+  newPassword: string
+  /** Where the last code went. */
+  sentTo: string
+  /** The step whose call is out. */
+  busy: Step | null
+  error: SignInError | null
+  /** A new code was just sent. */
+  resent: boolean
+}
+
+const START: SignInState = {
+  step: 'choose',
+  email: '',
+  code: '',
+  password: '',
+  newPassword: '',
+  sentTo: '',
+  busy: null,
+  error: null,
+  resent: false,
+}
+const QUIET = { error: null, resent: false }
+
+export const CODE_LENGTH = 6
+export const MIN_PASSWORD = 8
+
+export type SignIn = ReturnType<typeof useSignIn>
+
+/** The ways to sign in, one step at a time. The window leaves them when the account says that somebody is in. */
+export function useSignIn(onSignedIn: () => void) {
+  const [state, setState] = useState(START)
+  const moves = useRef(0)
+  const { step, email, code, password, newPassword, sentTo, busy } = state
+  const change = (part: Partial<SignInState>) => setState((it) => ({ ...it, ...part }))
+
+  function go(to: Step, part: Partial<SignInState> = {}) {
+    moves.current++
+    change({ ...QUIET, ...part, step: to })
+  }
+
+  /** One call at a time. `then` hears the answer unless the person has gone to another step meanwhile. */
+  async function ask(
+    call: Promise<SignInAnswer>,
+    failure: string,
+    then: (answer: SignInAnswer) => void,
+  ): Promise<SignInAnswer> {
+    const move = moves.current
+    change({ ...QUIET, busy: step })
+    const answer = await call.catch((): SignInAnswer => ({ ok: false, message: failure }))
+    change({ busy: null })
+    if (move === moves.current) then(answer)
+    return answer
+  }
+
+  const signedIn = (method: SignInProvider | 'email' | 'password') => {
+    analytics.track('signed_in', { method })
+    onSignedIn()
+  }
+  const failed = (failure: string) => analytics.track('app_error', { area: 'sign_in', code: failure })
+  const showError = (answer: SignInAnswer) => !answer.ok && change({ error: { message: answer.message } })
+
+  const allowed = {
+    password: looksLikeEmail(email) && password.length >= MIN_PASSWORD,
+    address: looksLikeEmail(email),
+    code: code.length === CODE_LENGTH,
+    reset: code.length === CODE_LENGTH && newPassword.length >= MIN_PASSWORD,
+  }
+
+  async function signInWithPassword() {
+    if (!allowed.password || busy) return
+    const answer = await ask(
+      ravvel.account.passwordSignIn(email.trim(), password),
+      t('setup.signIn.error.signIn'),
+      (it) => {
+        if (it.ok) return
+        const canSetPassword = it.reason === 'password_not_set'
+        change({ error: { message: it.message, ofPassword: true, canSetPassword } })
+      },
+    )
+    if (answer.ok) signedIn('password')
+    else failed(answer.reason ?? 'password_failed')
+  }
+
+  /** Mails a code for the step that takes it; asked from there, it is a new one. */
+  async function sendCode(takes: 'code' | 'reset') {
+    const again = step === takes
+    const address = again ? sentTo : email.trim()
+    if (!looksLikeEmail(address) || busy) return
+    const start = takes === 'code' ? ravvel.account.emailStart : ravvel.account.passwordResetStart
+    const answer = await ask(start(address), t('setup.signIn.error.sendCode'), (it) => {
+      if (!it.ok) showError(it)
+      else if (again) change({ code: '', resent: true })
+      else go(takes, { sentTo: address, code: '' })
+    })
+    if (!answer.ok && takes === 'code') failed('send_code_failed')
+  }
+
+  async function verify(typed = code) {
+    if (typed.length !== CODE_LENGTH || busy) return
+    const call = ravvel.account.emailVerify(sentTo, typed)
+    const answer = await ask(call, t('setup.signIn.error.checkCode'), showError)
+    if (answer.ok) signedIn('email')
+    else failed('verify_failed')
+  }
+
+  async function setNewPassword() {
+    if (!allowed.reset || busy) return
+    const call = ravvel.account.passwordResetComplete(sentTo, code, newPassword)
+    const answer = await ask(call, t('setup.signIn.error.setPassword'), showError)
+    if (answer.ok) signedIn('password')
+    else failed('reset_failed')
+  }
+
+  /** Answers when the browser is done, which takes minutes: only the newest attempt counts, and no cancelled one. */
+  async function signInWith(provider: SignInProvider) {
+    go('browser')
+    const move = moves.current
+    const answer = await ravvel.account
+      .signInWith(provider)
+      .catch((): SignInAnswer => ({ ok: false, message: t('setup.signIn.error.startProvider') }))
+    if (move !== moves.current) return
+    if (answer.ok) return signedIn(provider)
+    failed(`${provider}_failed`)
+    go('choose', { error: { message: answer.message } })
+  }
+
+  function cancelBrowser() {
+    ravvel.account.cancelSignIn()
+    go('choose')
+  }
+
+  /** What is wrong with the ways above the password form stays true while the person types in it. */
+  const stillWrong = step === 'choose' && !state.error?.ofPassword ? state.error : null
+
+  return {
+    ...state,
+    allowed,
+    go,
+    signInWithPassword,
+    sendCode,
+    verify,
+    setNewPassword,
+    signInWith,
+    cancelBrowser,
+    typeEmail: (typed: string) => change({ email: typed, error: stillWrong }),
+    typePassword: (typed: string) => change({ password: typed, error: stillWrong }),
+    typeNewPassword: (typed: string) => change({ newPassword: typed, error: null }),
+    /** Takes a pasted "123-456", too. */
+    typeCode(typed: string) {
+      const digits = typed.replace(/\D/g, '').slice(0, CODE_LENGTH)
+      change({ ...QUIET, code: digits })
+      if (step === 'code' && digits !== code) verify(digits)
+    },
+  }
+}
