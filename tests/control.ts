@@ -39,6 +39,8 @@ export interface StartOptions {
   /** A data folder to use again; it stays when the application ends. */
   dataDir?: string
   args?: string[]
+  /** For the runtime, such as a profiler's switch. */
+  execArgv?: string[]
   /** False: the real service of the settings, and nobody signed in by default. */
   fake?: boolean
   /** False: as people run it, without the test control; then only `inMain`, `logged` and `stop` work. */
@@ -79,7 +81,7 @@ export class RunningApp {
   }
 
   private tryConnect(path: string): Promise<Socket> {
-    if (this.process.exitCode !== null) throw new Error(`the application ended:\n${this.log.join('\n')}`)
+    if (this.process.exitCode) throw new Error(`the application ended:\n${this.log.join('\n')}`)
     return new Promise((resolve, reject) => {
       const socket = connect(path, () => resolve(socket)).on('error', reject)
     })
@@ -180,12 +182,20 @@ export class RunningApp {
     return this.exited()
   }
 
-  /** Waits until the application has ended by itself; answers its exit code. */
-  async exited(): Promise<number | null> {
-    const code = await Promise.race([this.ended, timeout(10_000)])
-    if (code === 'late') this.process.kill('SIGKILL')
+  /** Speaks with the copy that the application has started in its own place. */
+  reconnect = () => this.connect(join(this.folder, 'control'))
+
+  /** Deletes what the application has left. */
+  forget(): void {
     this.socket?.destroy()
     rmSync(this.folder, { recursive: true, force: true })
+  }
+
+  /** Waits until the application has ended by itself; answers its exit code. `keep`: another copy goes on. */
+  async exited({ keep = false } = {}): Promise<number | null> {
+    const code = await Promise.race([this.ended, timeout(10_000)])
+    if (code === 'late') this.process.kill('SIGKILL')
+    if (!keep) this.forget()
     if (code === 'late') throw new Error(`the application didn’t quit:\n${this.log.slice(-20).join('\n')}`)
     return code
   }
@@ -211,7 +221,7 @@ const timeout = (ms: number) =>
 
 /** Starts the built application (`npm run build`) with data of its own. */
 export async function startApp(options: StartOptions = {}): Promise<RunningApp> {
-  const { desktop, settings = {}, fake = true, testing = true, args = [] } = options
+  const { desktop, settings = {}, fake = true, testing = true, args = [], execArgv = [] } = options
   const folder = mkdtempSync(join(tmpdir(), 'ravvel-app-'))
   const dataDir = options.dataDir ?? join(folder, 'data')
   const control = join(folder, 'control')
@@ -229,7 +239,10 @@ export async function startApp(options: StartOptions = {}): Promise<RunningApp> 
     ...options.env,
   }
   const launcher = join(ROOT, 'out/host/launch.cjs')
-  const child = spawn(process.execPath, [launcher, ROOT, ...args], { env, stdio: ['ignore', 'pipe', 'pipe'] })
+  const child = spawn(process.execPath, [...execArgv, launcher, ROOT, ...args], {
+    env,
+    stdio: ['ignore', 'pipe', 'pipe'],
+  })
   const app = new RunningApp(child, env, dataDir, folder)
   if (testing) await app.connect(control)
   return app

@@ -1,6 +1,10 @@
+import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { text } from 'node:stream/consumers'
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest'
 import { missingPrograms, until, VirtualDesktop } from '../companions/helper/testing'
 import { isAlive, type RunningApp, startApp } from './control'
@@ -112,4 +116,33 @@ it('passes the launch smoke run', async () => {
   expect(await app.exited()).toBe(0)
   expect(JSON.parse(readFileSync(report, 'utf8'))).toMatchObject({ ok: true, stage: 'quit', warnings: [] })
   rmSync(folder, { recursive: true })
+}, 40_000)
+
+it('reports a crash of a run without a network at the next start, without anything of the person’s', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-crash-'))
+  const reported: string[] = []
+  const service = createServer(async (request, response) => {
+    if (request.url === '/v1/reports') reported.push(await text(request))
+    response.end('{"kept":true}')
+  })
+  const options = { dataDir, fake: false }
+
+  const first = await startApp({ ...options, settings: { serviceUrl: 'http://127.0.0.1:9' } })
+  await first.command('throwInMain', { message: 'no file "diary" in /home/amy/texts' })
+  await first.logged(/uncaught exception/)
+  expect((await first.state()).app.version).toMatch(/^\d/)
+  await first.quit()
+
+  service.listen(0, '127.0.0.1')
+  await once(service, 'listening')
+  const { port } = service.address() as AddressInfo
+  const next = await startApp({ ...options, settings: { serviceUrl: `http://127.0.0.1:${port}` } })
+  await until('the report', () => expect(reported).toHaveLength(1), 15_000)
+  expect(JSON.parse(reported[0]!)).toMatchObject({
+    kind: 'crash',
+    message: 'main: uncaught_exception: Uncaught exception in main (Error: no file <q> in /home/~/texts)',
+  })
+  await next.quit()
+  service.close()
+  rmSync(dataDir, { recursive: true })
 }, 40_000)

@@ -1,7 +1,14 @@
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { BrowserWindow, type BrowserWindowConstructorOptions, ipcMain, nativeTheme, screen } from 'electron'
+import {
+  BrowserWindow,
+  type BrowserWindowConstructorOptions,
+  type IpcMainEvent,
+  ipcMain,
+  nativeTheme,
+  screen,
+} from 'electron'
 import { type AppPage, CH, normalizeAppPage } from '../shared/ipc'
 import {
   BAR_SIZE,
@@ -228,7 +235,7 @@ export function wireMaximizeEvents(window: BrowserWindow): void {
 export function wireFloatingWindow(window: BrowserWindow, macLevel: 'floating' | 'screen-saver'): void {
   const report = shapeFloatingWindowOnLinux(window, process.platform)
   if (report) {
-    const listener = (event: Electron.IpcMainEvent, rects: unknown) => {
+    const listener = (event: IpcMainEvent, rects: unknown) => {
       if (!window.isDestroyed() && event.sender === window.webContents) report(sanitizeHitRects(rects))
     }
     ipcMain.on(CH.floatingHitRects, listener)

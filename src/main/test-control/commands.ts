@@ -8,6 +8,9 @@ import type { BarView } from '../../shared/records/bar'
 import type { LibraryView } from '../../shared/records/library'
 import type { PermissionName, PermissionState } from '../../shared/records/permissions'
 import type { Settings } from '../../shared/records/settings'
+import type { AccountManager } from '../account/manager'
+import type { Secrets } from '../account/secrets'
+import type { WorkspaceClient } from '../account/workspace-client'
 import type { Bar } from '../bar'
 import type { DictationController } from '../dictation/controller'
 import type { HelperKeys } from '../helper/keys'
@@ -21,6 +24,9 @@ import type { SettingsFile } from '../settings'
 import type { HistoryInput } from '../store/core'
 import type { StoreHub } from '../store/hub'
 import type { SyncManager } from '../store/sync'
+import type { MenuItems } from '../tray/menu'
+import type { Update } from '../updates/policy'
+import type { wireUpdates } from '../wiring/updates'
 import type { TestHandler } from './server'
 import type { PosedApp, TestTarget } from './target'
 
@@ -39,6 +45,12 @@ export interface TestCommandDeps {
   learning: Learning
   sync: SyncManager
   fakes: { dictation: FakeDictationService; sessions: FakeSessionApi }
+  updates: ReturnType<typeof wireUpdates>
+  secrets(): Secrets
+  person: Pick<AccountManager, 'refreshMe' | 'activeWorkspaceId'>
+  workspaces: WorkspaceClient
+  /** The menu of the menu-bar icon, which only a Mac shows. */
+  trayMenu(): MenuItems
   status(): AppStatus
   account(): AccountView | null
   libraryView(): Promise<LibraryView>
@@ -68,9 +80,14 @@ async function loaded({ webContents }: BrowserWindow): Promise<void> {
   ])
 }
 
+const SECRETS = ['deviceCredential', 'deviceId', 'session', 'sharedKey'] as const
+
+const shownItem = ({ type, id, label, sublabel }: MenuItems[number]) =>
+  type === 'separator' ? { type } : { id: id ?? null, label, sublabel: sublabel ?? null }
+
 /** Every command that an automated run can give; each answers what its name says. */
 export function testCommands(deps: TestCommandDeps): TestHandler {
-  const { dictation, bar, helper, store, settings, windows, target, fakes } = deps
+  const { dictation, bar, helper, store, settings, windows, target, fakes, updates } = deps
 
   function windowFor(name: unknown): BrowserWindow {
     const wanted = name === 'bar' || name === 'setup' ? name : 'app'
@@ -200,6 +217,49 @@ export function testCommands(deps: TestCommandDeps): TestHandler {
       return true
     },
 
+    secrets() {
+      const kept = deps.secrets()
+      return Object.fromEntries(SECRETS.map((name) => [name, kept.get(name) !== null]))
+    },
+    deviceId: () => deps.secrets().get('deviceId'),
+    async refreshAccount() {
+      await deps.person.refreshMe()
+      return deps.account()
+    },
+    async wsLoad() {
+      const id = deps.person.activeWorkspaceId()
+      const page = id ? await deps.workspaces.load(id) : null
+      return page?.ok ? page.detail : null
+    },
+    home: () => store.homeSummary(Date.now()),
+    timeSaved: () => store.timeSaved(Date.now()),
+
+    async update({ check }) {
+      if (check) await updates.updater.check(true)
+      return updates.updater.current
+    },
+    updateQuiet({ simulate, tick }) {
+      if (simulate) updates.host.simulate(simulate)
+      return { verdict: updates.host.verdict(), restarted: tick ? updates.host.tick() : false }
+    },
+    updateShow({ state }) {
+      updates.updater.showForTest(state as Update)
+      return updates.shown()
+    },
+    updateRestart() {
+      updates.restartToUpdate('test')
+      return true
+    },
+    whatsNew: () => updates.host.whatsNew(),
+    trayMenu({ click }) {
+      const items = deps.trayMenu()
+      if (click === undefined) return items.map(shownItem)
+      const item = items.find(({ id }) => id === click)
+      if (!item) throw new Error(`no menu item ${click}`)
+      ;(item.click as () => void)()
+      return { clicked: click }
+    },
+
     clipboardText: () => clipboard.readText(),
     opened: () => [...deps.outside.opened],
     openUrl({ url }) {
@@ -220,7 +280,8 @@ export function testCommands(deps: TestCommandDeps): TestHandler {
       await loaded(windows.app)
       const { id, pane, sub, open } = place
       const asked = { page: wanted, id: text(id), pane: text(pane), sub: text(sub), open: text(open) }
-      const script = `window.__ravvelTest?.(${JSON.stringify(asked)})`
+      // An answer comes after everything that was pushed before: the page has then gone where it was sent.
+      const script = `ravvel.window.isMaximized().then(() => window.__ravvelTest?.(${JSON.stringify(asked)}))`
       await Promise.race([windows.app.webContents.executeJavaScript(script), pause(HOOK_MS)])
       return true
     },

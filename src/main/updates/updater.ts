@@ -16,7 +16,7 @@ export interface UpdateEngine {
   forceDevUpdateConfig: boolean
   logger: unknown
   setFeedURL(feed: { provider: 'generic'; url: string }): void
-  checkForUpdates(): Promise<unknown>
+  checkForUpdates(): Promise<{ downloadPromise?: Promise<unknown> | null } | null | void>
   quitAndInstall(silent: boolean, runAfter: boolean): void
   on(event: 'checking-for-update', listener: () => void): unknown
   on(event: 'update-not-available' | 'update-available', listener: (record: FeedRecord) => void): unknown
@@ -110,7 +110,9 @@ export class Updater {
     // The error on screen gives way to the check.
     if (manual && this.failureCount >= SHOWN_FROM_FAILURE) this.set(this.stable)
     try {
-      await this.engine!.checkForUpdates()
+      const found = await this.engine!.checkForUpdates()
+      // How the download goes is told by events.
+      found?.downloadPromise?.catch(() => {})
     } catch (error) {
       // The engine's own event tells what to make of it.
       log(`updates: ${messageOf(error)}`)

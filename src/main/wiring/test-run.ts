@@ -2,10 +2,21 @@ import { app } from 'electron'
 import { log } from '../log'
 import { testCommands } from '../test-control/commands'
 import { startTestControl } from '../test-control/server'
+import { buildMacTrayMenuTemplate } from '../tray/menu'
 import { accountView } from './account'
 import { statusOf } from './helper'
 import { wireLibraryView } from './library'
 import { historyChanged, type Parts } from './parts'
+
+const nothing = () => {}
+const NO_ACTIONS = {
+  openRavvel: nothing,
+  startDictation: nothing,
+  recordMeeting: nothing,
+  newQuickNote: nothing,
+  checkForUpdates: nothing,
+  quitRavvel: nothing,
+}
 
 /** Opens the application to the commands of an automated run, when there is one. */
 export async function serveTestRun(parts: Parts): Promise<void> {
@@ -21,6 +32,9 @@ export async function serveTestRun(parts: Parts): Promise<void> {
     fakes: parts.speech.fakes,
     status: () => statusOf(parts),
     account: () => accountView(parts),
+    secrets: () => parts.secrets,
+    person: parts.account,
+    trayMenu: () => buildMacTrayMenuTemplate({ actions: NO_ACTIONS, listen: [], update: null }),
     libraryView: wireLibraryView(parts),
     settingsChanged() {
       parts.applyUiLanguage(settings.get().uiLanguage)
@@ -30,5 +44,7 @@ export async function serveTestRun(parts: Parts): Promise<void> {
     activate: windows.systemActivate,
     handleUrl: links.handleUrl,
   })
-  await startTestControl(launch.controlSocket, commands, log)
+  const server = await startTestControl(launch.controlSocket, commands, log)
+  // The next copy may already be on its way, and listens at the same place.
+  app.once('before-quit', () => server.close())
 }

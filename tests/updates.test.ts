@@ -1,0 +1,78 @@
+import { createHash } from 'node:crypto'
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer, type Server } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+import { until } from '../companions/helper/testing'
+import { isAlive, type RunningApp, startApp } from './control'
+
+let folder: string
+let feed: Server
+let feedUrl: string
+
+/** A script that starts the built application as another version: what a feed offers as the new "AppImage". */
+const imageOf = (version: string): string =>
+  `#!/bin/sh\nRAVVEL_HOST_VERSION=${version} exec "${process.execPath}" ` +
+  `"${join(__dirname, '../out/host/launch.cjs')}" "${join(__dirname, '..')}" "$@"\n`
+
+beforeEach(async () => {
+  folder = mkdtempSync(join(tmpdir(), 'ravvel-updates-'))
+  const image = Buffer.from(imageOf('9.9.9'))
+  const sha512 = createHash('sha512').update(image).digest('base64')
+  const release = {
+    version: '9.9.9',
+    files: [{ url: 'Ravvel.AppImage', sha512, size: image.length }],
+    path: 'Ravvel.AppImage',
+    sha512,
+    releaseNotes: '- Starts faster\n- Fix the tests (#12)',
+  }
+  feed = createServer((request, response) => {
+    if (request.url?.startsWith('/latest-linux.yml')) response.end(JSON.stringify(release))
+    else if (request.url?.startsWith('/Ravvel.AppImage')) response.end(image)
+    else response.writeHead(404).end()
+  })
+  feed.listen(0, '127.0.0.1')
+  await once(feed, 'listening')
+  feedUrl = `http://127.0.0.1:${(feed.address() as AddressInfo).port}`
+})
+
+afterEach(() => {
+  feed.close()
+  rmSync(folder, { recursive: true, force: true })
+})
+
+it('an update is found, downloaded, waits for a quiet moment, and comes back to the same page', async () => {
+  const image = join(folder, 'Ravvel.AppImage')
+  writeFileSync(image, imageOf('0.1.0'), { mode: 0o755 })
+  const env = {
+    APPIMAGE: image,
+    RAVVEL_UPDATE_FEED: feedUrl,
+    RAVVEL_UPDATE_INSTALL: '1',
+    XDG_CACHE_HOME: join(folder, 'cache'),
+  }
+  const app: RunningApp = await startApp({ env })
+  await app.openApp('notes')
+  await app.eval('app', `ravvel.update.report({ page: 'notes', sub: null, input: true })`)
+  await app.logged(/update state: ready 9.9.9/)
+  const waits = await app.command('updateQuiet', { tick: true })
+  expect(waits).toEqual({ verdict: { quiet: false, why: 'in-use' }, restarted: false })
+  expect(readFileSync(image, 'utf8')).toContain('0.1.0')
+
+  const simulate = { appIdleSec: 601, locked: true }
+  expect(await app.command('updateQuiet', { simulate, tick: true })).toMatchObject({ restarted: true })
+  expect(await app.exited({ keep: true })).toBe(0)
+
+  await app.reconnect()
+  expect((await app.state()).app.version).toBe('9.9.9')
+  expect(await app.command('whatsNew')).toEqual({ version: '9.9.9', notes: ['Starts faster'] })
+  await until('the page', async () => {
+    expect(await app.eval('app', 'location.search')).toContain('page=notes')
+  })
+  const next = await app.command<number>('pid')
+  await app.command('quit')
+  await until('the end', () => expect(isAlive(next)).toBe(false))
+  app.forget()
+}, 60_000)
