@@ -9,6 +9,7 @@ const missing = missingPrograms(['zenity', 'xterm', 'xclip'])
 if (missing.length > 0) console.warn(`The helper is not tested: ${missing.join(', ')} not installed`)
 
 const RIGHT_ALT = '108'
+const CAPS_LOCK = '66'
 
 describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 30_000 }, () => {
   let desktop: VirtualDesktop
@@ -106,9 +107,11 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 3
 
   it('types what it is told to type, whatever the keyboard has keys for', async () => {
     const box = await openBox('Typed')
+    await desktop.run('xdotool', 'key', CAPS_LOCK)
     const typed = await helper.call('insert', { text: 'Größe: 5 € (Ω)', route: 'type', submit: true })
     expect(typed).toMatchObject({ route: 'type', steps: 14, lengthAfter: 14 })
     expect(await box.written).toBe('Größe: 5 € (Ω)')
+    await desktop.run('xdotool', 'key', CAPS_LOCK)
   })
 
   it('pastes into a terminal with the keys that terminals know', async () => {
@@ -220,6 +223,17 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 3
     const [first, last] = [chunks[0]!, chunks.at(-2)!].map(({ path }) => lanesOf(String(path)))
     expect(first).toEqual({ left: 'voice', right: 'silence' })
     expect(last).toEqual({ left: 'silence', right: 'voice' })
+  })
+
+  it('notices a call by its use of the microphone', async () => {
+    const zoom = join(desktop.folder, 'zoom')
+    copyFileSync(await desktop.run('which', 'pacat'), zoom)
+    const call = desktop.spawn(zoom, ['--record', '--device=mic'])
+    call.stdout!.resume()
+    const apps = [{ bundleId: 'zoom', platform: 'zoom', presence: 'in_call' }]
+    expect(await helper.next('meetingApps')).toMatchObject({ apps })
+    call.kill()
+    expect(await helper.next('meetingApps')).toMatchObject({ apps: [] })
   })
 
   it('answers every command', async () => {

@@ -24,10 +24,6 @@ export class Recorder {
 
   constructor(private readonly deps: Deps) {}
 
-  get busy(): boolean {
-    return this.current !== null
-  }
-
   async start(fields: Fields): Promise<Fields> {
     if (this.current) throw new Refusal('alreadyRecording', 'a recording is running')
     const recording = new Recording(fields, this.deps, () => {

@@ -58,6 +58,8 @@ export class Keyboard {
   /** While the person chooses new keys, the keys themselves are reported and mean nothing else. */
   setRecording(on: boolean): void {
     this.isRecording = on
+    this.state = NOTHING_PRESSED
+    clearTimeout(this.holdTimer)
   }
 
   async start(): Promise<void> {

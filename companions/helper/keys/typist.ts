@@ -5,8 +5,16 @@ import { type Keymap, type Stroke, symbolFor } from './keymap'
 
 interface KeyboardState {
   UseCoreKbd: number
-  GetState(device: number, callback: (error: Error | null, state: { group: number }) => boolean): void
+  GetState(device: number, callback: (error: Error | null, state: Locks) => boolean): void
 }
+
+interface Locks {
+  /** Which layout is in use, when the person switches between several. */
+  group: number
+  lockedMods: number
+}
+
+const CAPS_LOCK = 1 << 1
 
 /** Applications need a moment to learn about keys that have been lent a new meaning. */
 const NEW_MEANING_MS = 60
@@ -34,8 +42,10 @@ export class Typist {
     const keymap = await this.keyboard.layout()
     await this.letGoOfModifiers(keymap)
     const characters = [...text.replaceAll('\r\n', '\n')]
-    const usesFirstLayout = await this.usesFirstLayout()
-    const strokeOf = (character: string) => (usesFirstLayout ? keymap.strokeOf(character) : undefined)
+    const { group, lockedMods } = await this.locks()
+    if (lockedMods & CAPS_LOCK) await this.press('Caps_Lock')
+    // The characters of a second layout, such as the Russian one beside an English one, are on keys we don't know.
+    const strokeOf = (character: string) => (group === 0 ? keymap.strokeOf(character) : undefined)
     const lendable = keymap.unused
     for (const part of parts(characters, (character) => !strokeOf(character), lendable.length)) {
       const missing = [...new Set(part)].filter((character) => !strokeOf(character))
@@ -48,6 +58,7 @@ export class Typist {
       }
       await this.takeBack(lent)
     }
+    if (lockedMods & CAPS_LOCK) await this.press('Caps_Lock')
     await this.display.sync()
     return characters.length
   }
@@ -71,12 +82,11 @@ export class Typist {
     }
   }
 
-  /** The characters of a second layout, such as the Russian one beside an English one, are on keys we don't know. */
-  private async usesFirstLayout(): Promise<boolean> {
+  private async locks(): Promise<Locks> {
     const state = await this.display.extension<KeyboardState>('xkb')
     return new Promise((resolve) => {
-      state.GetState(state.UseCoreKbd, (error, answer) => {
-        resolve(!error && answer.group === 0)
+      state.GetState(state.UseCoreKbd, (error, locks) => {
+        resolve(error ? { group: 0, lockedMods: 0 } : locks)
         return true
       })
     })
