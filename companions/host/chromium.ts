@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { pathToFileURL } from 'node:url'
@@ -41,6 +41,8 @@ const FLAGS = [
   '--disable-background-timer-throttling',
   '--disable-session-crashed-bubble',
   '--password-store=basic',
+  // Windows are placed by the X protocol, on Wayland through its bridge.
+  '--ozone-platform-hint=x11',
   // Pages of a development server reach the loopback channel only without these checks.
   '--disable-features=LocalNetworkAccessChecks,LocalNetworkAccessChecksWebSockets,Translate,MediaRouter',
   // Built pages load their module scripts from files.
@@ -61,6 +63,7 @@ export class Chromium extends EventEmitter<{ gone: [code: number | null, signal:
   #opening: Promise<unknown> = Promise.resolve()
 
   static async start(options: ChromiumOptions): Promise<Chromium> {
+    await profileFree(options.profile)
     const chromium = new Chromium(options)
     const caught = options.catchWindow?.(chromium.pid)
     const opener = chromium.#nextPage()
@@ -109,7 +112,13 @@ export class Chromium extends EventEmitter<{ gone: [code: number | null, signal:
         resolve()
       }
       this.#process.once('exit', end)
-      this.#process.once('error', () => end(null, null))
+      this.#process.once('error', (error) => {
+        console.error(
+          'Chromium did not start; put it on the PATH or name it in RAVVEL_CHROMIUM:',
+          error.message,
+        )
+        end(null, null)
+      })
     })
     const [, , , input, output] = this.#process.stdio as [null, null, null, Writable, Readable]
     input.on('error', () => {})
@@ -214,6 +223,26 @@ export type Session = Pick<CDPSession, 'send' | 'on' | 'once' | 'off'>
 function newSession(chromium: Chromium, id?: string): Session & EventEmitter {
   const send: CDPSession['send'] = (method, params) => chromium.call(method, params ?? {}, id)
   return Object.assign(new EventEmitter(), { send }) as unknown as Session & EventEmitter
+}
+
+/** A Chromium whose host was killed needs a moment to end; another one with the same profile would give up. */
+async function profileFree(profile: string): Promise<void> {
+  const deadline = Date.now() + 5000
+  while (profileOwner(profile)) {
+    if (Date.now() > deadline) throw new Error(`Another run uses ${profile}`)
+    await new Promise((resolve) => setTimeout(resolve, 50))
+  }
+}
+
+/** The process that the profile's lock names, if it still runs. */
+function profileOwner(profile: string): number | undefined {
+  try {
+    const pid = Number(readlinkSync(path.join(profile, 'SingletonLock')).split('-').at(-1))
+    process.kill(pid, 0)
+    return pid
+  } catch {
+    return undefined
+  }
 }
 
 function prepareProfile(profile: string): string {

@@ -326,8 +326,9 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
       this.#openHandler({ url, frameName: windowName, disposition: 'new-window' })
     })
     page.on('Page.javascriptDialogOpening', ({ type }) => this.#answerDialog(type))
-    const { transparent, backgroundColor = '#ffffff' } = this.options
+    const { transparent, backgroundColor = '#ffffff', webPreferences } = this.options
     await Promise.all([
+      page.send('Emulation.setScriptExecutionDisabled', { value: webPreferences?.javascript === false }),
       this.#navigation.follow(page),
       followConsole(page, (line) => this.emit('console-message', refusable(line))),
       page.send('Page.addScriptToEvaluateOnNewDocument', {

@@ -14,15 +14,12 @@ export const dialog = {
     const cancelled = options.cancelId ?? Math.max(0, buttons.length - 1)
     const text = [options.message, options.detail].filter(Boolean).join('\n\n')
     const kind = options.type === 'error' || options.type === 'warning' ? options.type : 'info'
-    const chosen = await ask([
-      ...(buttons.length > 1
-        ? ['--question', '--switch', `--icon=dialog-${kind}`]
-        : [`--${kind}`, `--ok-label=${buttons[0]}`]),
-      ...(buttons.length > 1 ? buttons.map((label) => `--extra-button=${label}`) : []),
-      '--no-markup',
-      `--title=${options.title ?? ''}`,
-      `--text=${text}`,
-    ])
+    // The first button stands at the right, where the desktop has its main one.
+    const shown =
+      buttons.length > 1
+        ? ['--question', '--switch', ...buttons.toReversed().map((label) => `--extra-button=${label}`)]
+        : [`--${kind}`, `--ok-label=${buttons[0]}`]
+    const chosen = await ask([...shown, '--no-markup', `--title=${options.title ?? ''}`, `--text=${text}`])
     const response = buttons.indexOf(chosen.text)
     return { response: response >= 0 ? response : chosen.accepted ? 0 : cancelled, checkboxChecked: false }
   },
