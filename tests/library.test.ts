@@ -1,7 +1,8 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, describe, expect, it, onTestFinished } from 'vitest'
+import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
 import { TestService } from '../companions/service/accounts/testing'
 import type { HistoryPage } from '../src/shared/records/history'
 import type { LibraryView } from '../src/shared/records/library'
@@ -13,11 +14,14 @@ class Computer {
   private app!: RunningApp
   private readonly dataDir = mkdtempSync(join(tmpdir(), 'ravvel-library-'))
 
-  constructor(private readonly service: TestService) {}
+  constructor(
+    private readonly service: TestService,
+    private readonly desktop?: VirtualDesktop,
+  ) {}
 
   async open(): Promise<this> {
     const settings = this.app ? undefined : { serviceUrl: this.service.address }
-    this.app = await startApp({ fake: false, dataDir: this.dataDir, settings })
+    this.app = await startApp({ fake: false, dataDir: this.dataDir, settings, desktop: this.desktop })
     await this.app.openApp('home')
     return this
   }
@@ -164,5 +168,54 @@ describe('what belongs to a person', () => {
     await home.ask('library.acceptSnippetSuggestion', suggestion!.phrase, suggestion!.expansion)
     expect(await suggestions()).toEqual([])
     expect((await home.ask<LibraryView>('library.get')).snippets).toMatchObject([{ source: 'learned' }])
+  })
+})
+
+describe.skipIf(missingPrograms(['zenity']).length > 0)('a dictation', () => {
+  let desktop: VirtualDesktop
+
+  beforeAll(async () => {
+    desktop = await VirtualDesktop.start()
+  })
+  afterAll(() => desktop?.close())
+
+  it('comes with its snippets expanded, in the style of the application', async () => {
+    const app = await startApp({ desktop })
+    onTestFinished(async () => void (await app.quit()))
+    await app.logged(/hotkey tap active/)
+    await app.openApp('home')
+    await app.eval('app', `ravvel.library.addSnippet('follow-up note', 'Elm Street $& 4', 'private')`)
+    await app.eval(
+      'app',
+      `ravvel.library.setStyle('email', 'casual', { capitals: 'off', punctuation: 'light' })`,
+    )
+    await app.command('fakeAnswer', { formatted: 'Send it to me. The follow up note.' })
+    await app.command('target', { app: { name: 'Mail' }, text: '' })
+    await desktop.run('xdotool', 'keydown', '108')
+    await desktop.speak('send it to me')
+    await desktop.run('xdotool', 'keyup', '108')
+    const [dictation] = await app.dictated()
+    expect(dictation).toMatchObject({ formatted: 'send it to me. the Elm Street $& 4', styleKind: 'email' })
+    expect(await app.command('targetRead')).toMatchObject({ value: dictation!.formatted })
+  })
+
+  it('teaches a word when the person corrects it where it was typed', async () => {
+    const service = await TestService.start()
+    onTestFinished(() => service.close())
+    const computer = await new Computer(service, desktop).open()
+    onTestFinished(() => computer.remove())
+    await computer.signIn('ada@example.com')
+    const helper = (cmd: string, fields = {}) =>
+      computer.command<Record<string, unknown>>('helper', { cmd, fields })
+
+    desktop.spawn('zenity', ['--entry', '--title=Letter'])
+    await desktop.windowInFront('Letter')
+    await expect.poll(() => helper('focus')).toMatchObject({ textField: true })
+    await helper('insert', { text: 'See you, Jon' })
+    await helper('watchPostPaste', { pasted: 'See you, Jon', windowMs: 9000, pollMs: 20, idleMs: 300 })
+    await desktop.run('xdotool', 'key', 'BackSpace', 'h', 'n')
+    await expect
+      .poll(async () => (await computer.bar()).toast, { timeout: 10_000 })
+      .toMatchObject({ text: 'Added “John” to your dictionary' })
   })
 })
