@@ -88,7 +88,7 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
     server.add(this.#channel)
     this.#page = window.then(({ session }) => this.#prepare(session))
     this.#page.catch((error) => {
-      console.error('A window could not be opened:', error.message)
+      if (!this.#destroyed) console.error('A window could not be opened:', error.message)
       this.gone()
     })
     app.emit('web-contents-created', refusable(), this)
