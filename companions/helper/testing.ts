@@ -130,7 +130,7 @@ export class VirtualDesktop {
         }),
     )
     await Promise.all(ended)
-    rmSync(this.folder, { recursive: true, force: true })
+    rmSync(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 })
   }
 }
 
