@@ -154,6 +154,17 @@ describe('a person', () => {
     expect(await ada.account()).toMatchObject({ status: 'signedIn', offline: false })
   })
 
+  it('keeps their dictations out of the training, also while the service hasn’t heard of it', async () => {
+    const choice = () => ada.ask('settings.getTraining')
+    expect(await choice()).toEqual({ training: true, pendingOptOut: false, unavailable: false })
+    await ada.cutOff(true)
+    await ada.ask('settings.set', { training: false }).catch(() => {})
+    expect(await choice()).toEqual({ training: false, pendingOptOut: true, unavailable: false })
+    await ada.cutOff(false)
+    await ada.ask('settings.set', { training: false })
+    expect(await choice()).toEqual({ training: false, pendingOptOut: false, unavailable: false })
+  })
+
   it('exports what the service keeps, and goes to the account’s web page', async () => {
     expect(await ada.ask('me.exportAll')).toMatchObject({ ok: true })
     expect(readFileSync(join(ada.dataDir, 'export.json'), 'utf8')).toContain(ada.email)
