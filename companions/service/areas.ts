@@ -17,10 +17,14 @@ import { signIn } from './accounts/signIn'
 import { tools } from './accounts/tools'
 import { web } from './accounts/web'
 import { workspaces } from './accounts/workspaces'
+import { dictation } from './dictation'
 import { dictionary } from './dictionary'
 import { health } from './health'
 import { home } from './home'
+import { languages } from './languages'
+import { reports } from './reports'
 import type { Area } from './server'
+import { styles } from './styles'
 import { changes } from './sync/changes'
 import { live } from './sync/live'
 import { pull } from './sync/pull'
@@ -50,4 +54,18 @@ const ACCOUNTS = [
 ]
 
 /** Everything that the service answers, an area a file. An area may read the tables of those above it. */
-export const AREAS: Area[] = [health, ...ACCOUNTS, rows, push, pull, changes, live, home, dictionary]
+export const AREAS: Area[] = [
+  health,
+  ...ACCOUNTS,
+  rows,
+  push,
+  pull,
+  changes,
+  live,
+  home,
+  dictionary,
+  styles,
+  dictation,
+  languages,
+  reports,
+]

@@ -3,6 +3,8 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { startService } from './server'
+import { listen } from './speech/listener'
+import { LISTEN } from './speech/recogniser'
 
 /** Where the application looks for the service unless its settings say otherwise. */
 const PORT = '8790'
@@ -33,9 +35,11 @@ async function main(): Promise<void> {
   }
 }
 
-main().catch((error: NodeJS.ErrnoException) => {
-  console.error(
-    error.code === 'EADDRINUSE' ? 'Another program uses this port; choose one with --port' : error,
-  )
-  process.exit(1)
-})
+if (process.argv.includes(LISTEN)) void listen()
+else
+  main().catch((error: NodeJS.ErrnoException) => {
+    console.error(
+      error.code === 'EADDRINUSE' ? 'Another program uses this port; choose one with --port' : error,
+    )
+    process.exit(1)
+  })

@@ -59,6 +59,9 @@ export const refuse = (code: ErrorCode, message: string, details?: RefusalDetail
   throw new Refusal(code, message, details)
 }
 
+export const tooLong = (): Refusal =>
+  new Refusal('quota_exceeded', 'A dictation takes 30 minutes at most', { reason: 'session_limit' })
+
 /** Anything that isn't a refusal is a fault of the service: it is logged, and the caller learns no details. */
 export function refusalFrom(error: unknown, what: string): Refusal {
   if (error instanceof Refusal) return error

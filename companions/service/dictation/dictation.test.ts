@@ -1,0 +1,215 @@
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import type { Session } from '@ravvel/contract/account'
+import { DictationResult } from '@ravvel/contract/dictation'
+import { refusalOf } from '@ravvel/contract/errors'
+import { DictationSessionResult } from '@ravvel/contract/segments'
+import { StreamServerMessage } from '@ravvel/contract/stream'
+import { EditResult } from '@ravvel/contract/voice'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import WebSocket from 'ws'
+
+const folder = mkdtempSync(join(tmpdir(), 'ravvel-dictation-'))
+let service: ChildProcess
+let address: string
+let headers: Record<string, string>
+
+async function start(): Promise<void> {
+  service = spawn(process.execPath, ['out/service/index.cjs', '--port', '0'], {
+    env: { ...process.env, RAVVEL_SERVICE_DATA: join(folder, 'service.sqlite'), RAVVEL_SERVICE_TEST: '1' },
+    stdio: ['ignore', 'pipe', 'inherit'],
+  })
+  const [line] = (await once(createInterface({ input: service.stdout! }), 'line')) as [string]
+  address = line.replace('listening on ', '')
+}
+
+async function stop(): Promise<void> {
+  service.kill()
+  await once(service, 'exit')
+}
+
+beforeAll(async () => {
+  await start()
+  const session: Session = await call('POST /test/sign-in', { email: 'speaker@example.com' })
+  headers = { Authorization: `Bearer ${session.accessToken}` }
+})
+
+afterAll(async () => {
+  await stop()
+  rmSync(folder, { recursive: true })
+})
+
+async function call<T>(signature: string, body?: unknown, more: Record<string, string> = {}): Promise<T> {
+  const [method = '', path] = signature.split(' ')
+  const raw = body instanceof FormData || body instanceof Uint8Array
+  const response = await fetch(address + path, {
+    method,
+    headers: { ...headers, ...more },
+    body: raw ? (body as FormData) : JSON.stringify(body),
+  })
+  if (!response.ok) throw await refusalOf(response)
+  if (response.headers.get('content-type') !== 'application/json') return (await response.text()) as T
+  return response.json() as Promise<T>
+}
+
+/** A voice says these words, as the application records them. */
+function spoken(words: string, format = 'wav'): Buffer {
+  const path = join(folder, `${randomUUID()}.wav`)
+  execFileSync('flite', ['-voice', 'slt', '-t', words, path])
+  if (format === 'wav') return readFileSync(path)
+  const compressed = path.replace('.wav', `.${format}`)
+  execFileSync('ffmpeg', ['-v', 'error', '-i', path, '-ar', '16000', compressed])
+  return readFileSync(compressed)
+}
+
+const SENTENCE = 'I will be ten minutes late because of the traffic.'
+const HEADER_BYTES = 44
+const silence = Buffer.concat([spoken('a').subarray(0, HEADER_BYTES), Buffer.alloc(32_000)])
+
+function upload(audio: Buffer, more: object = {}): FormData {
+  const form = new FormData()
+  const facts = {
+    requestId: randomUUID(),
+    audio: { format: 'wav', sampleRateHz: 16_000, durationMs: 3000 },
+    ...more,
+  }
+  form.set('metadata', JSON.stringify(facts))
+  form.set('audio', new Blob([new Uint8Array(audio)]), 'audio')
+  return form
+}
+
+describe('a recording sent whole', () => {
+  it.each(['wav', 'm4a'])('is understood as %s', async (format) => {
+    const answer = await call('POST /v1/dictations', upload(spoken(SENTENCE, format)))
+    expect(DictationResult.parse(answer)).toMatchObject({
+      raw: 'i will be ten minutes late because of the traffic',
+      formatted: SENTENCE,
+      language: 'en',
+    })
+  })
+
+  it('can be watched while it is written', async () => {
+    const stream = await call<string>('POST /v1/dictations', upload(spoken(SENTENCE)), {
+      Accept: 'text/event-stream',
+    })
+    const names = [...stream.matchAll(/^event: (\w+)$/gm)].map(([, name]) => name)
+    expect([names[0], names[1], names.at(-1)]).toEqual(['recognized', 'delta', 'result'])
+  })
+
+  it.each([
+    ['silence', upload(silence), 'no_speech'],
+    ['no sound', upload(Buffer.from('no sound at all')), 'unsupported_format'],
+    ['another language', upload(spoken('a'), { language: 'de' }), 'not_configured'],
+    ['no id', upload(spoken('a'), { requestId: 'none' }), 'bad_request'],
+  ])('refuses %s', async (_, form, code) => {
+    await expect(call('POST /v1/dictations', form)).rejects.toMatchObject({ code })
+  })
+
+  it('changes a selection as it is told', async () => {
+    const edit = upload(spoken('make it a list'), { selection: 'We need milk, bread and eggs.' })
+    const answer = EditResult.parse(await call('POST /v1/edits', edit))
+    expect(answer).toMatchObject({ text: '• We need milk\n• Bread\n• Eggs', changed: true, reason: null })
+  })
+})
+
+describe('a live dictation', () => {
+  async function dictate(sound: Buffer, encoding: string, pace = 0): Promise<StreamServerMessage[]> {
+    const socket = new WebSocket(`${address.replace('http', 'ws')}/v1/dictation/stream`, { headers })
+    const messages: StreamServerMessage[] = []
+    const over = new Promise<void>((resolve, reject) => {
+      socket.on('message', (data) => {
+        const message = StreamServerMessage.parse(JSON.parse(data.toString()))
+        messages.push(message)
+        if (message.type === 'final' || message.type === 'error') resolve()
+      })
+      socket.on('error', reject)
+      socket.on('close', () => resolve())
+    })
+    await once(socket, 'open')
+    socket.send(JSON.stringify({ type: 'start', sessionId: randomUUID(), encoding }))
+    for (let at = 0; at < sound.length; at += 3200) {
+      socket.send(sound.subarray(at, at + 3200))
+      if (pace) await new Promise((resolve) => setTimeout(resolve, pace))
+    }
+    socket.send(JSON.stringify({ type: 'endStream' }))
+    await over
+    socket.close(1000, 'done')
+    return messages
+  }
+
+  it.each([
+    ['pcm16', spoken(SENTENCE).subarray(HEADER_BYTES)],
+    ['ogg_opus', spoken(SENTENCE, 'opus')],
+  ])('is understood as %s, with its text so far', async (encoding, sound) => {
+    const messages = await dictate(sound, encoding)
+    const types = new Set(messages.map(({ type }) => type))
+    expect([...types].sort()).toEqual(['ack', 'final', 'partial', 'ready'])
+    expect(messages.at(-1)).toMatchObject({ type: 'final', formatted: SENTENCE })
+  })
+
+  it('ends in an error when nobody speaks', async () => {
+    const messages = await dictate(silence.subarray(HEADER_BYTES), 'pcm16')
+    expect(messages.at(-1)).toMatchObject({ type: 'error', code: 'no_speech' })
+  })
+})
+
+describe('a dictation in segments', () => {
+  const facts = () => ({ sessionId: randomUUID(), audio: { format: 'wav', sampleRateHz: 16_000 } })
+  const put = (id: string, index: number, audio: Buffer) =>
+    call(`PUT /v1/dictation-sessions/${id}/segments/${index}`, audio)
+  const finish = (id: string, segments: number) =>
+    call<DictationSessionResult>(`POST /v1/dictation-sessions/${id}/finish`, { segments })
+
+  it('is put together in order, once it is complete', async () => {
+    const session = facts()
+    const id = session.sessionId
+    const [first, second] = [spoken('I will be ten minutes late'), spoken('because of the traffic')]
+    await call('POST /v1/dictation-sessions', session)
+    expect(await put(id, 1, second)).toMatchObject({ isNew: true, index: 1 })
+    expect(await put(id, 1, second)).toMatchObject({ isNew: false })
+    await expect(put(id, 2, silence)).rejects.toMatchObject({ status: 422, code: 'no_speech' })
+    await expect(call('POST /v1/dictation-sessions', facts())).rejects.toMatchObject({
+      status: 409,
+      reason: 'session_open',
+    })
+    await expect(finish(id, 2)).rejects.toMatchObject({ status: 409, reason: 'segments_missing' })
+
+    await put(id, 0, first)
+    const result = DictationSessionResult.parse(await finish(id, 2))
+    expect(result.formatted).toBe(SENTENCE)
+    expect(await finish(id, 2)).toEqual(result)
+  })
+
+  it('takes the last segment together with the finish', async () => {
+    const session = facts()
+    await call('POST /v1/dictation-sessions', session)
+    const path = `POST /v1/dictation-sessions/${session.sessionId}/finish?segments=1`
+    const result = await call<DictationSessionResult>(path, spoken(SENTENCE), { 'Content-Type': 'audio/wav' })
+    expect(result.formatted).toBe(SENTENCE)
+  })
+})
+
+it('misbehaves on demand', async () => {
+  const fault = (more: object) => call('POST /test/faults', { route: 'GET /v1/languages', ...more })
+  const languages = () => call('GET /v1/languages')
+  await fault({ refuse: { code: 'rate_limited', retryAfter: 3 } })
+  await expect(languages()).rejects.toMatchObject({ status: 429, retryAfter: 3 })
+  for (const broken of [{ drop: true }, { cutAfterBytes: 5 }]) {
+    await fault(broken)
+    await expect(languages()).rejects.toThrow()
+  }
+  await languages()
+})
+
+it('remembers after a restart who is signed in, and how their texts should sound', async () => {
+  await call('PUT /v1/styles/instructions/email', { instructions: 'more formal please' })
+  await stop()
+  await start()
+  const { categories } = await call<{ categories: object[] }>('GET /v1/styles/instructions')
+  expect(categories[1]).toMatchObject({ kind: 'email', instructions: 'more formal please' })
+})

@@ -1,0 +1,137 @@
+import { MAX_SESSION_MS } from '@ravvel/contract/segments'
+import {
+  type StreamClientMessage as Message,
+  StreamClientMessage,
+  type StreamServerMessage,
+  type StreamStart,
+} from '@ravvel/contract/stream'
+import { refusalFrom, refuse, tooLong } from '../refusal'
+import { type Caller, parsed } from '../router'
+import type { Service } from '../server'
+import { LiveDecoder } from '../speech/audio'
+import { BYTES_PER_MS, type Heard } from '../speech/ear'
+import type { Listening, Recogniser } from '../speech/recogniser'
+import { rawOf } from '../text/format'
+import { expectEnglish, polish } from './polish'
+
+const ACK_MS = 1000
+
+/** Dictations that are understood while the person speaks. */
+export function liveStream(service: Service, recogniser: Recogniser): void {
+  service.socket('GET /v1/dictation/stream', { auth: 'device' }, (socket, { caller }) => {
+    recogniser.warm()
+    let turn: Turn | undefined
+    const say = (message: StreamServerMessage) => socket.send(JSON.stringify(message))
+
+    const fail = (error: unknown) => {
+      turn?.stop()
+      const { code, message, reason } = refusalFrom(error, 'Live dictation')
+      say({ type: 'error', code, message, ...(reason && { reason }) })
+    }
+
+    const take: { [T in Message['type']]: (message: Extract<Message, { type: T }>) => void | Promise<void> } =
+      {
+        start: (message) => {
+          if (turn) refuse('conflict', 'This dictation has begun already')
+          expectEnglish(message)
+          turn = new Turn(service, recogniser, caller, message, say, fail)
+        },
+        context_update: () => {},
+        endStream: async ({ durationMs }) => {
+          if (!turn) refuse('bad_request', 'Start first')
+          else say(await turn.finish(durationMs))
+        },
+        cancel: () => turn?.stop(),
+      }
+
+    socket.on('message', async (data: Buffer, isBinary) => {
+      try {
+        if (isBinary) turn?.hear(data)
+        else {
+          const message = parsed(StreamClientMessage, data.toString('utf8'))
+          await take[message.type](message as never)
+        }
+      } catch (error) {
+        fail(error)
+      }
+    })
+    socket.on('close', () => turn?.stop())
+  })
+}
+
+/** One dictation on a socket. */
+class Turn {
+  private readonly listening: Listening
+  private readonly decoder: LiveDecoder | null
+  private receivedMs = 0
+  private ackedMs = 0
+  private over = false
+
+  constructor(
+    private readonly service: Service,
+    recogniser: Recogniser,
+    private readonly caller: Caller,
+    private readonly start: StreamStart,
+    private readonly say: (message: StreamServerMessage) => void,
+    private readonly fail: (error: unknown) => void,
+  ) {
+    this.listening = recogniser.listen((heard) => this.tellPartial(heard))
+    this.decoder = decoderFor(start, (samples) => this.hearSamples(samples))
+    say({ type: 'ready', sessionId: start.sessionId, asrMode: 'stream-buffer' })
+  }
+
+  hear(sound: Buffer): void {
+    if (this.over) return
+    if (this.decoder) this.decoder.write(sound)
+    else this.hearSamples(sound)
+  }
+
+  async finish(durationMs = this.receivedMs): Promise<StreamServerMessage> {
+    this.over = true
+    const { now } = this.service
+    const ended = now()
+    await this.decoder?.finish()
+    const phrases = await this.listening.finish()
+    const recognised = now()
+    const text = polish(this.service, this.caller, phrases, this.start)
+    return {
+      type: 'final',
+      sessionId: this.start.sessionId,
+      ...text,
+      durationMs: Math.round(durationMs),
+      timings: {
+        asrFinalizeMs: recognised - ended,
+        formattingMs: now() - recognised,
+        totalMs: now() - ended,
+      },
+    }
+  }
+
+  stop(): void {
+    this.over = true
+    this.decoder?.stop()
+    this.listening.stop()
+  }
+
+  private hearSamples(samples: Buffer): void {
+    this.receivedMs += samples.length / BYTES_PER_MS
+    if (this.receivedMs > MAX_SESSION_MS) this.fail(tooLong())
+    if (this.over && !this.decoder) return
+    this.listening.hear(samples)
+    if (this.receivedMs - this.ackedMs < ACK_MS) return
+    this.ackedMs = this.receivedMs
+    this.say({ type: 'ack', audioReceivedMs: Math.round(this.receivedMs) })
+  }
+
+  private tellPartial({ phrases, changing }: Heard): void {
+    const settled = rawOf(phrases)
+    const text = [settled, changing].filter(Boolean).join(' ')
+    this.say({ type: 'partial', text, finalText: settled, nonFinalText: changing })
+  }
+}
+
+function decoderFor({ encoding, sampleRateHz }: StreamStart, onSamples: (samples: Buffer) => void) {
+  if (encoding === 'ogg_opus') return new LiveDecoder(['-f', 'ogg'], onSamples)
+  const raw = ['-f', 's16le', '-ar', String(sampleRateHz), '-ac', '1']
+  return sampleRateHz === 16_000 ? null : new LiveDecoder(raw, onSamples)
+}

@@ -1,0 +1,53 @@
+import type { DictationRequest, Style } from '@ravvel/contract/dictation'
+import { refuse } from '../refusal'
+import type { Caller } from '../router'
+import type { Service } from '../server'
+import type { Phrase } from '../speech/ear'
+import { instructionsFor } from '../styles'
+import { changed } from '../text/changes'
+import { format, rawOf } from '../text/format'
+
+export type DictationFields = Pick<DictationRequest, 'language' | 'app' | 'words' | 'style' | 'translateTo'>
+
+/** Which kind of writing an application is for, by its name or identifier. */
+const KINDS: [RegExp, Style][] = [
+  [/mail|outlook|thunderbird/i, { kind: 'email', tone: 'neutral' }],
+  [/slack|whatsapp|telegram|signal|messag|discord|teams|chat/i, { kind: 'messaging', tone: 'casual' }],
+  [/word|docs|notion|pages|writer|notes|obsidian|libreoffice/i, { kind: 'docs', tone: 'neutral' }],
+  [/code|xcode|terminal|term|jetbrains|idea|vim|emacs|cursor/i, { kind: 'code', tone: 'neutral' }],
+]
+
+export function styleFor({ app, style }: DictationFields): Style {
+  const name = `${app?.name} ${app?.bundleId}`
+  return (
+    style ?? (app && KINDS.find(([pattern]) => pattern.test(name))?.[1]) ?? { kind: 'other', tone: 'neutral' }
+  )
+}
+
+const isEnglish = (tag: string): boolean => /^en\b/i.test(tag)
+
+/** The model knows English alone, and would hear English words in any other language. */
+export function expectEnglish({ language }: DictationFields): void {
+  if (language && !isEnglish(language)) refuse('not_configured', 'Only English can be understood here')
+}
+
+/** The written text of what was said, with what every route tells about it. */
+export function polish(service: Service, caller: Caller, phrases: Phrase[], fields: DictationFields) {
+  if (phrases.length === 0) refuse('no_speech', 'No words could be understood')
+  const style = styleFor(fields)
+  const text = format(phrases, fields.words, style)
+  const own = changed(text, instructionsFor(service, caller, style.kind))
+  return {
+    raw: rawOf(phrases),
+    formatted: own ?? text,
+    language: fields.language ?? 'en',
+    style,
+    ...(own !== null && { ownStyle: true }),
+    fallback: false,
+    // Nothing here translates; the text stays as it was spoken.
+    ...(fields.translateTo && { translatedTo: isEnglish(fields.translateTo) ? fields.translateTo : null }),
+  }
+}
+
+/** The text in pieces of a few words, as somebody would watch it being written. */
+export const pieceByPiece = (text: string): string[] => text.match(/(?:\S+\s*){1,4}|\s+/g) ?? []

@@ -1,0 +1,109 @@
+import {
+  DictationRequest,
+  DictationResult,
+  RepolishRequest,
+  RepolishResult,
+} from '@ravvel/contract/dictation'
+import { EditRequest, EditResult } from '@ravvel/contract/voice'
+import type { ZodType } from 'zod'
+import { z } from 'zod'
+import { refuse } from '../refusal'
+import { type Call, events, parsed, wantsEvents } from '../router'
+import type { Service } from '../server'
+import { expectSpeech, samplesOf } from '../speech/audio'
+import type { Recogniser } from '../speech/recogniser'
+import { changed } from '../text/changes'
+import { rawOf } from '../text/format'
+import { expectEnglish, pieceByPiece, polish, styleFor } from './polish'
+
+/** Five minutes at 48 kHz, and the form around them. */
+const UPLOAD_BYTES = 32 * 1024 * 1024
+
+/** Recordings that come whole: dictations, instructions for an edit, and what was recorded of a live one. */
+export function uploads(service: Service, recogniser: Recogniser): void {
+  const { now, route } = service
+
+  route('POST /v1/dictations', { auth: 'device', answer: DictationResult }, async (call) => {
+    const started = now()
+    const { metadata, samples } = await recordingIn(call, DictationRequest)
+    const phrases = await recogniser.understand(samples)
+    const recognised = now()
+    const result = (): DictationResult => ({
+      requestId: metadata.requestId,
+      ...polish(service, call.caller, phrases, metadata),
+      durationMs: metadata.audio.durationMs,
+      timings: {
+        recognitionMs: recognised - started,
+        formattingMs: now() - recognised,
+        totalMs: now() - started,
+      },
+    })
+    if (!wantsEvents(call)) return result()
+    const text = result()
+    return events(async (send) => {
+      const { requestId, raw, language, timings } = text
+      send('recognized', { requestId, raw, language, recognitionMs: timings.recognitionMs })
+      for (const piece of pieceByPiece(text.formatted)) send('delta', { text: piece })
+      send('result', DictationResult.parse(text))
+    })
+  })
+
+  route(
+    'POST /v1/dictations/repolish',
+    { auth: 'device', body: RepolishRequest, answer: RepolishResult },
+    (call) => {
+      const phrases = [{ text: call.body.raw, pauseMs: 0 }]
+      const { formatted, fallback } = polish(service, call.caller, phrases, call.body)
+      return { formatted, fallback, style: styleFor(call.body) }
+    },
+  )
+
+  route('POST /v1/edits', { auth: 'device', answer: EditResult }, async (call) => {
+    const started = now()
+    const { metadata, samples } = await recordingIn(call, EditRequest)
+    const instruction = rawOf(await recogniser.understand(samples))
+    if (!instruction) refuse('no_speech', 'No words could be understood')
+    const recognised = now()
+    const text = changed(metadata.selection, instruction)
+    const isChanged = text !== null && text !== metadata.selection
+    return {
+      requestId: metadata.requestId,
+      instruction,
+      text: text ?? metadata.selection,
+      changed: isChanged,
+      reason: isChanged ? null : text === null ? NOT_UNDERSTOOD : null,
+      language: metadata.language ?? 'en',
+      timings: {
+        recognitionMs: recognised - started,
+        editingMs: now() - recognised,
+        totalMs: now() - started,
+      },
+    }
+  })
+
+  // The answer is honest: this service keeps no recordings.
+  route('PUT /v1/dictations/:id/raw-audio', { answer: Logged }, async ({ bytes }) => {
+    await bytes(UPLOAD_BYTES * 6)
+    return { logged: false }
+  })
+}
+
+const NOT_UNDERSTOOD = 'Try “shorter”, “more formal” or “make it a list”.'
+
+const Logged = z.object({ logged: z.boolean() })
+
+/** The metadata and the sound of an upload, which holds some speech. */
+async function recordingIn<T extends { language?: string }>(
+  { form }: Pick<Call, 'form'>,
+  schema: ZodType<T>,
+): Promise<{ metadata: T; samples: Buffer }> {
+  const parts = await form(UPLOAD_BYTES)
+  const [facts, audio] = [parts.get('metadata'), parts.get('audio')]
+  if (typeof facts !== 'string') return refuse('bad_request', 'metadata: Missing')
+  if (!(audio instanceof Blob)) return refuse('bad_request', 'audio: Missing')
+  const metadata = parsed(schema, facts)
+  expectEnglish(metadata)
+  const samples = await samplesOf(await audio.bytes())
+  expectSpeech(samples)
+  return { metadata, samples }
+}

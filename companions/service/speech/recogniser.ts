@@ -1,0 +1,160 @@
+import { type ChildProcess, fork } from 'node:child_process'
+import { Refusal } from '../refusal'
+import { rawOf } from '../text/format'
+import type { Heard, Phrase } from './ear'
+import type { Order, Report } from './listener'
+import { cutAtPauses } from './pauses'
+
+/** The argument with which this program becomes a listening process. */
+export const LISTEN = '--listen'
+
+/** Idle processes that stay, each with the model in its memory. */
+const READY = 2
+/** Recordings that are complete leave room for the people who are speaking. */
+const AT_ONCE = 3
+
+/** One recording that is understood while it arrives. */
+export interface Listening {
+  /** Takes 16 kHz samples, mono, 16 bits. */
+  hear(samples: Uint8Array): void
+  finish(): Promise<Phrase[]>
+  /** Gives the recording up. */
+  stop(): void
+}
+
+/** From sound to text: the one place that knows how speech is understood. */
+export class Recogniser {
+  private idle: Listener[] = []
+  private readonly all = new Set<Listener>()
+  private running = 0
+  private readonly waiting: (() => void)[] = []
+
+  /** Loads the model before anybody speaks. */
+  warm(): void {
+    if (this.all.size === 0) this.idle.push(this.open())
+  }
+
+  listen(onHeard: (heard: Heard) => void = () => {}): Listening {
+    const listener = this.take()
+    listener.onHeard = onHeard
+    let over = false
+    let finishing = false
+    const end = () => {
+      if (over) return
+      over = true
+      this.release(listener)
+    }
+    return {
+      hear: (samples) => listener.tell(samples),
+      finish: () => {
+        finishing = true
+        return listener.ask('finish').finally(end)
+      },
+      stop: () => {
+        if (over || finishing) return
+        listener.tell('begin')
+        end()
+      },
+    }
+  }
+
+  /** Understands a whole recording, several phrases at once. */
+  async understand(samples: Buffer): Promise<Phrase[]> {
+    const pieces = cutAtPauses(samples)
+    const texts = await Promise.all(pieces.map((piece) => this.inTurn(() => this.read(piece.samples))))
+    return texts.flatMap((text, index) => (text ? [{ text, pauseMs: pieces[index]!.pauseMs }] : []))
+  }
+
+  close(): void {
+    for (const listener of this.all) listener.close()
+  }
+
+  private async read(samples: Buffer): Promise<string> {
+    const listener = this.take()
+    try {
+      return rawOf(await listener.ask({ whole: samples }))
+    } finally {
+      this.release(listener)
+    }
+  }
+
+  private take(): Listener {
+    return this.idle.pop() ?? this.open()
+  }
+
+  private release(listener: Listener): void {
+    listener.onHeard = () => {}
+    if (this.idle.length < READY && !listener.ended) this.idle.push(listener)
+    else listener.close()
+  }
+
+  private async inTurn<T>(work: () => Promise<T>): Promise<T> {
+    if (this.running >= AT_ONCE) await new Promise<void>((resolve) => this.waiting.push(resolve))
+    this.running++
+    try {
+      return await work()
+    } finally {
+      this.running--
+      this.waiting.shift()?.()
+    }
+  }
+
+  private open(): Listener {
+    const listener = new Listener(() => {
+      this.all.delete(listener)
+      this.idle = this.idle.filter((it) => it !== listener)
+    })
+    this.all.add(listener)
+    return listener
+  }
+}
+
+/** A listening process. What it is told before its model is loaded waits for it. */
+class Listener {
+  onHeard: (heard: Heard) => void = () => {}
+  ended = false
+  private readonly process: ChildProcess
+  private answer: { resolve(phrases: Phrase[]): void; reject(error: Error): void } | null = null
+  private failure = new Refusal('provider_error', 'Speech recognition stopped unexpectedly')
+
+  constructor(onEnd: () => void) {
+    this.process = fork(__filename, [LISTEN], { serialization: 'advanced' })
+    this.process.on('message', (report: Report) => {
+      if ('heard' in report) this.onHeard(report.heard)
+      else if ('said' in report) this.answer?.resolve(report.said)
+      else {
+        this.failure = unable(report.unable)
+        this.close()
+      }
+    })
+    this.process.on('error', () => this.close())
+    this.process.on('exit', () => {
+      this.ended = true
+      onEnd()
+      this.answer?.reject(this.failure)
+    })
+  }
+
+  tell(order: Order): void {
+    if (this.process.connected) this.process.send(order, () => {})
+  }
+
+  /** Gives an order that is answered with what was said. */
+  ask(order: Order): Promise<Phrase[]> {
+    return new Promise((resolve, reject) => {
+      if (this.ended) return reject(this.failure)
+      this.answer = { resolve, reject }
+      this.tell(order)
+    })
+  }
+
+  close(): void {
+    this.process.kill()
+  }
+}
+
+const unable = (why: string) =>
+  new Refusal(
+    'not_configured',
+    `Speech can’t be understood here: ${why}. Install Debian’s packages pocketsphinx and pocketsphinx-en-us.`,
+  )

@@ -1,0 +1,73 @@
+import { existsSync } from 'node:fs'
+import koffi from 'koffi'
+
+/** Where Debian's package `pocketsphinx-en-us` puts its English model. */
+const MODEL = '/usr/share/pocketsphinx/model/en-us'
+
+const OPTIONS = {
+  '-hmm': `${MODEL}/en-us`,
+  '-lm': `${MODEL}/en-us.lm.bin`,
+  '-dict': `${MODEL}/cmudict-en-us.dict`,
+  '-logfn': '/dev/null',
+  // Its last pass over the words costs time at the very end and made more mistakes than it mended.
+  '-bestpath': 'no',
+}
+
+/** The recogniser itself. Its calls take as long as they compute, so it belongs into a process of its own. */
+export class Sphinx {
+  private readonly call = bindings()
+  private readonly decoder: unknown
+
+  constructor() {
+    const { parseOptions, optionTable, init } = this.call
+    if (!existsSync(MODEL)) throw new Error(`there is no speech model in ${MODEL}`)
+    const options = ['sphinx', ...Object.entries(OPTIONS).flat()]
+    this.decoder = init(parseOptions(null, optionTable(), options.length, options, 1))
+    if (!this.decoder) throw new Error(`the speech model in ${MODEL} can’t be read`)
+  }
+
+  begin(): void {
+    this.call.startUtterance(this.decoder)
+  }
+
+  /** Takes 16 kHz samples, and answers whether the last of them were speech. */
+  hear(samples: Uint8Array): boolean {
+    this.call.processRaw(this.decoder, samples, samples.length >> 1, 0, 0)
+    return this.call.inSpeech(this.decoder) !== 0
+  }
+
+  /** What was said since the beginning, as far as it can tell. */
+  get text(): string {
+    return this.call.hypothesis(this.decoder, [0]) ?? ''
+  }
+
+  /** Understands a whole phrase, which it does better than one that is still going on. */
+  read(samples: Uint8Array): string {
+    this.begin()
+    this.call.processRaw(this.decoder, samples, samples.length >> 1, 0, 1)
+    return this.end()
+  }
+
+  end(): string {
+    this.call.endUtterance(this.decoder)
+    return this.text
+  }
+}
+
+function bindings() {
+  const base = koffi.load('libsphinxbase.so.3')
+  const sphinx = koffi.load('libpocketsphinx.so.3')
+  return {
+    optionTable: sphinx.func('void *ps_args()'),
+    parseOptions: base.func('void *cmd_ln_parse_r(void *, void *, int32_t, const char **, int32_t)'),
+    init: sphinx.func('void *ps_init(void *)'),
+    startUtterance: sphinx.func('int ps_start_utt(void *)'),
+    processRaw: sphinx.func('int ps_process_raw(void *, const void *, size_t, int, int)'),
+    inSpeech: sphinx.func('uint8_t ps_get_in_speech(void *)'),
+    endUtterance: sphinx.func('int ps_end_utt(void *)'),
+    hypothesis: sphinx.func('const char *ps_get_hyp(void *, _Out_ int32_t *)') as (
+      decoder: unknown,
+      score: number[],
+    ) => string | null,
+  }
+}

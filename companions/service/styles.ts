@@ -1,0 +1,81 @@
+import {
+  CategoryInstructions,
+  CategoryInstructionsInput,
+  CategoryInstructionsList,
+  CustomStyleTry,
+  CustomStyleTryResult,
+  StyleCategory,
+} from '@ravvel/contract/styles'
+import { refuse } from './refusal'
+import type { Caller } from './router'
+import type { Area, Service } from './server'
+import { changed } from './text/changes'
+import { format } from './text/format'
+
+/** What people write about how their texts should sound, for each kind of application. */
+export const styles: Area = ({ db, migrate, now, route }) => {
+  migrate('styles', [
+    `CREATE TABLE style_instructions (
+      person_id TEXT NOT NULL REFERENCES person ON DELETE CASCADE,
+      kind TEXT NOT NULL,
+      instructions TEXT NOT NULL,
+      updated_at INTEGER NOT NULL,
+      PRIMARY KEY (person_id, kind)
+    );`,
+  ])
+
+  route('GET /v1/styles/instructions', { answer: CategoryInstructionsList }, ({ caller }) => {
+    const written = db.all<{ kind: string; instructions: string; updated_at: number }>(
+      'SELECT * FROM style_instructions WHERE person_id = ?',
+      caller.person.id,
+    )
+    const categories = StyleCategory.options.map((kind) => {
+      const row = written.find((it) => it.kind === kind)
+      return { kind, instructions: row?.instructions ?? '', updatedAt: row?.updated_at ?? 0 }
+    })
+    return { categories }
+  })
+
+  route(
+    'PUT /v1/styles/instructions/:kind',
+    { body: CategoryInstructionsInput, answer: CategoryInstructions },
+    ({ body: { instructions }, params, caller }) => {
+      const kind = StyleCategory.safeParse(params.kind)
+      if (!kind.success) return refuse('not_found', 'There is no such category')
+      const updatedAt = now()
+      db.run(
+        'INSERT OR REPLACE INTO style_instructions VALUES (?, ?, ?, ?)',
+        caller.person.id,
+        kind.data,
+        instructions,
+        updatedAt,
+      )
+      return { kind: kind.data, instructions, updatedAt }
+    },
+  )
+
+  route('POST /v1/styles/custom/try', { body: CustomStyleTry, answer: CustomStyleTryResult }, ({ body }) => {
+    const { text, instructions, type, tone = 'neutral' } = body
+    const kind = body.kind ?? KIND_OF_TYPE[type ?? 'social']
+    const before = format([{ text, pauseMs: 0 }], [], { kind, tone })
+    return { before, after: changed(before, instructions) ?? before }
+  })
+}
+
+const KIND_OF_TYPE = {
+  email: 'email',
+  chat: 'messaging',
+  docs: 'docs',
+  code: 'code',
+  social: 'other',
+} as const
+
+/** Empty when the person has written none, or nobody is signed in. */
+export function instructionsFor({ db }: Service, { person }: Caller, kind: StyleCategory): string {
+  const row = db.get<{ instructions: string }>(
+    'SELECT instructions FROM style_instructions WHERE person_id = ? AND kind = ?',
+    person?.id,
+    kind,
+  )
+  return row?.instructions ?? ''
+}

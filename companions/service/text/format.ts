@@ -1,0 +1,187 @@
+import type { Style } from '@ravvel/contract/dictation'
+import type { Phrase } from '../speech/ear'
+import { properNames } from './names'
+
+type Rule = [pattern: RegExp, replacement: string]
+
+const FILLERS: Rule[] = [
+  [/\b(u[hm]+|erm?|hm+)\b/g, ''],
+  // Said twice while thinking.
+  [/\b(a|an|and|i|in|is|it|of|the|to|we|you) \1\b/g, '$1'],
+]
+
+/** Marks that people say. The rarer meanings of these words lose. */
+const SPOKEN_MARKS: Rule[] = [
+  [/ *\b(new|next) paragraph\b */g, '\n\n'],
+  [/ *\b(new|next) line\b */g, '\n'],
+  [/ *\b(new )?bullet point\b */g, '\n• '],
+  [/ +(full stop|period)(?= |\n|$)/g, '.'],
+  [/ +question mark\b/g, '?'],
+  [/ +exclamation (mark|point)\b/g, '!'],
+  [/ +comma\b/g, ','],
+  [/ +(semicolon|semi colon)\b/g, ';'],
+  [/ +colon\b/g, ':'],
+  [/ *\bopen (quote|quotes)\b */g, ' “'],
+  [/ *\b(close quote|close quotes|unquote)\b/g, '”'],
+]
+
+const GREETING = /^(hi|hello|hey|dear|good (?:morning|afternoon|evening)) ([a-z’']+|every(?:one|body))$/
+const QUESTION =
+  /^((and |but |so )?(what|when|where|who|whose|which|why|how)\b|(can|could|will|would|do|does|did|is|are|am|was|were|have|has|should|shall|may) (i|you|he|she|it|we|they|this|that|there|anyone|somebody|the|your|my)\b)/
+/** A sentence that ends with one of these goes on after the pause. */
+const UNFINISHED =
+  /\b(a|an|and|as|at|because|but|by|for|from|if|in|into|is|my|of|on|or|our|so|than|that|the|their|to|was|with|your)$/
+const GOES_ON = /^(and|because|but|for|if|in|of|on|or|so|that|to|which|while|with)\b/
+/** A pause this long may end a sentence. */
+const SENTENCE_PAUSE_MS = 800
+
+/** Turns what was said into written text: sentences, marks, lists, names and the person's own words. */
+export function format(phrases: Phrase[], words: string[] = [], { kind, tone }: Style = NEUTRAL): string {
+  const paragraphs = sentencesIn(phrases).join(' ').split('\n')
+  const written = asList(paragraphs.map((line) => capitalised(line.trim())).join('\n'))
+  const named = spelled(properNames(written), words)
+  const laidOut = kind === 'email' ? capitalised(asLetter(named)) : named
+  return toned(
+    laidOut
+      .replace(/ +([.,;:?!”])/g, '$1')
+      .replace(/^(• .*)\.$/gm, '$1')
+      .trim(),
+    tone,
+  )
+}
+
+const NEUTRAL: Style = { kind: 'other', tone: 'neutral' }
+
+/** What was said as one text, without punctuation. */
+export const rawOf = (phrases: Phrase[]): string => phrases.map(({ text }) => text).join(' ')
+
+function sentencesIn(phrases: Phrase[]): string[] {
+  const sentences: string[] = []
+  let sentence = ''
+  phrases.forEach(({ text, pauseMs }, index) => {
+    const part = cleaned(text)
+    if (!part) return
+    sentence = sentence ? `${sentence} ${part}` : part
+    const next = phrases[index + 1]?.text ?? ''
+    const ends = pauseMs >= SENTENCE_PAUSE_MS && !UNFINISHED.test(sentence) && !GOES_ON.test(next)
+    if (next && !ends) return
+    sentences.push(marked(sentence))
+    sentence = ''
+  })
+  if (sentence) sentences.push(marked(sentence))
+  return sentences
+}
+
+const cleaned = (text: string): string =>
+  apply([...FILLERS, ...SPOKEN_MARKS], text.toLowerCase())
+    .replace(/ {2,}/g, ' ')
+    .trim()
+
+function marked(sentence: string): string {
+  if (/[.,;:?!\n]$/.test(sentence)) return sentence
+  if (GREETING.test(sentence)) return `${sentence},`
+  const last = sentence.split(/[.?!\n] */).at(-1) ?? ''
+  return `${sentence}${QUESTION.test(last) ? '?' : '.'}`
+}
+
+/** "First … second …" and "number one … number two" are what people say for a list. */
+function asList(text: string): string {
+  const marks = [
+    /\b(?:first(?:ly)?|number one)[,:]? /i,
+    /\b(?:second(?:ly)?|number two)[,:]? /i,
+    /\b(?:third(?:ly)?|number three)[,:]? /i,
+    /\b(?:fourth|number four)[,:]? /i,
+    /\b(?:fifth|number five)[,:]? /i,
+  ]
+  let rest = text
+  const parts: string[] = []
+  for (const mark of marks) {
+    const found = mark.exec(rest)
+    if (!found) break
+    parts.push(rest.slice(0, found.index))
+    rest = rest.slice(found.index + found[0].length)
+  }
+  if (parts.length < 2) return text
+  const [lead = '', ...items] = [...parts, rest]
+  const lines = items.map((item, index) => `${index + 1}. ${capitalised(item.replace(/( and)?[ ,.]*$/, ''))}`)
+  return [lead.trim().replace(/[.,]?$/, lead.trim() && ':'), ...lines].filter(Boolean).join('\n')
+}
+
+/** A greeting stands on a line of its own, and so does a farewell with its name. */
+const asLetter = (text: string): string =>
+  text
+    .replace(/^((?:Hi|Hello|Hey|Dear|Good \w+) [\p{L}’'-]+),? +(?=\p{L})/u, (whole, greeting: string) =>
+      whole.includes(',') ? `${greeting},\n\n` : whole,
+    )
+    .replace(
+      /[ \n]+((?:Best|Kind|Warm) regards|Best wishes|Many thanks|Yours sincerely|Cheers)[,.]?(?: (\p{L}+))?\.?$/iu,
+      (_, farewell: string, name?: string) =>
+        `\n\n${capitalised(farewell.toLowerCase())},${name ? `\n${capitalised(name)}` : ''}`,
+    )
+
+const LONG_FORMS: Rule[] = [
+  [/\b(can)['’]t\b/gi, '$1not'],
+  [/\b(w)on['’]t\b/gi, '$1ill not'],
+  [/n['’]t\b/g, ' not'],
+  [/\b(I)['’]m\b/g, '$1 am'],
+  [/\b(we|you|they)['’]re\b/gi, '$1 are'],
+  [/\b(I|we|you|they)['’]ve\b/gi, '$1 have'],
+  [/\b(I|he|she|it|we|you|they)['’]ll\b/gi, '$1 will'],
+  [/\bHi\b|\bHey\b/g, 'Hello'],
+  [/\bThanks\b(?! to)/g, 'Thank you'],
+  [/\bthanks\b(?! to)/g, 'thank you'],
+]
+
+const SHORT_FORMS: Rule[] = [
+  [/\b(do|does|did|is|are|was|were|has|have|had|could|should|would) not\b/gi, "$1n't"],
+  [/\bcannot\b/gi, "can't"],
+  [/\bI am\b/g, "I'm"],
+  [/\b(we|you|they) are\b/gi, "$1're"],
+  [/\b(I|he|she|it|we|you|they) will\b/gi, "$1'll"],
+  [/\bThank you\b/g, 'Thanks'],
+  [/\bthank you\b/g, 'thanks'],
+  [/^(Hello|Dear)\b/gm, 'Hi'],
+]
+
+export const formal = (text: string): string => apply(LONG_FORMS, text)
+export const casual = (text: string): string => apply(SHORT_FORMS, text)
+
+function toned(text: string, tone: Style['tone']): string {
+  if (tone === 'formal') return formal(text)
+  // One short message needs no full stop.
+  return tone === 'casual' && !/[.?!\n]./.test(text) ? text.replace(/\.$/, '') : text
+}
+
+/** Starts every sentence with a capital. */
+export const capitalised = (text: string): string =>
+  text
+    .replace(
+      /((?:^|\n)(?:• |\d+\. )?|[.?!]\s+)(“?)(\p{Ll})/gu,
+      (_, before, quote, letter) => before + quote + letter.toUpperCase(),
+    )
+    .replace(/\bi\b(?=$|[ ,.?!'’])/g, 'I')
+
+/** Writes the person's own words as they do, also where they were heard in two pieces ("git hub"). */
+export function spelled(text: string, words: string[]): string {
+  if (words.length === 0) return text
+  const squashed = (word: string) => word.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
+  const spellings = new Map(words.map((word) => [squashed(word), word]))
+  const longest = Math.min(5, Math.max(...words.map((word) => word.length / 2), 1) + 1)
+  const parts = text.split(/([\p{L}\p{N}'’]+)/u)
+  // Words stand at the odd places, and what separates them at the even ones.
+  for (let at = 1; at < parts.length; at += 2) {
+    for (let count = Math.floor(longest); count > 0; count--) {
+      const end = at + 2 * count - 1
+      const said = parts.slice(at, end)
+      if (said.length < 2 * count - 1 || said.some((part, index) => index % 2 === 1 && part !== ' ')) continue
+      const spelling = spellings.get(squashed(said.join('')))
+      if (!spelling) continue
+      parts.splice(at, 2 * count - 1, spelling)
+      break
+    }
+  }
+  return parts.join('')
+}
+
+const apply = (rules: Rule[], text: string): string =>
+  rules.reduce((result, [pattern, replacement]) => result.replace(pattern, replacement), text)
