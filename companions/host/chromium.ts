@@ -41,13 +41,16 @@ const FLAGS = [
   '--disable-background-timer-throttling',
   '--disable-session-crashed-bubble',
   '--password-store=basic',
-  // Windows are placed by the X protocol, on Wayland through its bridge.
-  '--ozone-platform-hint=x11',
   // Pages of a development server reach the loopback channel only without these checks.
   '--disable-features=LocalNetworkAccessChecks,LocalNetworkAccessChecksWebSockets,Translate,MediaRouter',
   // Built pages load their module scripts from files.
   '--allow-file-access-from-files',
 ]
+
+const HEADLESS = ['--headless', '--screen-info={1440x900}']
+
+/** The host places windows by the X protocol, on Wayland through its bridge, and counts in the server's pixels. */
+const ON_DISPLAY = ['--ozone-platform=x11', '--force-device-scale-factor=1']
 
 /** One Chromium process, spoken to over a pipe, so that it ends by itself when this process does. */
 export class Chromium extends EventEmitter<{ gone: [code: number | null, signal: string | null] }> {
@@ -92,7 +95,7 @@ export class Chromium extends EventEmitter<{ gone: [code: number | null, signal:
       [
         ...FLAGS,
         `--user-data-dir=${options.profile}`,
-        ...(options.headless ? ['--headless', '--screen-info={1440x900}'] : []),
+        ...(options.headless ? HEADLESS : ON_DISPLAY),
         ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
         ...options.switches,
         `--app=${page}`,

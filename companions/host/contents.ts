@@ -151,9 +151,8 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
     return this.#destroyed
   }
 
-  focus(): void {
-    this.#do('Page.bringToFront')
-  }
+  /** A page has the focus whenever its window has it. */
+  focus(): void {}
 
   /** Kept as a fact only: Chromium has no switch for the sound of one page. */
   setAudioMuted(muted: boolean): void {

@@ -58,8 +58,18 @@ export function openWindow(
 
 export async function startPlatform(): Promise<void> {
   await server.listen()
-  if (!headless) desktop = await XDesktop.open()
+  if (!headless) {
+    desktop = await XDesktop.open()
+    desktop.display.once('gone', endWithDisplay)
+  }
   await chromium()
+}
+
+/** The person has logged out: Chromium ends by itself, and nothing is left to refuse. */
+async function endWithDisplay(): Promise<void> {
+  const running = await current?.catch(() => undefined)
+  await running?.gone
+  process.kill(process.pid, 'SIGHUP')
 }
 
 export async function stopPlatform(): Promise<void> {

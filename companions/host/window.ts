@@ -100,7 +100,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
     this.webContents.on('close-requested', () => this.close())
     this.webContents.on('drawing', () => this.#surface.redrawn())
     this.webContents.on('frame-gripped', (grip, at) => this.#grip(grip, at))
-    if (typeof options.icon === 'string') this.#surface.setIcon(readPng(readFileSync(options.icon)))
+    if (typeof options.icon === 'string') this.#showIcon(options.icon)
     openWindows.add(this)
     if (options.skipTaskbar) this.setSkipTaskbar(true)
     if (options.alwaysOnTop) this.setAlwaysOnTop(true)
@@ -294,6 +294,14 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
 
   destroy(): void {
     this.webContents.close()
+  }
+
+  #showIcon(file: string): void {
+    try {
+      this.#surface.setIcon(readPng(readFileSync(file)))
+    } catch (error) {
+      console.error(`The icon ${file} can't be shown:`, error)
+    }
   }
 
   /** The person pulls at an edge, named by its direction, or at the title area. */

@@ -24,7 +24,7 @@ type Client = Requests &
   EventEmitter & { eventMask: Record<string, number>; require: (name: string, callback: Callback) => void }
 
 /** A connection to the X server, with promises in place of callbacks and names in place of atoms. */
-export class XDisplay extends EventEmitter<{ event: [event: XEvent] }> {
+export class XDisplay extends EventEmitter<{ event: [event: XEvent]; gone: [] }> {
   readonly root: number
   readonly eventMask: Record<string, number>
   #client: Client
@@ -47,6 +47,7 @@ export class XDisplay extends EventEmitter<{ event: [event: XEvent] }> {
     this.#client = client
     this.root = root
     this.eventMask = eventMask
+    client.on('end', () => this.emit('gone'))
     client.on('event', (event: XEvent) => this.emit('event', event))
     // A window may go at any moment; what was still asked of it fails, and nothing depends on that.
     client.on('error', () => {})
