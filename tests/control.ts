@@ -13,7 +13,7 @@ import type { Permissions } from '../src/shared/records/permissions'
 import type { Settings } from '../src/shared/records/settings'
 
 /** This file runs from `tests/`, and bundled from `out/`. */
-const ROOT = __dirname.replace(/([\\/]out)?[\\/](tests|bench)$/, '')
+export const ROOT = __dirname.replace(/([\\/]out)?[\\/](tests|bench)$/, '')
 
 export type WindowName = 'app' | 'setup' | 'bar'
 

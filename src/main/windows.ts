@@ -28,7 +28,7 @@ export type Show = 'focus' | 'inactive' | 'none'
 
 const BRIDGE_SCRIPT = join(__dirname, '../bridge/index.cjs')
 const PAGES = join(__dirname, '../pages')
-const ICON = join(__dirname, '../../assets/icon.png')
+const ICON = join(__dirname, '../../assets/icons/128x128.png')
 
 const offscreen = (): boolean =>
   process.env.RAVVEL_OFFSCREEN === '1' || (process.env.RAVVEL_E2E === '1' && process.platform === 'darwin')

@@ -16,7 +16,7 @@ export interface UpdateEngine {
   forceDevUpdateConfig: boolean
   logger: unknown
   setFeedURL(feed: { provider: 'generic'; url: string }): void
-  checkForUpdates(): Promise<{ downloadPromise?: Promise<unknown> | null } | null | void>
+  checkForUpdates(): Promise<{ downloadPromise?: Promise<unknown> | null } | null | undefined>
   quitAndInstall(silent: boolean, runAfter: boolean): void
   on(event: 'checking-for-update', listener: () => void): unknown
   on(event: 'update-not-available' | 'update-available', listener: (record: FeedRecord) => void): unknown
