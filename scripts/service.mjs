@@ -12,13 +12,13 @@ const answers = () =>
 
 /** Starts the local service unless one is running already, and waits until it answers. */
 export async function startService() {
-  if (await answers()) return { stop() {} }
+  if (await answers()) return { address: ADDRESS, stop() {} }
   say(`Starting the local service on ${ADDRESS}`)
   const child = spawn(process.execPath, [join(root, 'out/service/index.cjs')], {
     stdio: ['ignore', 'ignore', 'inherit'],
   })
   for (let tries = 0; tries < 100 && child.exitCode === null; tries++) {
-    if (await answers()) return { stop: () => child.kill() }
+    if (await answers()) return { address: ADDRESS, stop: () => child.kill() }
     await new Promise((resolve) => setTimeout(resolve, 50))
   }
   child.kill()

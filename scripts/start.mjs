@@ -38,6 +38,8 @@ const { startService } = await import('./service.mjs')
 const service = await startService()
 say(`Opening Ravvel${electron ? '' : ' in Chromium, since Electron’s own program isn’t here'}`)
 const [program, ...first] = runtime(electron)
-const code = await run(program, [...first, ...process.argv.slice(2)])
+// Google and Apple don't know this computer's service, so it plays their pages itself.
+const env = { ...process.env, RAVVEL_SIGN_IN_PAGES: service.address }
+const code = await run(program, [...first, ...process.argv.slice(2)], { env })
 service.stop()
 process.exit(code)

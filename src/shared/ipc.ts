@@ -1,3 +1,4 @@
+import type { UpdateWorkspace } from '@ravvel/contract/workspaces'
 import type { AccountView, EmailStartAnswer, PhotoAnswer, PhotoTarget, SignInAnswer } from './records/account'
 import type {
   ActivityReport,
@@ -56,7 +57,7 @@ import type {
   TrainingView,
 } from './records/settings'
 import type { Keyboard, KeyboardInfo, KeyTest, PracticeEvent, SetupListen } from './records/setup'
-import type { JoinAnswer, JoinCard, WorkspaceLoad, WorkspaceOp } from './records/workspace'
+import type { JoinAnswer, JoinCard, WorkspaceLoad, WorkspaceOp, WorkspaceOpAnswer } from './records/workspace'
 
 /** Every channel between the main process and the pages; nothing else names one. */
 export const CH = {
@@ -351,7 +352,7 @@ export interface Invokes {
   accountPasswordResetStart(email: string): EmailStartAnswer
   accountPasswordResetComplete(email: string, code: string, password: string): SignInAnswer
   accountSignInWith(provider: 'apple' | 'google'): SignInAnswer
-  accountCheckProviders(): unknown
+  accountCheckProviders(): AccountView['providers']
   accountSignOut(): unknown
   accountSendDownloadLink(target: 'desktop' | 'mobile'): { ok: true } | { ok: false; error: string }
 
@@ -376,10 +377,10 @@ export interface Invokes {
   librarySetStyleFormatting(formatting: StyleFormatting): LibraryAnswer
 
   workspacePick(id: string): void
-  workspaceCreate(name: string): Result
+  workspaceCreate(name: string): Result<{ id: string }>
   workspaceInvite(id: string, emails: string[]): Result
   workspaceJoin(token: string): JoinAnswer
-  workspaceUpdate(id: string, patch: Record<string, unknown>): Result
+  workspaceUpdate(id: string, changes: UpdateWorkspace): Result
 
   homeGet(): HomeView
   homeSetTimeRange(range: HomeTimeRange): HomeTimeRange
@@ -389,9 +390,9 @@ export interface Invokes {
   insightsShareSocial(network: string, dataUrl: string): { ok: boolean; copied: boolean; message?: string }
 
   wsLoad(): WorkspaceLoad
-  wsAct(op: WorkspaceOp): Result
+  wsAct(op: WorkspaceOp): WorkspaceOpAnswer
   wsOpenLink(link: string): JoinCard | null
-  wsRequestNew(token: string): Result
+  wsRequestNew(token: string): { ok: boolean; message: string }
   wsAccept(token: string): JoinAnswer
   wsJoinDomain(id: string): JoinAnswer
   wsRemoveDevice(id: string): Result
