@@ -9,11 +9,23 @@ export const UNFILED: FolderScope = 'unfiled'
 
 export type HistoryDialog = { kind: 'word' | 'report' | 'raw' | 'repolish'; item: HistoryItem }
 
+/** The pages about the current workspace lie over the page that the person came from. */
+export interface WorkspacePlace {
+  page: 'settings' | 'members'
+  /** The members come with the dialog that invites people. */
+  inviting: boolean
+  /** The members search as typed. */
+  query: string
+  /** Counts how often it was asked for: each time it starts afresh. */
+  opened: number
+}
+
 /** Where the person is in the window, and what a screen there was asked to do. */
 export interface Place {
   page: AppPage
   /** The open page of Settings. */
   sub: string | null
+  workspace: WorkspacePlace | null
   note: string | null
   folder: FolderScope
   item: string | null
@@ -36,6 +48,7 @@ export function startPlace(page: string | null): Place {
   return {
     page: normalizeAppPage(page),
     sub: null,
+    workspace: null,
     note: null,
     folder: ALL_NOTES,
     item: null,
@@ -56,6 +69,7 @@ export function navigate(place: Place, page: AppPage, sub: string | null = null)
     ...place,
     page,
     sub: page === 'settings' ? sub : null,
+    workspace: null,
     ...(page === 'notes' && { note: null, folder: ALL_NOTES }),
     ...(page === 'listen' && { item: null, autoplay: false }),
     ...(page !== 'history' && { query: '' }),
@@ -64,6 +78,11 @@ export function navigate(place: Place, page: AppPage, sub: string | null = null)
     moreMenu: false,
     dialog: null,
   }
+}
+
+export function openWorkspace(place: Place, page: WorkspacePlace['page'], inviting = false): Place {
+  const opened = (place.workspace?.opened ?? 0) + 1
+  return { ...place, rowMenu: null, workspace: { page, inviting, query: '', opened } }
 }
 
 /** Goes where the main process asks; some of its sub-pages are requests to a screen rather than places. */

@@ -9,14 +9,20 @@ import { ravvel } from '../kit/bridge'
 import { PermissionBanner, usePermissionNotice } from '../kit/permission'
 import { readStored, writeStored } from '../kit/storage'
 import { WhatsNewNotice } from '../kit/update'
+import { WorkspaceJoinCard } from './account/join-card'
 import { SignInGate } from './account/sign-in-gate'
+import { useJoinCard } from './account/use-join-card'
+import { type ShownNudge, useTeamNudge } from './account/use-team-nudge'
+import { WorkspaceDialogs, type WorkspaceStep } from './account/workspace-dialogs'
+import { WorkspaceScreen } from './account/workspace-screen'
+import { WorkspaceSwitcher } from './account/workspace-switcher'
 import { Frame, type FrameProps } from './frame'
 import { type History, useHistory } from './history/use-history'
 import { PAGES } from './pages'
-import { followRequest, navigate, type Place, startPlace } from './place'
+import { followRequest, navigate, openWorkspace, type Place, startPlace, type WorkspacePlace } from './place'
 import { PlaceholderPage } from './placeholder'
 import { SCREENS } from './screens'
-import { useAccount } from './use-account'
+import { scopeOf, useAccount } from './use-account'
 
 /** What the window knows and can do: a screen takes from it what it needs. */
 export interface App {
@@ -25,6 +31,9 @@ export interface App {
   go: (page: AppPage, sub?: string) => void
   /** Changes where the person is within a page. */
   move: (change: Partial<Place>) => void
+  openWorkspace: (page: WorkspacePlace['page'], inviting?: boolean) => void
+  /** The suggestion about teams that Home shows. */
+  teamNudge: ShownNudge | null
   frame: FrameProps
   hotkey: string
   history: History
@@ -41,6 +50,15 @@ export function AppRoot() {
   const [sideOpen, toggleSide] = useSideOpen()
   const go = (page: AppPage, sub?: string) => setPlace((it) => navigate(it, page, sub))
   const move = (change: Partial<Place>) => setPlace((it) => ({ ...it, ...change }))
+
+  const openWorkspacePage: App['openWorkspace'] = (page, inviting) =>
+    setPlace((it) => openWorkspace(it, page, inviting))
+  const joinCard = useJoinCard(account?.personId ?? null, () => go('home'))
+  const teamNudge = useTeamNudge(account?.teamNudge, {
+    showDomain: joinCard.showDomain,
+    openMembers: () => openWorkspacePage('members'),
+  })
+  const [step, setStep] = useState<WorkspaceStep | null>(null)
 
   useEffect(
     () =>
@@ -65,7 +83,7 @@ export function AppRoot() {
   }, [account, place])
 
   if (!account) return null
-  if (account.status !== 'signedIn') return <SignInGate account={account} onSignedIn={() => {}} />
+  if (account.status !== 'signedIn') return <SignInGate account={account} onSignedIn={joinCard.readAgain} />
 
   const frame: FrameProps = {
     navigate: go,
@@ -73,13 +91,41 @@ export function AppRoot() {
     toggleSide,
     person: account,
     openAccount: () => go('settings', 'account'),
-    workspaceLabel: account.workspace?.name ?? t('shell.workspace.personal'),
+    workspaceRow: (
+      <WorkspaceSwitcher
+        account={account}
+        on={place.workspace !== null}
+        onSettings={() => openWorkspacePage('settings')}
+        onInvite={() => openWorkspacePage('members', true)}
+        onJoinDomain={(workspace) => joinCard.joinDomain(workspace, account.email)}
+        onStep={setStep}
+      />
+    ),
+    invite: () => openWorkspacePage('members', true),
     sync: account.syncFairUseNotice ?? account.syncFailing,
   }
-  const app: App = { account, place, go, move, frame, hotkey, history }
+  const app: App = {
+    account,
+    place,
+    go,
+    move,
+    openWorkspace: openWorkspacePage,
+    teamNudge,
+    frame,
+    hotkey,
+    history,
+  }
   return (
     <>
-      {SCREENS[place.page]?.(app) ?? <LaterScreen {...app} />}
+      {place.workspace ? (
+        <WorkspaceScreen app={app} place={place.workspace} />
+      ) : (
+        (SCREENS[place.page]?.(app) ?? <LaterScreen {...app} />)
+      )}
+      {joinCard.shown && (
+        <WorkspaceJoinCard shown={joinCard.shown} onJoin={joinCard.join} onClose={joinCard.close} />
+      )}
+      <WorkspaceDialogs step={step} setStep={setStep} onCreated={() => go('notes')} />
       <WhatsNewNotice onMore={() => go('settings', 'about')} />
     </>
   )
@@ -93,13 +139,6 @@ function LaterScreen({ frame, place, hotkey, go }: App): ReactNode {
       <PlaceholderPage page={place.page} hotkey={hotkey} onHistory={() => go('history')} />
     </Frame>
   )
-}
-
-/** Names the person and the workspace whose data the window shows. */
-export function scopeOf(account: AccountView | null): string | null {
-  if (account?.status !== 'signedIn') return null
-  const workspace = account.activeWorkspaceId ?? account.workspace?.id ?? account.ownWorkspaceId
-  return `${account.personId}:${workspace}`
 }
 
 function useHotkeyLabel(): string {
@@ -139,8 +178,9 @@ function useMeetingPanel(): void {
   }, [])
 }
 
-function screenName(account: AccountView, { page, sub }: Place): string {
+function screenName(account: AccountView, { page, sub, workspace }: Place): string {
   if (account.status !== 'signedIn') return 'sign_in'
+  if (workspace) return 'workspace'
   return sub ? `settings/${sub}` : page
 }
 
@@ -162,6 +202,7 @@ function openForTest(place: Place, { page, id, sub, open }: TestRequest): Place 
   if (page === 'library') {
     return navigate(place, sub === 'Snippets' ? 'snippets' : sub.startsWith('Style') ? 'style' : 'dictionary')
   }
+  if (page === 'workspace') return openWorkspace(place, sub === 'members' ? 'members' : 'settings')
   const there = page ? navigate(place, normalizeAppPage(page), sub || null) : place
   if (page === 'notes') return { ...there, note: id || null }
   if (page === 'listen') return { ...there, item: id || null }

@@ -35,9 +35,8 @@ export interface SidebarProps {
   navigate: (page: AppPage, sub?: string) => void
   person: Person | null
   openAccount: () => void
-  workspaceLabel: string
-  /** Takes the place of the plain workspace row. */
-  workspaceRow?: ReactNode
+  /** The current workspace, with its menu. */
+  workspaceRow: ReactNode
   folders?: NotesFolders
   invite?: () => void
   getMobile?: () => void
@@ -49,7 +48,7 @@ const MAIN: AppPage[] = ['home', 'notes', 'listen', 'history']
 const LIBRARY: AppPage[] = ['dictionary', 'snippets', 'style']
 
 export function Sidebar(props: SidebarProps) {
-  const { active, navigate, workspaceLabel, workspaceRow, folders, person, sync } = props
+  const { active, navigate, workspaceRow, folders, person, sync } = props
   const update = useUpdateState()
   const entry = (page: AppPage) =>
     page === 'notes' && folders ? (
@@ -67,14 +66,7 @@ export function Sidebar(props: SidebarProps) {
 
   return (
     <nav className="sidebar-content">
-      <div className="sidebar-workspace">
-        {workspaceRow ?? (
-          <button type="button" className="nav-row" onClick={props.openAccount}>
-            <Avatar size={20} name={workspaceLabel} shape="rounded" />
-            <span className="nav-label">{workspaceLabel}</span>
-          </button>
-        )}
-      </div>
+      <div className="sidebar-workspace">{workspaceRow} </div>
       <div className="sidebar-scroll">
         {MAIN.map(entry)}
         <hr className="sidebar-rule" />

@@ -14,3 +14,10 @@ export function useAccount(): AccountView | null {
   }, [])
   return account
 }
+
+/** Names the person and the workspace whose data the window shows. */
+export function scopeOf(account: AccountView | null): string | null {
+  if (account?.status !== 'signedIn') return null
+  const workspace = account.activeWorkspaceId ?? account.workspace?.id ?? account.ownWorkspaceId
+  return `${account.personId}:${workspace}`
+}

@@ -103,3 +103,162 @@ test('an address without a password gets one with a mailed code', async () => {
   await asked(page, 'accountPasswordResetComplete', 'ada@example.com', '123456', 'correct horse')
   await page.close()
 })
+
+const openMenu = async (page: Page, item: string) => {
+  await page.click('[data-test="ws"]')
+  await page.click(`.menu [data-test="${item}"]`)
+}
+
+test('a workspace is made and people invited with the keyboard alone', async () => {
+  const page = await gallery.open('show=app&platform=linux')
+  await page.locator('[data-test="ws"]').focus()
+  await page.keyboard.press('Enter')
+  await page.locator('[data-test="ws-item-Mira’s workspace"]').waitFor()
+  await page.keyboard.press('End')
+  await page.keyboard.press('Enter')
+  await page.locator('[data-test="ws-new-dialog"]').waitFor()
+  await page.keyboard.type('   ')
+  expect(await page.isDisabled('[data-test="ws-continue"]')).toBe(true)
+  await page.keyboard.type('Evening Choir ')
+  await page.keyboard.press('Enter')
+  await asked(page, 'workspaceCreate', 'Evening Choir')
+
+  const emails = page.locator('[data-test="ws-emails"]')
+  await emails.waitFor()
+  await page.getByRole('heading', { name: 'Notes' }).waitFor({ state: 'attached' })
+  await page.keyboard.type('a@x.org, b@x')
+  expect(await page.isDisabled('[data-test="ws-send"]')).toBe(true)
+  await page.keyboard.type('.org;')
+  await page.keyboard.press('Enter')
+  await page.keyboard.type('c@x.org')
+  await page.keyboard.press('Control+Enter')
+  await asked(page, 'workspaceInvite', 'w-new', ['a@x.org', 'b@x.org', 'c@x.org'])
+  await page.locator('[data-test="ws-sent"]').getByText('a@x.org, b@x.org, c@x.org').waitFor()
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.locator('[role="dialog"]').count()).toBe(0)
+  expect(await focused(page)).toBe('ws')
+  await page.close()
+})
+
+test('who asks to join sees that they have asked, wherever they asked', async () => {
+  const page = await gallery.open('show=app')
+  await page.evaluate(() => {
+    const requested = () => ({ ok: true as const, status: 'requested' as const })
+    Object.assign(window.fake.answers, {
+      workspaceJoin: requested,
+      wsAccept: requested,
+      wsJoinDomain: requested,
+    })
+  })
+  const isAsked = async (button: string) => {
+    await page.click(`[data-test="${button}"]`)
+    await page.locator(`[data-test="${button}"]:disabled`).getByText('Asked to join').waitFor()
+    await page.keyboard.press('Escape')
+    await expect.poll(() => page.locator('[role="dialog"]').count()).toBe(0)
+  }
+  await openMenu(page, 'ws-invite-Harbour Radio')
+  await isAsked('ws-join')
+  await openMenu(page, 'ws-domain-Research')
+  await page.getByText('Approves requests').waitFor()
+  await isAsked('ws-join-go')
+  await page.evaluate(() => {
+    const preview = { workspaceName: 'Harbour Radio', inviterName: null, memberCount: 14 }
+    window.fake.push('wsJoinCard', { kind: 'invite', token: 't', signedIn: true, preview } as never)
+  })
+  await page.getByText('You are invited to Harbour Radio').waitFor()
+  await isAsked('ws-join-go')
+  await page.close()
+})
+
+test('an invitation that came before the sign-in is opened again after it', async () => {
+  const page = await gallery.open('show=app&signedIn=0')
+  await step(page, 'choose')
+  await page.evaluate(() => {
+    const { answers, push } = window.fake
+    answers.accountPasswordSignIn = () => ({ ok: true })
+    answers.wsOpenLink = () => null
+    const preview = { workspaceName: 'Harbour Radio', inviterName: null, memberCount: 14 }
+    push('wsJoinCard', { kind: 'invite', token: 't-9', signedIn: false, preview } as never)
+  })
+  await page.fill('[data-test="email"]', 'ada@example.com')
+  await page.fill('[data-test="password"]', 'correct horse')
+  await page.keyboard.press('Enter')
+  await asked(page, 'wsOpenLink', 'join/t-9')
+  await page.close()
+})
+
+test('the workspace is renamed, and what is refused is said where it was asked', async () => {
+  const page = await gallery.open('show=app')
+  await openMenu(page, 'ws-settings')
+  await page.click('[data-test="ws-row-name"]')
+  const save = page.locator('[data-test="ws-save"]')
+  expect(await save.isDisabled()).toBe(true)
+  await page.evaluate(() => {
+    window.fake.answers.wsAct = () => ({ ok: false, message: 'Only an owner or an admin can do that.' })
+  })
+  await page.fill('[data-test="ws-name-field"]', ' South Studio ')
+  await page.keyboard.press('Enter')
+  await asked(page, 'wsAct', { op: 'rename', name: 'South Studio' })
+  await page.locator('[data-test="ws-error"]').getByText('Only an owner').waitFor()
+
+  // Looking something up in another window costs nothing of what was typed, even when the service is away.
+  await page.evaluate(() => {
+    window.fake.answers.wsLoad = () => ({ ok: false, message: 'Couldn’t reach Ravvel.' })
+    window.dispatchEvent(new Event('focus'))
+  })
+  await page.locator('[data-test="ws-load-error"]').waitFor({ state: 'attached' })
+  expect(await page.inputValue('[data-test="ws-name-field"]')).toBe(' South Studio ')
+
+  await page.keyboard.press('Escape')
+  await page.click('[data-test="ws-row-delete"]')
+  await page.keyboard.type('NORTH STUDIO ')
+  await page.keyboard.press('Enter')
+  await asked(page, 'wsAct', { op: 'deleteSchedule', confirm: 'NORTH STUDIO' })
+  await page.close()
+})
+
+test.each([
+  ['owner', ['who', 'transfer', 'delete'], ['leave']],
+  ['admin', ['who', 'leave'], ['transfer', 'delete']],
+  ['member', ['leave'], ['who', 'transfer', 'delete']],
+  ['personal', ['invite'], ['who', 'transfer', 'delete', 'leave']],
+])('the settings offer a person who is %s what they may do', async (role, offered, missing) => {
+  const page = await gallery.open(`show=app&role=${role}`)
+  await openMenu(page, 'ws-settings')
+  await page.locator(`[data-test="ws-settings-${role}"]`).waitFor()
+  const rows = (names: string[]) =>
+    Promise.all(names.map((name) => page.locator(`[data-test="ws-row-${name}"]`).count()))
+  expect(await rows(offered)).toEqual(offered.map(() => 1))
+  expect(await rows(missing)).toEqual(missing.map(() => 0))
+  await page.close()
+})
+
+test('members change roles, go, and are found; invitations are sent again', async () => {
+  const page = await gallery.open('show=app&platform=linux')
+  await openMenu(page, 'ws-settings')
+  await page.click('[data-test="ws-row-members"]')
+  expect(await page.locator('[data-test="ws-more-mira.lindqvist@example.com"]').count()).toBe(0)
+
+  const more = (email: string) => page.click(`[data-test="ws-more-${email}"]`)
+  await more('asa@example.com')
+  await page.click('[data-test="ws-role-admin"]')
+  await more('asa@example.com')
+  await page.click('[data-test="ws-role-member"]')
+  await expect.poll(() => calls(page, 'wsAct')).toEqual([[{ op: 'role', personId: 'p-5', role: 'member' }]])
+
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('lena')
+  await expect.poll(() => page.locator('[data-test^="ws-person-"]').count()).toBe(0)
+  await more('lena@example.com')
+  await page.click('[data-test="ws-resend"]')
+  await page.locator('[data-test="ws-note"]').getByText('Sent again to lena@example.com.').waitFor()
+  await page.click('[data-test="ws-search-clear"]')
+
+  await more('asa@example.com')
+  await page.click('[data-test="ws-remove"]')
+  await page.keyboard.type('ASA@example.com')
+  await page.keyboard.press('Enter')
+  await asked(page, 'wsAct', { op: 'remove', personId: 'p-5', confirm: 'ASA@example.com' })
+  await expect.poll(() => page.locator('[role="dialog"]').count()).toBe(0)
+  await page.close()
+})

@@ -15,7 +15,9 @@ export interface GalleryBrowser {
 /** The built pages in a real Chromium, with the made-up application behind them: for tests and measurements. */
 export async function openGalleryBrowser(): Promise<GalleryBrowser> {
   const outDir = mkdtempSync(join(tmpdir(), 'ravvel-gallery-'))
-  await promisify(execFile)('node', ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'error'], {
+  // Vite lets only one build of a project run, for fear of a shared output: this one has its own.
+  const build = ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'error', '--bypass-lock']
+  await promisify(execFile)('node', build, {
     env: { ...process.env, RAVVEL_GALLERY: '1', RAVVEL_PAGES_OUT: outDir },
   })
   const gallery = pathToFileURL(join(outDir, 'gallery/index.html'))

@@ -4,6 +4,7 @@ import { type ReactNode, useRef, useState } from 'react'
 import type { HistoryItem } from '../../shared/records/history'
 import type { Accent } from '../../shared/records/settings'
 import { SignInGate } from '../app/account/sign-in-gate'
+import { WorkspaceSwitcher } from '../app/account/workspace-switcher'
 import { HistoryList } from '../app/history/history-list'
 import { WordDialog } from '../app/library/word-dialog'
 import { Sidebar } from '../app/sidebar'
@@ -326,7 +327,16 @@ const SECTIONS: Record<string, () => ReactNode> = {
             navigate={nothing}
             person={account}
             openAccount={nothing}
-            workspaceLabel="North Studio"
+            workspaceRow={
+              <WorkspaceSwitcher
+                account={account}
+                on={false}
+                onSettings={nothing}
+                onInvite={nothing}
+                onJoinDomain={nothing}
+                onStep={nothing}
+              />
+            }
             folders={{
               folders: [
                 { id: 'f1', name: 'Customer calls', count: 12 },

@@ -1,7 +1,8 @@
 import { READY_VIEW } from '../../shared/ipc'
-import type { AccountView } from '../../shared/records/account'
+import type { AccountView, Role } from '../../shared/records/account'
 import type { HistoryItem } from '../../shared/records/history'
 import type { PublicSettings } from '../../shared/records/settings'
+import type { WorkspaceDetail } from '../../shared/records/workspace'
 import { createFakeBridge, type FakeBridge } from './fake-bridge'
 
 /** The address decides what the made-up application is like: `?theme=light&accent=sky&platform=win32`. */
@@ -18,28 +19,57 @@ const settings = {
   microphone: null,
 } as unknown as PublicSettings
 
+const noPhoto = { photoUrl: null, photo: null }
+
+/** `?role=member` shows the current workspace as a member sees it; `?role=personal` is a person alone in their own. */
+const role = wish.get('role') ?? 'owner'
+const isPersonal = role === 'personal'
+const current = {
+  id: isPersonal ? 'w-own' : 'w-north',
+  name: isPersonal ? 'Mira’s workspace' : 'North Studio',
+  role: (isPersonal ? 'owner' : role) as Role,
+  memberCount: isPersonal ? 1 : 6,
+  ...noPhoto,
+}
+const WORKSPACES = [
+  ...(isPersonal ? [] : [{ ...current, id: 'w-own', name: 'Mira’s workspace', memberCount: 1 }]),
+  current,
+]
+
 export const account: AccountView = {
   status: wish.get('signedIn') === '0' ? 'none' : 'signedIn',
   offline: false,
   email: 'mira.lindqvist@example.com',
   name: 'Mira Lindqvist',
   personId: 'p-mira',
-  activeWorkspaceId: 'w-north',
-  workspace: {
-    id: 'w-north',
-    name: 'North Studio',
-    role: 'owner',
-    memberCount: 6,
-    deleteAt: null,
-    photoUrl: null,
-    photo: null,
-  },
-  workspaces: [],
-  invitations: [],
+  activeWorkspaceId: current.id,
+  workspace: { ...current, deleteAt: wish.has('deleting') ? Date.now() + 2 * 86_400_000 : null },
+  workspaces: WORKSPACES,
+  invitations: [
+    {
+      token: 't-harbour',
+      workspaceName: 'Harbour Radio',
+      inviterName: 'Jonas Weber',
+      memberCount: 14,
+      workspacePhotoUrl: null,
+      inviterPhotoUrl: null,
+    },
+  ],
   devices: 2,
   deviceList: [],
   hasMobileDevice: true,
-  domainWorkspaces: [],
+  domainWorkspaces: [
+    {
+      id: 'w-research',
+      name: 'Research',
+      memberCount: 9,
+      joinRule: 'ask',
+      requested: false,
+      approverName: 'Priya Raman',
+      photoUrl: null,
+      photo: null,
+    },
+  ],
   teamNudge: null,
   ownWorkspaceId: 'w-own',
   notice: null,
@@ -48,6 +78,48 @@ export const account: AccountView = {
   syncFairUseNotice: null,
   photoUrl: null,
   photo: null,
+}
+
+const PEOPLE: Array<[name: string | null, email: string, role: Role]> = [
+  ['Mira Lindqvist', 'mira.lindqvist@example.com', role === 'personal' ? 'owner' : (role as Role)],
+  ['Priya Raman', 'priya@example.com', role === 'owner' ? 'admin' : 'owner'],
+  ['Jonas Weber', 'jonas.weber@example.com', 'member'],
+  [null, 'studio@example.com', 'member'],
+  ['Ana Sofía Prieto', 'ana@example.com', 'member'],
+  ['Åsa Holm', 'asa@example.com', 'admin'],
+]
+
+function workspaceDetail(): WorkspaceDetail {
+  const { email, personId } = account
+  const joinedAt = Date.now() - 40 * 86_400_000
+  return {
+    workspace: {
+      ...account.workspace!,
+      ownerId: 'p-0',
+      invitedCount: isPersonal ? 0 : 2,
+      joinRule: 'ask',
+      domain: isPersonal ? null : 'example.com',
+      createdAt: joinedAt,
+    },
+    own: isPersonal,
+    me: { personId: personId!, email: email!, name: account.name },
+    members: PEOPLE.slice(0, current.memberCount).map(([name, email, role], place) => ({
+      personId: place ? `p-${place}` : personId!,
+      name,
+      email,
+      role,
+      joinedAt,
+      ...noPhoto,
+    })),
+    invited: (isPersonal ? [] : ['lena@example.com', 'tomas.novak@example.org']).map((email, place) => ({
+      id: `i-${place}`,
+      kind: 'email',
+      email,
+      invitedAt: Date.now() - (place + 1) * 86_400_000,
+      expiresAt: Date.now() + 86_400_000,
+    })),
+    ownName: 'Mira’s workspace',
+  }
 }
 
 const DICTATIONS: Array<[app: string, text: string]> = [
@@ -94,6 +166,12 @@ export function createWorld(): FakeBridge {
         return settings
       },
       accountGet: () => account,
+      wsLoad: () => ({ ok: true, detail: workspaceDetail() }),
+      wsAct: () => ({ ok: true }),
+      workspacePick: () => {},
+      workspaceCreate: () => ({ ok: true, id: 'w-new' }),
+      workspaceInvite: () => ({ ok: true }),
+      workspaceJoin: () => ({ ok: true, status: 'joined' }),
       notesMeetingPanel: () => false,
       notesPage: () => ({ signedIn: true, rows: [], folders: [], nextCursor: null }),
       permissionsGet: () => ({

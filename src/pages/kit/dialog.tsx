@@ -5,6 +5,8 @@ import { useLayerKeys } from './layers'
 
 interface Props {
   title: string
+  /** A picture over the title. */
+  lead?: ReactNode
   /** Where the person is among several steps. */
   step?: string
   footer?: ReactNode
@@ -15,7 +17,7 @@ interface Props {
   children: ReactNode
 }
 
-export function Dialog({ title, step, footer, onClose, onSubmit, test, width = 480, children }: Props) {
+export function Dialog({ title, lead, step, footer, onClose, onSubmit, test, width = 480, children }: Props) {
   const box = useRef<HTMLDivElement>(null)
   const titleId = useId()
   useLayerKeys(onClose, onSubmit)
@@ -34,6 +36,7 @@ export function Dialog({ title, step, footer, onClose, onSubmit, test, width = 4
         data-test={test}
         style={{ width }}
       >
+        {lead && <div className="dialog-lead">{lead}</div>}
         <header className="dialog-head">
           <h2 id={titleId}>{title}</h2>
           {step && <span className="dialog-step">{step}</span>}

@@ -10,6 +10,7 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
+import { Scrim } from './dialog'
 import { Icon, type IconName } from './icons'
 import { useLayerKeys } from './layers'
 
@@ -18,19 +19,25 @@ interface Props {
   trigger: RefObject<HTMLElement | null>
   onClose: () => void
   label?: string
+  /** A press outside does nothing but close the menu. */
+  modal?: boolean
   children: ReactNode
 }
 
-export function Menu({ trigger, onClose, label, children }: Props) {
+export function Menu({ trigger, onClose, label, modal = false, children }: Props) {
   const menu = useRef<HTMLDivElement>(null)
   const [place, setPlace] = useState<MenuPlace | null>(null)
   const close = useEffectEvent(onClose)
 
-  const closeByKey = () => {
-    onClose()
-    trigger.current?.focus()
-  }
-  useLayerKeys(closeByKey)
+  useLayerKeys(onClose)
+
+  // Before a dialog opens that an item leads to, so that the trigger gets the focus back from it, too.
+  useLayoutEffect(() => {
+    const box = menu.current!
+    return () => {
+      if (box.contains(document.activeElement)) trigger.current?.focus({ preventScroll: true })
+    }
+  }, [trigger])
 
   useLayoutEffect(() => {
     const follow = () => {
@@ -66,13 +73,13 @@ export function Menu({ trigger, onClose, label, children }: Props) {
   const onKeyDown = (event: KeyboardEvent) => {
     const items = itemsOf(menu.current)
     const target = nextItem(event.key, items.indexOf(document.activeElement as HTMLElement), items.length)
-    if (event.key === 'Tab') closeByKey()
+    if (event.key === 'Tab') onClose()
     else if (target !== null) items[target]?.focus()
     else return
     event.preventDefault()
   }
 
-  return createPortal(
+  const box = (
     // A press or key in the menu is no press on whatever row opened it, although React tells both.
     <div
       ref={menu}
@@ -86,13 +93,21 @@ export function Menu({ trigger, onClose, label, children }: Props) {
       onClick={(event) => event.stopPropagation()}
     >
       {children}
-    </div>,
+    </div>
+  )
+  return createPortal(
+    <>
+      {modal && <Scrim clear onPress={onClose} />}
+      {box}
+    </>,
     document.body,
   )
 }
 
 interface ItemProps {
   icon?: IconName
+  /** For one of several choices: whether it holds now. */
+  checked?: boolean
   danger?: boolean
   disabled?: boolean
   test?: string
@@ -100,18 +115,19 @@ interface ItemProps {
   children: ReactNode
 }
 
-export function MenuItem({ icon, danger = false, test, children, ...rest }: ItemProps) {
+export function MenuItem({ icon, checked, danger = false, test, children, ...rest }: ItemProps) {
+  const isChoice = checked !== undefined
   return (
     <button
       type="button"
       className="menu-item"
-      role="menuitem"
+      {...(isChoice ? { role: 'menuitemradio', 'aria-checked': checked } : { role: 'menuitem' })}
       tabIndex={-1}
       data-danger={danger || undefined}
       data-test={test}
       {...rest}
     >
-      {icon && <Icon name={icon} />}
+      {(icon || isChoice) && <Icon name={icon ?? 'check'} />}
       {children}
     </button>
   )

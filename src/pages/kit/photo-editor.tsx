@@ -1,5 +1,5 @@
 import './photo-editor.css'
-import { type DragEvent, useEffect, useRef, useState } from 'react'
+import { type DragEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { t } from '../../shared/i18n'
 import type { Photo, PhotoAnswer, PhotoTarget } from '../../shared/records/account'
 import { Avatar, type AvatarShape } from './avatar'
@@ -14,6 +14,10 @@ interface Props extends Photo {
   size?: number
   editable?: boolean
   onChanged?: (photo: Photo) => void
+  /** How the test ids of its buttons begin. */
+  test?: string
+  /** Whose picture it is, in words beside it. */
+  children?: ReactNode
 }
 
 const TYPES = ['image/jpeg', 'image/png', 'image/webp', 'image/heic', 'image/heif']
@@ -23,6 +27,7 @@ const MAX_BYTES = 30 * 1024 * 1024
 /** The picture of a person or a workspace, with what it takes to give it another one. */
 export function PhotoEditor(props: Props) {
   const { target, name, email, size = 72, editable = true, onChanged, photo, photoUrl } = props
+  const { test = 'photo', children } = props
   const shape: AvatarShape = target.kind === 'me' ? 'circle' : 'rounded'
   const [fresh, setFresh] = useState<Photo | null>(null)
   const [picked, setPicked] = useState<File | null>(null)
@@ -74,50 +79,57 @@ export function PhotoEditor(props: Props) {
   return (
     <div className="photo-editor" data-over={over || undefined} {...(editable && !busy && drop)}>
       <Avatar {...shown} size={size} name={name} email={email} shape={shape} busy={busy} />
-      {editable && (
-        <div className="photo-editor-side">
-          <div className="photo-editor-buttons">
-            <Button small disabled={busy} test="photo-pick" onClick={() => chooser.current?.click()}>
-              {t(hasPhoto ? 'workspace.photo.change' : 'workspace.photo.upload')}
-            </Button>
-            {hasPhoto && (
-              <Button
-                small
-                look="quiet"
-                disabled={busy}
-                test="photo-remove"
-                onClick={() =>
-                  change(() => ravvel.photo.remove(target), t('workspace.photo.error.removeFailed'))
-                }
-              >
-                {t('workspace.photo.remove')}
+      <div className="photo-editor-side">
+        {children && <div className="photo-editor-words">{children}</div>}
+        {editable && (
+          <>
+            <div className="photo-editor-buttons">
+              <Button small disabled={busy} test={`${test}-pick`} onClick={() => chooser.current?.click()}>
+                {t(hasPhoto ? 'workspace.photo.change' : 'workspace.photo.upload')}
               </Button>
-            )}
-          </div>
-          {error ? (
-            <p className="photo-editor-help" role="alert" data-error>
-              {error}
-            </p>
-          ) : (
-            <p className="photo-editor-help">
-              {t(
-                over ? 'workspace.photo.dropHere' : busy ? 'workspace.photo.saving' : 'workspace.photo.help',
+              {hasPhoto && (
+                <Button
+                  small
+                  look="quiet"
+                  disabled={busy}
+                  test={`${test}-remove`}
+                  onClick={() =>
+                    change(() => ravvel.photo.remove(target), t('workspace.photo.error.removeFailed'))
+                  }
+                >
+                  {t('workspace.photo.remove')}
+                </Button>
               )}
-            </p>
-          )}
-          <input
-            ref={chooser}
-            type="file"
-            hidden
-            accept={[...TYPES, '.heic', '.heif'].join()}
-            aria-label={t('workspace.photo.upload')}
-            onChange={(event) => {
-              pick(event.target.files?.[0])
-              event.target.value = ''
-            }}
-          />
-        </div>
-      )}
+            </div>
+            {error ? (
+              <p className="photo-editor-help" role="alert" data-error>
+                {error}
+              </p>
+            ) : (
+              <p className="photo-editor-help">
+                {t(
+                  over
+                    ? 'workspace.photo.dropHere'
+                    : busy
+                      ? 'workspace.photo.saving'
+                      : 'workspace.photo.help',
+                )}
+              </p>
+            )}
+            <input
+              ref={chooser}
+              type="file"
+              hidden
+              accept={[...TYPES, '.heic', '.heif'].join()}
+              aria-label={t('workspace.photo.upload')}
+              onChange={(event) => {
+                pick(event.target.files?.[0])
+                event.target.value = ''
+              }}
+            />
+          </>
+        )}
+      </div>
       {picked && (
         <CropDialog
           file={picked}

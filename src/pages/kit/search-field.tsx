@@ -1,5 +1,6 @@
 import './search.css'
 import { type KeyboardEvent, type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { t } from '../../shared/i18n'
 import { search } from '../../shared/search'
 import { ravvel } from './bridge'
@@ -61,15 +62,14 @@ export function PageSearchField({
     reportNow('')
   }
   const show = useEffectEvent(() => {
-    setOpen(true)
-    requestAnimationFrame(() => {
-      input.current?.focus()
-      input.current?.select()
-    })
+    // At once: what is typed next belongs in the field.
+    flushSync(() => setOpen(true))
+    input.current?.focus()
+    input.current?.select()
   })
   const hide = () => {
-    setOpen(false)
-    requestAnimationFrame(() => opener.current?.focus())
+    flushSync(() => setOpen(false))
+    opener.current?.focus()
   }
 
   const followValue = useEffectEvent(() => {

@@ -17,6 +17,9 @@ export function dayHeading(time: number, now = Date.now()): string {
 
 export const clockTime = (time: number): string => dates({ hour: 'numeric', minute: '2-digit' }).format(time)
 
+/** "Mar 4". */
+export const shortDay = (time: number): string => dates({ month: 'short', day: 'numeric' }).format(time)
+
 /** Lists ask for the same few formats for every row, and making one is slow. */
 function keptFormat<Options, Format>(make: (tag: string, options: Options) => Format) {
   const made = new Map<string, Format>()

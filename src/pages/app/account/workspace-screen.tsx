@@ -1,0 +1,101 @@
+import './workspace-screen.css'
+import { t } from '../../../shared/i18n'
+import { Button } from '../../kit/controls'
+import { PageSearchField } from '../../kit/search-field'
+import { Crumbs, Frame } from '../frame'
+import type { WorkspacePlace } from '../place'
+import type { App } from '../root'
+import { MembersPanel } from './members-panel'
+import { useWorkspace } from './use-workspace'
+import { isManager, shownRole } from './workspace-detail'
+import { WorkspaceSettingsPanel } from './workspace-settings'
+
+/** The pages about the current workspace: its settings, and its members. */
+export function WorkspaceScreen({ app, place }: { app: App; place: WorkspacePlace }) {
+  const { frame, openWorkspace, move } = app
+  const { detail, error, act, reload } = useWorkspace(app.account, () => app.go('home'))
+  const search = (query: string) => move({ workspace: { ...place, query } })
+  const isTeam = detail !== null && shownRole(detail) !== 'personal'
+
+  const failure = error && (
+    <p className="workspace-failure" role="alert" data-test="ws-load-error">
+      {error}
+      <Button small onClick={reload}>
+        {t('common.retry')}
+      </Button>
+    </p>
+  )
+  const loading = (
+    <p className="workspace-loading" data-test="ws-loading">
+      {t('shell.workspace.loading')}
+    </p>
+  )
+
+  if (place.page === 'settings') {
+    return (
+      <Frame {...frame} active="workspace" crumbs={<strong>{t('shell.workspace.settings')}</strong>}>
+        <div className="page-column">
+          {failure}
+          {detail ? (
+            <WorkspaceSettingsPanel
+              key={detail.workspace.id}
+              detail={detail}
+              act={act}
+              go={(to) => openWorkspace('members', to === 'invite')}
+              reload={reload}
+            />
+          ) : (
+            !error && loading
+          )}
+        </div>
+      </Frame>
+    )
+  }
+  return (
+    <Frame
+      {...frame}
+      active="workspace"
+      crumbs={
+        <Crumbs
+          back={t('shell.workspace.settings')}
+          onBack={() => openWorkspace('settings')}
+          title={t('shell.workspace.members')}
+        />
+      }
+      actions={
+        isTeam && (
+          <>
+            <PageSearchField
+              label={t('workspace.members.searchLabel')}
+              value={place.query}
+              onChange={search}
+              test="ws-search"
+            />
+            {isManager(detail) && (
+              <Button look="primary" small test="ws-invite" onClick={() => openWorkspace('members', true)}>
+                {t('workspace.members.inviteButton')}
+              </Button>
+            )}
+          </>
+        )
+      }
+    >
+      <div className="page-column">
+        {failure}
+        {detail ? (
+          <MembersPanel
+            key={`${detail.workspace.id} ${place.opened}`}
+            detail={detail}
+            act={act}
+            reload={reload}
+            query={place.query}
+            onClearQuery={() => search('')}
+            inviting={place.inviting}
+          />
+        ) : (
+          !error && loading
+        )}
+      </div>
+    </Frame>
+  )
+}
