@@ -30,6 +30,16 @@ describe('the test control', () => {
     expect(statSync(picture).size).toBeGreaterThan(1000)
   })
 
+  it('keeps pages in their place, and hands their links to the browser', async () => {
+    const address = await app.eval('app', 'location.href')
+    await app.eval('app', `window.open('https://example.com/a'), window.open('file:///etc/passwd')`)
+    await app.eval('app', `location.assign('https://example.com/b')`)
+    const links = ['https://example.com/a', 'https://example.com/b']
+    await until('the links', async () => expect(await app.opened()).toEqual(links))
+    expect(await app.eval('app', 'location.href')).toBe(address)
+    expect(await app.inMain('return electron.BrowserWindow.getAllWindows().length')).toBe(2)
+  })
+
   it('answers later commands before slow ones, and refuses unknown ones', async () => {
     const order: string[] = []
     const slow = app.command('dockClick').then(() => order.push('dockClick'))
@@ -63,6 +73,22 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     const history = await app.dictated()
     expect(await app.command('targetRead')).toMatchObject({ value: 'Hi! See you at nine.' })
     expect(history).toMatchObject([{ formatted: 'See you at nine.', appName: 'Mail' }])
+  })
+
+  it('is pasted into a rich editor, which makes its own of it', async () => {
+    await app.command('targetClose')
+    await app.command('richTarget')
+    await desktop.windowInFront('Ravvel rich test')
+    await app.command('fakeAnswer', { formatted: '• one\n• "two"\nIt\'s a < b' })
+    await desktop.run('xdotool', 'keydown', '108')
+    await desktop.speak('one two')
+    await desktop.run('xdotool', 'keyup', '108')
+    await until('the paste', async () =>
+      expect(await app.command('richRead')).toMatchObject({
+        html: '<ul><li>one</li><li>“two”</li></ul><p>It’s a &lt; b</p>',
+        pastes: 1,
+      }),
+    )
   })
 })
 

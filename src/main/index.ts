@@ -6,6 +6,7 @@ import { LearnedNotice } from './library/learned-notice'
 import { StoredSets } from './library/stored-sets'
 import { announceListenScheme } from './listen-scheme'
 import { log } from './log'
+import { keepPagesInPlace } from './page-guard'
 import { messageOf } from './service/failure'
 import { claimInstance } from './single-instance'
 import { SmokeRun } from './smoke'
@@ -62,6 +63,7 @@ parts.reports = wireReports(parts)
 parts.loginItem = loginItemFor(parts.launch)
 parts.launchedAtLogin = wasLaunchedAtLogin(parts.launch)
 parts.outside = wireOutside(parts)
+keepPagesInPlace(parts.outside.open)
 parts.windows = wireWindows(parts)
 
 parts.core = findCoreModule(parts.launch)
