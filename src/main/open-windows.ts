@@ -193,8 +193,8 @@ export class OpenWindows {
   }
 }
 
-/** Pages hear nothing before their script runs. */
-export function whenLoaded(window: BrowserWindow, run: () => void): void {
-  if (window.webContents.isLoadingMainFrame()) window.webContents.once('did-finish-load', run)
+/** Pages hear nothing before their script runs; a window that has just been made has no address yet. */
+export function whenLoaded({ webContents }: BrowserWindow, run: () => void): void {
+  if (webContents.isLoadingMainFrame() || !webContents.getURL()) webContents.once('did-finish-load', run)
   else run()
 }
