@@ -1,0 +1,103 @@
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { offReporter } from '../reports/reporter'
+import type { Parts } from './parts'
+import { reportFromPage } from './reports'
+import { followSession } from './session'
+import { Refreshes } from './sync'
+
+vi.mock('electron', () => ({}))
+
+describe('a sign-out while a meeting is being recorded', () => {
+  it('closes the notes once the recording is kept, and never those of the next person', async () => {
+    const opened: Array<string | null> = []
+    let keepRecording = () => {}
+    let person: string | null = 'amy'
+    let tell: (event: string, info: object | null) => void = () => {}
+    const nothing = () => {}
+    const notes = {
+      personId: 'amy' as string | null,
+      open(personId: string | null) {
+        this.personId = personId
+        opened.push(personId)
+      },
+      suspend: () =>
+        new Promise<void>((resolve) => {
+          keepRecording = resolve
+        }),
+      migrate: async () => 0,
+      resumeLeftovers: nothing,
+      refreshCalendar: nothing,
+      look: nothing,
+    }
+    followSession({
+      account: {
+        onSession: (listener: typeof tell) => {
+          tell = listener
+        },
+        person: () => person && { personId: person },
+      },
+      notes,
+      sync: { stop: async () => {}, poke: nothing },
+      personal: { startSync: nothing },
+      store: { signOut: nothing },
+      dictation: { endSession: nothing },
+      setupSteps: { dispose: async () => {} },
+      microphoneTest: { stop: async () => {} },
+      windows: { broadcast: nothing },
+    } as unknown as Parts)
+
+    person = null
+    tell('signedOut', null)
+    expect(opened).toEqual([])
+    person = 'ben'
+    tell('signedIn', { personId: 'ben' })
+    keepRecording()
+    await vi.waitFor(() => expect(opened.at(-1)).toBe('ben'))
+    expect(opened).not.toContain(null)
+  })
+})
+
+describe('Refreshes', () => {
+  beforeEach(() => {
+    vi.useFakeTimers({ now: 1_000_000 })
+  })
+  afterEach(() => {
+    vi.useRealTimers()
+  })
+
+  it('ask the service rarely, and the pages only for what others changed', () => {
+    const asked = { poke: 0, me: 0, pages: 0 }
+    const refreshes = new Refreshes({
+      sync: { running: true, poke: () => void asked.poke++ },
+      useFake: () => false,
+      refreshMe: () => void asked.me++,
+      pokeWorkspacePages: () => void asked.pages++,
+    })
+    for (let focus = 0; focus < 3; focus++) refreshes.focused()
+    expect(asked).toEqual({ poke: 1, me: 1, pages: 0 })
+
+    for (let change = 0; change < 3; change++) refreshes.refreshMeSoon()
+    vi.advanceTimersByTime(5000)
+    expect(asked.me).toBe(2)
+
+    refreshes.wrote()
+    vi.advanceTimersByTime(3000)
+    refreshes.synced()
+    expect(asked).toEqual({ poke: 2, me: 2, pages: 0 })
+    vi.advanceTimersByTime(3000)
+    refreshes.synced()
+    expect(asked).toEqual({ poke: 2, me: 3, pages: 1 })
+  })
+})
+
+it('passes on what a page reports only in a form that can hold no texts', () => {
+  const error = vi.fn()
+  const reporter = { ...offReporter, error }
+  reportFromPage(reporter, { area: 'my diary', code: 'x' })
+  reportFromPage(reporter, null)
+  expect(error).not.toHaveBeenCalled()
+  reportFromPage(reporter, { area: 'history', code: 'list', message: 'm'.repeat(2000) })
+  const [area, code, description, failure] = error.mock.calls[0]!
+  expect([area, code, description]).toEqual(['history', 'list', 'Uncaught error in a window'])
+  expect(failure.message).toHaveLength(1000)
+})
