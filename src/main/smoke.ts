@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs'
 import { app, BrowserWindow } from 'electron'
 import type { HelperManager } from './helper/manager'
 
-declare const BUILD_SMOKE_FAULTS: boolean | undefined
+declare const BUILD_SMOKE_FAULTS: string | undefined
 
 type Step =
   'mainReady' | 'startupDone' | 'renderersReady' | 'helperReady' | 'helperPing' | 'passed' | 'quitting'
@@ -136,9 +136,9 @@ export class SmokeRun {
   }
 }
 
-/** Only a build made with `RAVVEL_BUILD_SMOKE_FAULTS` breaks something on purpose. */
+/** Only a build made with `BUILD_SMOKE_FAULTS` breaks something on purpose. */
 const smokeFault = (point: 'renderer-crash'): boolean =>
-  typeof BUILD_SMOKE_FAULTS === 'boolean' && BUILD_SMOKE_FAULTS && process.env.RAVVEL_SMOKE_FAULT === point
+  typeof BUILD_SMOKE_FAULTS === 'string' && process.env.RAVVEL_SMOKE_FAULT === point
 
 interface DrawnPage {
   readyState: string

@@ -3,7 +3,8 @@ import { haunt } from '../ghost-windows'
 import { type Launch, readLaunch } from '../launch'
 import { useReleaseDefaults } from '../settings'
 
-declare const BUILD_FOR_TESTS: boolean | undefined
+/** Set in a build that carries the release's name and may be driven all the same. */
+declare const BUILD_FOR_TESTS: string | undefined
 
 /** Reads what kind of run this is, and tells the platform. */
 export function settleLaunch(): Launch {
@@ -15,7 +16,7 @@ export function settleLaunch(): Launch {
     execPath: process.execPath,
     packaged: app.isPackaged,
     storeEdition: process.mas === true,
-    builtForTests: typeof BUILD_FOR_TESTS === 'boolean' && BUILD_FOR_TESTS,
+    builtForTests: typeof BUILD_FOR_TESTS === 'string',
     appDataDir: app.getPath('appData'),
   })
   // A released copy can't be driven, whoever looks at the variable.
