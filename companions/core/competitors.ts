@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import { parseCsv } from './csv'
+import { parseCsvRecords } from '@ravvel/contract/csv'
 import type { Row } from './database'
 import { dictationRow } from './dictations'
 import type { DataFile, Scope } from './file'
@@ -126,7 +126,7 @@ function exported(folder: string, name: ExportFile): Row[] {
   const rows: unknown = existsSync(json)
     ? JSON.parse(readFileSync(json, 'utf8').replace(/^\ufeff/, ''))
     : existsSync(csv)
-      ? named(parseCsv(readFileSync(csv, 'utf8')), COLUMNS[name])
+      ? named(parseCsvRecords(readFileSync(csv, 'utf8')), COLUMNS[name])
       : []
   if (!Array.isArray(rows)) refuse('invalid', `${name}.json must hold a list`)
   return rows

@@ -1,10 +1,6 @@
+import { parseCsvRecords } from '@ravvel/contract/csv'
 import { expect, test } from 'vitest'
-import {
-  formatCorrectionEntry,
-  parseCsvRecords,
-  parseDictionaryEntry,
-  parseDictionaryImport,
-} from './library'
+import { formatCorrectionEntry, parseDictionaryEntry, parseDictionaryImport } from './library'
 
 test.each([
   ['teh → the', ['teh', 'the']],

@@ -1,3 +1,5 @@
+import { parseCsvRecords } from '@ravvel/contract/csv'
+
 /** Between the two sides of a correction such as "teh → the", which is kept as one word of the dictionary. */
 export const CORRECTION_ARROW = ' → '
 /** Counts a correction with both sides. */
@@ -18,29 +20,6 @@ export const formatCorrectionEntry = (wrong: string, right: string): string =>
 
 /** The text on one line, with single spaces. */
 export const collapse = (text: string): string => text.replace(/\s+/g, ' ').trim()
-
-const withoutByteOrderMark = (text: string): string => text.replace(/^\uFEFF/, '')
-
-/** A quoted field, whose end may be missing, with whatever follows the closing quote; or a plain one. */
-const CSV_FIELD = /(?:"([^"]*(?:""[^"]*)*)(?:"|$))?([^,\r\n]*)(,|\r\n?|\n|$)/y
-
-/** Reads comma-separated values as RFC 4180 has them, and forgives quotes in the wrong place. */
-export function parseCsvRecords(text: string): string[][] {
-  const content = withoutByteOrderMark(text)
-  const records: string[][] = []
-  let record: string[] = []
-  let at = 0
-  while (at < content.length || record.length > 0) {
-    CSV_FIELD.lastIndex = at
-    const [whole, quoted = '', plain, end] = CSV_FIELD.exec(content)!
-    record.push(quoted.replaceAll('""', '"') + plain)
-    at += whole.length
-    if (end === ',') continue
-    records.push(record)
-    record = []
-  }
-  return records
-}
 
 /** How the import took the text: from a CSV file, from another file, or from the clipboard. */
 export type ImportMode = 'csv' | 'text' | 'paste'
@@ -88,7 +67,10 @@ function entriesOfCsv(text: string): string[] {
 }
 
 function entriesOfLines(text: string, mode: 'text' | 'paste'): string[] {
-  const lines = withoutByteOrderMark(text).split(/\r?\n/).map(collapse)
+  const lines = text
+    .replace(/^\uFEFF/, '')
+    .split(/\r?\n/)
+    .map(collapse)
   const isPaste = mode === 'paste'
   const columns = parseCsvRecords(lines.find(Boolean) ?? '')[0] ?? []
   if (isPaste && columns.length > 1 && isDictionaryHeader(columns)) return entriesOfCsv(text)

@@ -1,3 +1,4 @@
+import { literally } from '@ravvel/contract/patterns'
 import { capitalised, casual, formal } from './format'
 
 /** What a person may ask of a text, in the words they would use, and how it is done. */
@@ -62,6 +63,6 @@ function shortened(text: string): string {
 }
 
 function replaced(text: string, word = '', other = ''): string {
-  const pattern = new RegExp(`(?<!\\p{L})${word.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')}(?!\\p{L})`, 'giu')
+  const pattern = new RegExp(`(?<!\\p{L})${literally(word)}(?!\\p{L})`, 'giu')
   return text.replace(pattern, (found) => (/^\p{Lu}/u.test(found) ? capitalised(other) : other))
 }

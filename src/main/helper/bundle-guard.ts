@@ -1,5 +1,6 @@
 import { readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
+import { literally } from '@ravvel/contract/patterns'
 
 /** What tells one copy of an application bundle from another. */
 export interface BundleStamp {
@@ -141,8 +142,7 @@ export function appBundlePath(execPath: string): string | null {
 
 /** The text that a property list holds under a key. */
 export function plistString(plist: string, key: string): string | null {
-  const name = key.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
-  return new RegExp(`<key>${name}</key>\\s*<string>([^<]*)</string>`).exec(plist)?.[1] ?? null
+  return new RegExp(`<key>${literally(key)}</key>\\s*<string>([^<]*)</string>`).exec(plist)?.[1] ?? null
 }
 
 /** Null for a bundle that is missing or half-written. */

@@ -1,4 +1,5 @@
 import type { Style } from '@ravvel/contract/dictation'
+import { literally } from '@ravvel/contract/patterns'
 import type {
   SnippetRow,
   StyleFormatting,
@@ -123,7 +124,7 @@ const phrasePattern = (phrase: string): string =>
   phrase
     .split(/[\s-]+/)
     .filter(Boolean)
-    .map((word) => word.replace(/[.*+?^${}()|[\]\\]/g, '\\$&'))
+    .map(literally)
     .join('[\\s-]+')
 
 /** Applies what the service leaves to us: the options of the style, and the formatting of every text. */

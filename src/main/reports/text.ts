@@ -1,3 +1,4 @@
+import { literally } from '@ravvel/contract/patterns'
 import type { AppReport } from '@ravvel/contract/reports'
 
 const MAX_MESSAGE = 4000
@@ -24,15 +25,13 @@ export function token(text: string, fallback: string): string {
   return word.slice(0, MAX_TOKEN) || fallback
 }
 
-const escaped = (text: string): string => text.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')
-
 /** Takes the names of personal folders out of a text. */
 export function scrubPaths(text: string, home: string): string {
   let scrubbed = text
   if (home.length > 1) {
     const slashed = home.replaceAll('\\', '/')
     for (const form of [home, slashed, encodeURI(slashed)]) {
-      scrubbed = scrubbed.replace(new RegExp(escaped(form), 'gi'), '~')
+      scrubbed = scrubbed.replace(new RegExp(literally(form), 'gi'), '~')
     }
   }
   return (
