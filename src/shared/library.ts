@@ -67,10 +67,7 @@ function entriesOfCsv(text: string): string[] {
 }
 
 function entriesOfLines(text: string, mode: 'text' | 'paste'): string[] {
-  const lines = text
-    .replace(/^\uFEFF/, '')
-    .split(/\r?\n/)
-    .map(collapse)
+  const lines = text.split(/\r?\n/).map(collapse)
   const isPaste = mode === 'paste'
   const columns = parseCsvRecords(lines.find(Boolean) ?? '')[0] ?? []
   if (isPaste && columns.length > 1 && isDictionaryHeader(columns)) return entriesOfCsv(text)

@@ -39,7 +39,7 @@ export function noteRecording({ deps }: Desk, context: DictationContext): void {
     startedAt,
   }
   try {
-    replaceFile(noteOf(path), JSON.stringify(note))
+    replaceFile(noteOf(path), JSON.stringify(note), { flush: false })
   } catch (error) {
     deps.log(`dictation ${id}: its note could not be written: ${messageOf(error)}`)
   }
