@@ -79,8 +79,8 @@ export class Chromium extends EventEmitter<{ gone: [code: number | null, signal:
     const first = await opener
     chromium.#opener = first.session
     chromium.#openerId = first.targetId
-    chromium.browser.on('Target.attachedToTarget', (event) => {
-      if (event.targetInfo.openerId !== first.targetId) chromium.#shut(event)
+    chromium.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, openerId } }) => {
+      if (openerId !== first.targetId) chromium.#shut(sessionId, targetId)
     })
     await chromium.#opener.send('Runtime.runIfWaitingForDebugger')
     await caught
@@ -157,7 +157,8 @@ export class Chromium extends EventEmitter<{ gone: [code: number | null, signal:
   call(method: string, params: unknown, sessionId: string | undefined): Promise<never> {
     const input = this.#process.stdio[3] as Writable
     return new Promise((resolve, reject) => {
-      if (this.#process.exitCode !== null || !this.#process.pid)
+      const { exitCode, signalCode } = this.#process
+      if (!this.pid || exitCode !== null || signalCode !== null)
         return reject(new Error('Chromium has ended'))
       const id = ++this.#lastCall
       this.#calls.set(id, { resolve, reject })
@@ -165,14 +166,8 @@ export class Chromium extends EventEmitter<{ gone: [code: number | null, signal:
     })
   }
 
-  /** A window that a page has opened by itself: it waits to be let go on, and its page with it. */
-  #shut({
-    sessionId,
-    targetInfo: { targetId },
-  }: {
-    sessionId: string
-    targetInfo: { targetId: string }
-  }): void {
+  /** For a window that a page has opened by itself: it waits to be let go on, and its page with it. */
+  #shut(sessionId: string, targetId: string): void {
     this.call('Runtime.runIfWaitingForDebugger', {}, sessionId).catch(() => {})
     this.browser.send('Target.closeTarget', { targetId }).catch(() => {})
   }

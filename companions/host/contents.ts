@@ -189,8 +189,10 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
     const { offscreen } = this.options.webPreferences ?? {}
     const scale = (typeof offscreen === 'object' && offscreen.deviceScaleFactor) || 1
     const { cssLayoutViewport: view } = await page.send('Page.getLayoutMetrics')
-    const area = rect ?? { x: 0, y: 0, width: view.clientWidth, height: view.clientHeight }
-    const { data } = await page.send('Page.captureScreenshot', { format: 'png', clip: { ...area, scale } })
+    const { x, y, width, height } = rect ?? { x: 0, y: 0, width: view.clientWidth, height: view.clientHeight }
+    // Counted from the top of the document, however far it is scrolled.
+    const clip = { x: view.pageX + x, y: view.pageY + y, width, height, scale }
+    const { data } = await page.send('Page.captureScreenshot', { format: 'png', clip })
     return new NativeImage(Buffer.from(data, 'base64'))
   }
 
@@ -290,16 +292,14 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
     for (const message of this.#early.splice(0)) this.#channel.say(message)
   }
 
-  heard(message: FromPage): void {
+  heard(message: FromPage, answer: (message: ToPage) => void): void {
     if (message[0] === 'frame') return void this.emit('frame-gripped', message[1], message[2])
     if (message[0] === 'drawing') return void this.emit('drawing')
     if (message[0] === 'send') return void hearSend(this, message[1], message[2])
     const [, call, channel, args] = message
     answerInvoke(this, channel, args)
-      .then((value) => this.#channel.say(['answer', call, value]))
-      .catch((error) =>
-        this.#channel.say(['failure', call, `Error invoking remote method '${channel}': ${error}`]),
-      )
+      .then((value) => answer(['answer', call, value]))
+      .catch((error) => answer(['failure', call, `Error invoking remote method '${channel}': ${error}`]))
   }
 
   answerSync(channel: string, args: unknown[]): unknown {
@@ -328,6 +328,10 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
     const { transparent, backgroundColor = '#ffffff', webPreferences } = this.options
     await Promise.all([
       page.send('Emulation.setScriptExecutionDisabled', { value: webPreferences?.javascript === false }),
+      page.send('Emulation.setDefaultBackgroundColorOverride', {
+        color: rgba(transparent ? '#00000000' : backgroundColor),
+      }),
+      page.send('Emulation.setEmulatedMedia', colourScheme()),
       this.#navigation.follow(page),
       followConsole(page, (line) => this.emit('console-message', refusable(line))),
       page.send('Page.addScriptToEvaluateOnNewDocument', {
@@ -339,15 +343,12 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
       }),
       page.send('Runtime.runIfWaitingForDebugger'),
     ])
-    this.setBackground(transparent ? '#00000000' : backgroundColor)
     nativeTheme.on('updated', this.#followTheme)
-    this.#followTheme()
     return page
   }
 
   #followTheme = (): void => {
-    const value = nativeTheme.shouldUseDarkColors ? 'dark' : 'light'
-    this.#do('Emulation.setEmulatedMedia', { features: [{ name: 'prefers-color-scheme', value }] })
+    this.#do('Emulation.setEmulatedMedia', colourScheme())
   }
 
   /** Only a close that the desktop asks for is held up: the window decides about it. */
@@ -384,6 +385,10 @@ export const webContents = {
   getAllWebContents: () => [...openContents.values()],
   fromId: (id: number) => openContents.get(id),
 }
+
+const colourScheme = () => ({
+  features: [{ name: 'prefers-color-scheme', value: nativeTheme.shouldUseDarkColors ? 'dark' : 'light' }],
+})
 
 /** Reads "#rgb", "#rrggbb" and "#aarrggbb". */
 function rgba(color: string): { r: number; g: number; b: number; a: number } {

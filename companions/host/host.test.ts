@@ -37,7 +37,7 @@ const conversation = `
   const doubled = await bridge.double(new Uint8Array([1, 2, 3]))
   const refused = await bridge.double(new Uint8Array()).catch((error) => error.message)
   return [document.title, typeof require, heard[0], heard[1], heard[2] === undefined, heard[3].getTime(),
-    doubled.constructor.name, [...doubled], refused]`
+    doubled.constructor.name, [...doubled], refused, ...(await bridge.early())]`
 
 test('a page talks to the main process through its bridge script alone, also after a reload', async () => {
   const answers = [
@@ -50,6 +50,7 @@ test('a page talks to the main process through its bridge script alone, also aft
     'Uint8Array',
     [2, 4, 6],
     "Error invoking remote method 'double': Error: nothing to double",
+    42,
   ]
   expect(await inPage(conversation)).toEqual(answers)
   await app.run(`page.reload(); await new Promise((resolve) => page.once('did-finish-load', resolve))`)

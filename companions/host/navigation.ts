@@ -39,7 +39,9 @@ export class Navigation {
   /** Opens an address; fails when its document can't be had. */
   async open(page: Session, url: string): Promise<void> {
     const loaded = new Promise<void>((resolve) => this.contents.once('did-stop-loading', resolve))
-    const { errorText } = await page.send('Page.navigate', { url })
+    const { errorText, loaderId } = await page.send('Page.navigate', { url })
+    // Without a loader the way led to another place in the same document.
+    if (!errorText && !loaderId) this.#stopped()
     if (!errorText) return loaded
     const description = errorText.replace('net::', '')
     const code = FAILURES[description] ?? -2
@@ -177,6 +179,7 @@ export class Navigation {
   #stopped(): void {
     if (!this.loading) return
     this.loading = false
+    this.#asked = false
     this.#underWay = false
     this.contents.emit('did-stop-loading')
   }

@@ -22,6 +22,7 @@ export type ToPage =
 
 /** A synchronous read: first everything said before it, then the read itself. */
 export interface SyncRequest {
+  document: string
   /** Messages that the page had put into its socket by then. */
   sent: number
   /** Messages that still wait for the socket. */
@@ -31,55 +32,95 @@ export interface SyncRequest {
 }
 
 export interface PageListener {
+  /** A new document of the page listens. */
   opened(): void
-  heard(message: FromPage): void
+  /** Answers go to the document that asked, or nowhere once it has gone. */
+  heard(message: FromPage, answer: (message: ToPage) => void): void
   answerSync(channel: string, args: unknown[]): unknown
 }
 
 /** The loopback channel of one page; each page has its own secret address. */
 export class PageChannel {
   readonly secret = randomBytes(16).toString('hex')
-  #socket?: WebSocket
-  #received = 0
-  #onReceived = new Set<() => void>()
+  #document = new DocumentChannel('')
 
   constructor(private readonly listener: PageListener) {}
 
   say(message: ToPage): void {
-    this.#socket?.send(encode(message))
+    this.#document.say(message)
   }
 
-  /** A new document of the page connects: what the former one had open is over. */
-  connect(socket: WebSocket): void {
-    this.#socket?.terminate()
-    this.#socket = socket
-    this.#received = 0
+  connect(socket: WebSocket, id: string): void {
+    const document = this.#of(id)
     socket.on('message', (data: Buffer) => {
-      if (this.#socket !== socket) return
-      this.listener.heard(decode(data) as FromPage)
-      this.#received++
-      for (const check of this.#onReceived) check()
+      this.#hear(document, decode(data) as FromPage)
+      document.countReceived()
     })
-    socket.on('close', () => {
-      if (this.#socket === socket) this.#socket = undefined
-    })
+    document.open(socket)
     this.listener.opened()
   }
 
   async answer(request: SyncRequest): Promise<unknown> {
-    await this.#allReceived(request.sent)
-    for (const message of request.waiting) this.listener.heard(message)
+    const document = this.#of(request.document)
+    await document.received(request.sent)
+    for (const message of request.waiting) this.#hear(document, message)
     return this.listener.answerSync(request.channel, request.args)
   }
 
-  #allReceived(count: number): Promise<void> {
+  /** The first sign of a new document ends the former one. */
+  #of(id: string): DocumentChannel {
+    if (this.#document.id !== id) {
+      this.#document.close()
+      this.#document = new DocumentChannel(id)
+    }
+    return this.#document
+  }
+
+  #hear(document: DocumentChannel, message: FromPage): void {
+    this.listener.heard(message, (answer) => document.say(answer))
+  }
+}
+
+/** What one document hears; answers may be ready before its socket is. */
+class DocumentChannel {
+  #socket?: WebSocket
+  #unsent: Uint8Array[] = []
+  #received = 0
+  #waiting = new Set<() => void>()
+  #closed = false
+
+  constructor(readonly id: string) {}
+
+  open(socket: WebSocket): void {
+    this.#socket = socket
+    for (const frame of this.#unsent.splice(0)) socket.send(frame)
+  }
+
+  say(message: ToPage): void {
+    const frame = encode(message)
+    if (this.#socket) this.#socket.send(frame)
+    else if (!this.#closed) this.#unsent.push(frame)
+  }
+
+  close(): void {
+    this.#closed = true
+    this.#socket?.terminate()
+  }
+
+  countReceived(): void {
+    this.#received++
+    for (const check of this.#waiting) check()
+  }
+
+  /** Waits until as many messages have arrived. */
+  received(count: number): Promise<void> {
     return new Promise((resolve) => {
       const check = () => {
         if (this.#received < count) return
-        this.#onReceived.delete(check)
+        this.#waiting.delete(check)
         resolve()
       }
-      this.#onReceived.add(check)
+      this.#waiting.add(check)
       check()
     })
   }
@@ -93,9 +134,10 @@ export class Server {
 
   constructor() {
     this.#http.on('upgrade', (request, socket, head) => {
-      const channel = this.#channels.get(request.url?.split('/')[1] ?? '')
+      const [, secret = '', document = ''] = (request.url ?? '').split('/')
+      const channel = this.#channels.get(secret)
       if (!channel) return socket.destroy()
-      this.#sockets.handleUpgrade(request, socket, head, (opened) => channel.connect(opened))
+      this.#sockets.handleUpgrade(request, socket, head, (opened) => channel.connect(opened, document))
     })
   }
 
@@ -117,17 +159,22 @@ export class Server {
     this.#channels.delete(channel.secret)
   }
 
-  async #serve(request: IncomingMessage, response: ServerResponse): Promise<void> {
+  #serve(request: IncomingMessage, response: ServerResponse): void {
     const [, secret = '', kind, ...rest] = (request.url ?? '').split('/')
     const channel = this.#channels.get(secret)
     response.setHeader('Access-Control-Allow-Origin', '*')
     if (!channel) return void response.writeHead(404).end()
-    if (kind === 'scheme') {
-      return answerScheme(decodeURIComponent(rest.join('/')), request, response)
-    }
+    if (kind === 'scheme') return void answerScheme(decodeURIComponent(rest.join('/')), request, response)
     const chunks: Buffer[] = []
-    for await (const chunk of request) chunks.push(chunk)
-    const answer = await channel.answer(decode(Buffer.concat(chunks)) as SyncRequest)
-    response.end(encode(answer))
+    request.on('data', (chunk: Buffer) => chunks.push(chunk))
+    // Without an end the page went away while it asked.
+    request.on('end', async () => {
+      try {
+        response.write(encode(await channel.answer(decode(Buffer.concat(chunks)) as SyncRequest)))
+      } finally {
+        // The page stands still until then, also when a listener of the application has failed.
+        response.end()
+      }
+    })
   }
 }

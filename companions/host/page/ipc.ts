@@ -4,6 +4,8 @@ import './setup'
 
 type Listener = (event: { sender: typeof ipcRenderer }, ...args: unknown[]) => void
 
+/** Tells this document from the one before a reload, whose calls have the same numbers. */
+const documentId = Math.random().toString(36).slice(2)
 const listeners = new Map<string, Listener[]>()
 const calls = new Map<number, { resolve: (value: unknown) => void; reject: (error: Error) => void }>()
 let lastCall = 0
@@ -29,7 +31,7 @@ export const ipcRenderer = {
     request.open('POST', `http://${hostSetup.address}/sync`, false)
     // Each character then holds one byte: a synchronous request may not ask for an array buffer.
     request.overrideMimeType('text/plain; charset=x-user-defined')
-    request.send(encode({ sent, waiting, channel, args } satisfies SyncRequest))
+    request.send(encode({ document: documentId, sent, waiting, channel, args } satisfies SyncRequest))
     waiting = []
     return decode(Uint8Array.from(request.responseText, (character) => character.charCodeAt(0)))
   },
@@ -68,7 +70,7 @@ export function say(message: FromPage): void {
 
 /** Opened before the page's content policy is read, and for the page's whole life. */
 if (hostSetup.preload && window === window.top) {
-  socket = new WebSocket(`ws://${hostSetup.address}`)
+  socket = new WebSocket(`ws://${hostSetup.address}/${documentId}`)
   socket.binaryType = 'arraybuffer'
   socket.onopen = () => {
     const early = waiting

@@ -1,7 +1,11 @@
 const { contextBridge, ipcRenderer } = require('electron')
 
+// Asked before the page can have its socket.
+const early = ipcRenderer.invoke('double', new Uint8Array([21]))
+
 contextBridge.exposeInMainWorld('bridge', {
   locale: ipcRenderer.sendSync('locale'),
+  early: () => early,
   double: (bytes) => ipcRenderer.invoke('double', bytes),
   hello: (...words) => ipcRenderer.send('hello', ...words),
   onWelcome(callback) {
