@@ -82,6 +82,7 @@ describe('no word is lost', () => {
   it.each([
     ['breaks', { answer: failWith('offline') }],
     ['missed some of it', { audioSentMs: -1 }],
+    ['understood nothing', { answer: () => ({ formatted: ' ', raw: '' }) }],
   ])('when the stream %s: the recording is uploaded', async (_, fault) => {
     streaming()
     Object.assign(stream, fault)
@@ -118,10 +119,13 @@ describe('no word is lost', () => {
   it('when the helper dies while it records: what is on disk is sent', async () => {
     rig = createRig()
     key('pressStart', 'holdStart')
-    await until(() => existsSync(join(rig.recordingsDir, 'd1.wav')))
+    await until(() => existsSync(join(rig.recordingsDir, 'd1.recording.json')))
     writeWav(join(rig.recordingsDir, 'd1.wav'), 4000)
     rig.helper.emit('exit')
+    // The next helper has another number for the same field.
+    rig.helper.front = { ...rig.helper.front, element: 1 }
     await until(() => rig.history.length === 1)
+    expect(rig.helper.field).toBe('Hello there.')
     expect(rig.history[0]).toMatchObject({ durationMs: 4000 })
     const header = readFileSync(join(rig.recordingsDir, 'd1.wav')).subarray(0, 44)
     expect(header.readUInt32LE(40)).toBe(4000 * 32)
@@ -203,6 +207,16 @@ describe('no word is lost', () => {
 })
 
 describe('Cancel', () => {
+  it('is what another key means once somebody has spoken for a while', async () => {
+    rig = createRig()
+    key('pressStart', 'holdStart')
+    rig.clock.pass(2000)
+    key('cancel')
+    rig.controller.act('undo')
+    await until(() => rig.history.length === 1)
+    expect(rig.helper.field).toBe('Hello there.')
+  })
+
   it('can be undone', async () => {
     streaming()
     key('pressStart', 'holdStart')

@@ -37,8 +37,8 @@ export class DictationController {
   private last: DictationTiming | null = null
   private practice: DictationPractice | null = null
   private resuming: Promise<number> | null = null
-  /** The text of an earlier dictation never came. */
-  private isOwed = false
+  /** The text of an earlier dictation never came, or an earlier run may have left one. */
+  private isOwed = true
   /** The last reports, newest last. */
   readonly reports: DictationReport[] = []
 
@@ -95,9 +95,15 @@ export class DictationController {
       helper.on('segment', (record) => road.segment(record)),
       helper.on('recordingStopped', (record) => recorder.stoppedByItself(record)),
       helper.on('postPasteEdited', (record) => deps.onPostPasteEdited?.(record)),
-      helper.on('exit', () => recorder.helperExited()),
+      helper.on('exit', () => this.helperExited()),
       onLocaleChange(() => live.publish()),
     ]
+  }
+
+  private helperExited(): void {
+    // The next helper numbers the fields anew.
+    for (const context of this.contexts.values()) context.element = undefined
+    this.recorder.helperExited()
   }
 
   get current(): DictationState {

@@ -2,6 +2,8 @@ import type { Desk } from './context'
 import type { LiveBar } from './live'
 import type { Feature } from './machine'
 
+const LONG_HOLD_MS = 2000
+
 /** Turns what the helper hears of the keyboard into the dictation's events. */
 export class Keys {
   /** Another part of the application listens to the keys, as while a shortcut is being chosen. */
@@ -30,7 +32,7 @@ export class Keys {
         desk.dispatch({ type: 'doubleTap', at: desk.clock.now() })
         break
       case 'cancel':
-        desk.dispatch({ type: 'otherKey' })
+        this.leave('otherKey')
         break
       case 'release':
         this.live.show()
@@ -50,12 +52,20 @@ export class Keys {
     if (down && this.refuseSignedOut()) return
     if (name === 'listen' || name === 'ask') {
       if (!down) return
-      desk.dispatch({ type: 'drop' })
+      this.leave('drop')
       desk.deps.onShortcut(name)
     } else if (name === 'edit' || name === 'translate') {
       const heldMs = this.heldMs(name, down)
       desk.dispatch({ type: 'shortcut', name, down, id: this.newId(), ...(!down && { heldMs }) })
     }
+  }
+
+  /** Another key joined the held one. That makes a character or a shortcut, but not after so much speech. */
+  private leave(type: 'otherKey' | 'drop'): void {
+    const { state } = this.desk
+    const isHeld = state.kind === 'listening' && state.mode !== 'handsFree'
+    const canBeUndone = isHeld && this.live.recordedMs() >= LONG_HOLD_MS
+    this.desk.dispatch({ type: canBeUndone ? 'escape' : type })
   }
 
   escape(): void {

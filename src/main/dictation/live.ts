@@ -126,7 +126,7 @@ export class LiveBar {
   }
 
   /** A test's file that is played faster is recorded faster, too. */
-  private recordedMs(): number {
+  recordedMs(): number {
     const { sourceFile, sourcePace = 1 } = this.desk.tuning
     return (this.desk.clock.now() - this.startedAt) * (sourceFile ? sourcePace : 1)
   }

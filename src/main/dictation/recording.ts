@@ -161,6 +161,7 @@ export class Recorder {
       )
       this.stopped(context, durationMs)
     } else if (this.stopping.delete(context)) {
+      withdraw(context)
       forgetRecording(context)
       this.desk.dispatch({ type: 'recordingFailed', id: context.id, code })
     }

@@ -15,7 +15,7 @@ import {
   wordsOf,
 } from './context'
 import type { HelperRecord, Tuning } from './deps'
-import { segmentDirOf } from './recordings'
+import { noteRecording, segmentDirOf } from './recordings'
 
 /** How long the stream's first message waits for the application's name. */
 const FOCUS_PATIENCE_MS = 80
@@ -113,11 +113,12 @@ export class LiveRoad {
 
   /** Tells the stream what stands around the cursor. A password field's text is never read. */
   private async noteSurroundings(context: DictationContext, first: Promise<Focus | null>): Promise<void> {
-    if ((await first)?.secure || !context.stream || this.desk.state.kind !== 'listening') return
+    if ((await first)?.secure || !this.streams(context)) return
     const focus = await readFocus(this.desk.deps, 200).catch(() => null)
-    if (!focus) return
+    if (!focus || !this.streams(context)) return
     if (focus.secure) {
       keepPrivate(context)
+      if (context.noted) noteRecording(this.desk, context)
       return
     }
     context.app ??= focus.app
@@ -132,6 +133,12 @@ export class LiveRoad {
       url,
     }
     context.stream?.sendContextUpdate(surroundings)
+  }
+
+  /** Whether the person still speaks, and the stream takes it. */
+  private streams({ id, stream }: DictationContext): boolean {
+    const { state } = this.desk
+    return stream !== undefined && state.kind === 'listening' && state.id === id
   }
 }
 

@@ -47,7 +47,7 @@ async function textOf(desk: Desk, job: Job): Promise<DictationText> {
   if (feature === 'edit') return edited(desk, job)
   const { stream } = context
   const text = stream ? await throughStream(desk, job, stream) : await throughSession(desk, job)
-  if (text) return text
+  if (text?.formatted.trim()) return text
   // One that opened with the press has nothing to carry.
   void context.session?.release().catch(() => {})
   context.session = undefined
@@ -55,7 +55,8 @@ async function textOf(desk: Desk, job: Job): Promise<DictationText> {
   try {
     const whole = await upload(desk, job)
     note(desk, context, { via })
-    return whole
+    if (whole.formatted.trim()) return whole
+    throw new ServiceFailed('no_speech', 'the answer holds no word')
   } catch (error) {
     const heard = stream && !lacksWords(stream, recording) && stream.lastPartial?.trim()
     if (!heard || job.signal.aborted || recording.durationMs <= MAX_DICTATION_MS) throw error

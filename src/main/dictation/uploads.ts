@@ -53,7 +53,7 @@ export async function uploadRest(desk: Desk, job: Job, fromMs: number): Promise<
 export function joined(parts: DictationText[]): DictationText {
   const [first] = parts
   if (!first) throw new ServiceFailed('no_speech', 'no speech in any part of the recording')
-  const all = (part: 'formatted' | 'raw') => parts.map((text) => text[part].trim()).join(' ')
+  const all = (part: 'formatted' | 'raw') => parts.flatMap((text) => text[part].trim() || []).join(' ')
   return { ...first, formatted: all('formatted'), raw: all('raw') }
 }
 

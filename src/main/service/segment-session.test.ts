@@ -192,17 +192,17 @@ it('closes a session that an earlier dictation left open', async () => {
   expect(api.calls.at(-1)).toBe('start')
 })
 
-it('finishes with what the service took when the session is full', async () => {
+it('finishes with what the service took without a gap when the session is full', async () => {
   const onLimited = vi.fn()
   deps.onLimited = onLimited
   api.limitAfter = 2
   const client = begin()
-  for (const index of [0, 1]) client.add(segment(index))
-  await until(() => client.confirmedPrefix === 2)
-  client.add(segment(2))
+  for (const index of [0, 2]) client.add(segment(index))
+  await until(() => client.received.length === 2)
+  client.add(segment(1))
   await until(() => client.limited !== null)
   client.add(segment(3, true))
-  expect((await run(client.finish(4, () => {}))).segments).toBe(2)
+  expect((await run(client.finish(4, () => {}))).segments).toBe(1)
   expect(onLimited.mock.calls).toEqual([['session_limit']])
 })
 

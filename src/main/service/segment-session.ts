@@ -167,7 +167,7 @@ export class DictationSessionClient {
 
     for (let attempt = 0, wasCutOff = false; ; attempt += 1) {
       if (this.broken) throw new ServiceFailed('service', this.broken)
-      const count = this.limited === null ? total : this.journal.received.length
+      const count = this.limited === null ? total : this.confirmedPrefix
       try {
         const { sessionId } = this.journal
         const result = await this.api.finish(sessionId, Math.max(1, count), onEvent, undefined, this.riding)
@@ -239,7 +239,7 @@ export class DictationSessionClient {
   }
 
   private write(): void {
-    if (!this.isOver) replaceFile(this.journalPath, JSON.stringify(this.journal))
+    if (!this.isOver) replaceFile(this.journalPath, JSON.stringify(this.journal), { flush: false })
   }
 
   private async openSession(): Promise<boolean> {
