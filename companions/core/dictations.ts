@@ -4,6 +4,7 @@ import type { Row } from './database'
 import type { DataFile, Scope } from './file'
 import { type Page, type PageRequest, pageOf, record, wholeLimit } from './paging'
 import { oneOf } from './refusal'
+import { PLACES_PER_MS } from './schema'
 import { countWords } from './words'
 
 export interface DictationInput {
@@ -23,6 +24,9 @@ const MS_PER_TYPED_WORD = 60_000 / 40
 /** A page of a search first looks through this many of the newest dictations, which is where common words are found. */
 const RECENT = 2000
 
+/** `before`: only dictations made earlier than this. */
+type HistoryPageRequest = PageRequest & { before?: number }
+
 const SHOWN = 'deleted_at IS NULL AND workspace_id = ? AND owner_id = ?'
 
 export function dictationCalls(file: DataFile) {
@@ -33,7 +37,7 @@ export function dictationCalls(file: DataFile) {
       return record(file.add('dictation', scope, dictationRow(input, file.identity().deviceId, file.now())))
     },
 
-    listDictations(scope: Scope, page: PageRequest): Page<Row> {
+    listDictations(scope: Scope, page: HistoryPageRequest): Page<Row> {
       return read(scope, page, [])
     },
 
@@ -57,9 +61,10 @@ export function dictationCalls(file: DataFile) {
     },
   }
 
-  function read(scope: Scope, page: PageRequest, terms: string[]): Page<Row> {
+  function read(scope: Scope, page: HistoryPageRequest, terms: string[]): Page<Row> {
     const limit = wholeLimit(page)
-    const before = Number(page.cursor) || Number.MAX_SAFE_INTEGER
+    const latest = page.before === undefined ? Number.MAX_SAFE_INTEGER : page.before * PLACES_PER_MS
+    const before = Number(page.cursor) || latest
     const indexed = terms.filter((term) => letterGroups(term).length > 0)
     const rows =
       indexed.length > 0

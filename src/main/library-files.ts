@@ -1,8 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import { t } from '../shared/i18n'
+import type { HistoryItem } from '../shared/records/history'
 import type { Result } from '../shared/records/result'
 import type { KeepHistory } from '../shared/records/settings'
-import { replaceFile } from './files'
+import { replaceLongFile } from './files'
 import { KEEP_MS } from './settings'
 import type { StoreHub } from './store/hub'
 
@@ -22,31 +23,30 @@ export interface LibraryFilesDeps {
   log(line: string): void
 }
 
-const AT_MOST = 100_000
-
 /** Deletes the dictations that are older than the person keeps them; answers how many. */
 export async function pruneHistory(deps: LibraryFilesDeps): Promise<number> {
   const kept = KEEP_MS[deps.keepHistory()]
   if (!Number.isFinite(kept)) return 0
-  const limit = Date.now() - kept
-  const old = (await deps.store.list(AT_MOST)).filter((item) => item.createdAt < limit)
-  for (const item of old) await deps.store.delete(item.id)
-  if (old.length > 0) {
-    deps.log(`history: ${old.length} dictations older than the kept time deleted`)
+  const deleted = await deps.store.deleteHistory(Date.now() - kept)
+  if (deleted > 0) {
+    deps.log(`history: ${deleted} dictations older than the kept time deleted`)
     deps.historyChanged()
   }
-  return old.length
+  return deleted
 }
 
 /** Writes notes, History and library to one file that the person picks. */
 export async function exportAll(deps: LibraryFilesDeps): Promise<Result<{ path: string; count: number }>> {
   const { store, workspaceName, notes, chooseExportFile } = deps
-  const history = await store.list(AT_MOST)
+  const history: Omit<HistoryItem, 'audioPath'>[] = []
+  for await (const items of store.historyPages()) {
+    history.push(...items.map(({ audioPath: _, ...item }) => item))
+  }
   const everything = {
     exportedAt: new Date().toISOString(),
     workspace: workspaceName() ?? t('main.workspace.personal'),
     notes: await notes(),
-    history: history.map(({ audioPath: _, ...item }) => item),
+    history,
     words: store.listWords(),
     snippets: store.listSnippets(),
     styles: store.listStyles(),
@@ -54,8 +54,26 @@ export async function exportAll(deps: LibraryFilesDeps): Promise<Result<{ path: 
   const name = `Ravvel export ${everything.exportedAt.slice(0, 10)}.json`
   const path = await chooseExportFile(t('main.export.dataTitle'), name)
   if (!path) return { ok: false, message: t('main.export.cancelled') }
-  replaceFile(path, JSON.stringify(everything, null, 2))
+  await replaceLongFile(path, jsonPieces(everything))
   return { ok: true, path, count: history.length }
+}
+
+/** An object as indented JSON; each entry of its lists is a piece of its own. */
+export function* jsonPieces(record: object): Generator<string> {
+  const json = (value: unknown, indent: string) =>
+    JSON.stringify(value, null, 2).replaceAll('\n', `\n${indent}`)
+  let before = '{'
+  for (const [name, value] of Object.entries(record)) {
+    yield `${before}\n  ${JSON.stringify(name)}: `
+    before = ','
+    if (!Array.isArray(value) || value.length === 0) {
+      yield json(value, '  ')
+      continue
+    }
+    for (const [index, entry] of value.entries()) yield `${index ? ',' : '['}\n    ${json(entry, '    ')}`
+    yield '\n  ]'
+  }
+  yield '\n}'
 }
 
 /** Adds the words of a file that aren't in the dictionary yet. */

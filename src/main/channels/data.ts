@@ -23,9 +23,12 @@ export const dataAnswers = ({ files, otherApps }: DataChannelDeps) =>
         return { ok: false, message: t('main.import.readFailed') }
       }),
     async dataDeleteHistory() {
-      const count = await files.store.deleteAllHistory()
-      files.historyChanged()
-      return { ok: true, count }
+      try {
+        return { ok: true, count: await files.store.deleteAllHistory() }
+      } finally {
+        // When it fails on the way, some are gone all the same.
+        files.historyChanged()
+      }
     },
     competitorImportDetect: () => otherApps.detect(),
     competitorImportPickFolder: () => otherApps.pickFolder(),

@@ -1,5 +1,6 @@
 import { setImmediate as otherWork } from 'node:timers/promises'
-import { readAll } from './core'
+import { CoreStore, readAll } from './core'
+import type { JsonlStore } from './jsonl'
 import type { CoreHandle, ListenItemRow, SettingRow } from './module'
 
 /** Rows between two moments in which the rest of the application gets its turn. */
@@ -19,6 +20,20 @@ export async function moveRows(from: CoreHandle, to: CoreHandle, wanted: () => b
     if (rows % ROWS_AT_ONCE === 0) await otherWork()
   }
   return gained
+}
+
+/** The same for History in the plain file. `to` answers the database that is current, which may change on the way. */
+export async function moveHistory(from: JsonlStore, to: () => CoreHandle | undefined): Promise<number> {
+  let moved = 0
+  for (const item of await from.list(Infinity)) {
+    const handle = to()
+    if (!handle) break
+    await new CoreStore({ handle, workspace: () => null }).add(item)
+    await from.delete(item.id)
+    moved += 1
+    if (moved % ROWS_AT_ONCE === 0) await otherWork()
+  }
+  return moved
 }
 
 /** Each step moves one row and answers whether the second file gained by it. */

@@ -46,6 +46,11 @@ export interface HistoryInput extends Omit<HistoryItem, 'id' | 'createdAt' | 'de
   createdAt?: number
 }
 
+/** `before`: only dictations made earlier than this. */
+export interface HistoryRequest extends HistoryPageRequest {
+  before?: number
+}
+
 export interface AccountSetting {
   /** The value that holds on every device. */
   accountValue: string | null
@@ -105,12 +110,12 @@ export class CoreStore {
     return this.handle.listDictations(this.scope(), { limit }).items.map(historyItem)
   }
 
-  async page(request: HistoryPageRequest): Promise<HistoryPage> {
-    const page = pageRequest(historyPageSize(request.limit), request.cursor)
-    const query = (request.query ?? '').trim()
+  async page({ limit, cursor, query: given = '', before }: HistoryRequest): Promise<HistoryPage> {
+    const page = pageRequest(historyPageSize(limit), cursor)
+    const query = given.trim()
     const found =
       (query && this.handle.searchDictationsPage?.(this.scope(), query, page)) ||
-      this.handle.listDictations(this.scope(), page)
+      this.handle.listDictations(this.scope(), before === undefined ? page : { ...page, before })
     return { items: found.items.map(historyItem), nextCursor: found.nextCursor ?? null }
   }
 

@@ -1,7 +1,7 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { beforeEach, describe, expect, test } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import * as core from '../../../companions/core'
 import { coreMessage } from './core'
 import { StoreHub, type StoreHubOptions } from './hub'
@@ -95,6 +95,35 @@ test('the recording goes with its dictation, if it lies among the recordings', a
   expect(deleted).toEqual(['/data/recordings/a.wav'])
 })
 
+test('only what is old enough goes, and nothing of the person who signs in meanwhile', async () => {
+  const hub = openHub()
+  for (let n = 0; n < 30; n++) await hub.add(said(`${n}`, n))
+  expect(await hub.deleteHistory(25)).toBe(25)
+  expect(await texts(hub)).toEqual(['29', '28', '27', '26', '25'])
+
+  for (let n = 0; n < 300; n++) await hub.add(said(`${n}`))
+  const deleting = hub.deleteAllHistory()
+  hub.signIn(ANNA)
+  hub.signOut()
+  hub.signIn(BEN)
+  await hub.add(said('by Ben'))
+  await expect(deleting).rejects.toThrow('another History')
+  expect(await texts(hub)).toEqual(['by Ben'])
+})
+
+test('dictations taken while there was no core module are there again with it', async () => {
+  const missing = openHub({ mod: null })
+  await missing.add({ ...said('without the core', 7), audioPath: '/r/a.wav', appName: 'Mail' })
+  const onHistoryReturned = vi.fn()
+  const hub = openHub({ onHistoryReturned })
+  await vi.waitFor(() => expect(onHistoryReturned).toHaveBeenCalledOnce())
+  expect(await hub.list()).toMatchObject([
+    { formatted: 'without the core', createdAt: 7, audioPath: '/r/a.wav', appName: 'Mail' },
+  ])
+  hub.close()
+  expect(await openHub({ mod: null }).list()).toEqual([])
+})
+
 describe('two persons on one computer', () => {
   test('keep their rows apart, and what was made signed out joins who returns', async () => {
     let hub = openHub()
@@ -145,6 +174,16 @@ describe('two persons on one computer', () => {
   })
 })
 
+test.runIf(existsSync('/dev/full'))(
+  'a sign-in that a full disk refuses leaves the device’s file its own',
+  () => {
+    const hub = openHub()
+    symlinkSync('/dev/full', join(dataDir, 'stores.json.tmp'))
+    expect(() => hub.signIn(ANNA)).toThrow(/ENOSPC/)
+    expect(hub.personId).toBeNull()
+  },
+)
+
 describe('damaged files', () => {
   test('a damaged device database gives way to the plain file, and still signs in', async () => {
     writeFileSync(join(dataDir, 'ravvel.db'), 'no database '.repeat(500))
@@ -154,6 +193,7 @@ describe('damaged files', () => {
     await hub.add(said('kept'))
     expect(hub.signIn(ANNA)).not.toBeNull()
     expect(hub.kind).toBe('core')
+    await vi.waitFor(async () => expect(await texts(hub)).toEqual(['kept']))
     expect(readdirSync(dataDir)).toContain('ravvel.db')
   })
 

@@ -19,7 +19,7 @@ import type {
   WordRow,
 } from '../../shared/records/library'
 import { messageOf } from '../service/failure'
-import { moveRows } from './adoption'
+import { moveHistory, moveRows } from './adoption'
 import { type AccountSetting, CoreStore, type HistoryInput } from './core'
 import { JsonlStore } from './jsonl'
 import { migrateLegacyStore, readStoresMap, type StoresMap, writeStoresMap } from './legacy'
@@ -45,6 +45,8 @@ export interface StoreHubOptions {
   deleteRecording?(path: string): Promise<void>
   recordingsDir?: string
   onWrite?(): void
+  /** Dictations are shown again that only the plain file had. */
+  onHistoryReturned?(): void
   log?(line: string): void
 }
 
@@ -63,6 +65,8 @@ export class StoreHub {
   private current: CoreStore | JsonlStore
   private person: string | null = null
   private onWrite: () => void
+  /** Ends when nothing is left to take out of the plain file. */
+  private historyReturned = Promise.resolve()
 
   constructor(private readonly options: StoreHubOptions) {
     mkdirSync(options.dataDir, { recursive: true })
@@ -71,6 +75,7 @@ export class StoreHub {
     migrateLegacyStore(options.dataDir, (line) => this.log(line))
     this.map = readStoresMap(this.path('stores.json')) ?? { device: 'ravvel.db', people: {} }
     this.current = this.deviceStore()
+    this.returnHistory()
   }
 
   /** Called right after every write, and after an adoption that moved rows. */
@@ -105,7 +110,7 @@ export class StoreHub {
     const returning = known !== undefined && existsSync(this.path(known))
     const file = returning ? known : this.map.device
     try {
-      this.usePersonFile(personId, file)
+      this.open(file)
     } catch (error) {
       if (!/^damaged/.test(messageOf(error))) throw error
       this.log(`the person’s database did not open (${messageOf(error)}); started a new one`)
@@ -115,7 +120,7 @@ export class StoreHub {
       this.saveMap({ device: `device-${randomUUID()}.db`, people: { ...this.map.people, [personId]: file } })
       this.log('the device database became the person’s; History made before sign-in is adopted')
     }
-    return { handle: this.open(file), returning }
+    return { handle: this.usePersonFile(personId, file), returning }
   }
 
   /** For a person whose file turned out to hold another person's rows. */
@@ -127,6 +132,7 @@ export class StoreHub {
 
   /** Moves what this device recorded while nobody was signed in to the person; answers how many rows. */
   async adoptDeviceRows(): Promise<number> {
+    await this.historyReturned
     const person = this.person
     if (!this.mod || !person || !this.core || !existsSync(this.path(this.map.device))) return 0
     const moved = await moveRows(this.open(this.map.device), this.core.handle, () => this.person === person)
@@ -163,12 +169,21 @@ export class StoreHub {
     return this.current.page(request)
   }
 
-  /** All of History, newest first; between two pages the rest of the application gets its turn. */
-  async *historyPages(): AsyncGenerator<HistoryItem[]> {
+  /**
+   * All of History, or what was dictated `before` a time, newest first. Between two pages the rest of the application
+   * gets its turn; when the person or the workspace changes meanwhile, it fails.
+   */
+  async *historyPages(before?: number): AsyncGenerator<HistoryItem[]> {
+    const { current } = this
+    const workspace = this.core?.scope().workspaceId
     for (let cursor: string | undefined | null; cursor !== null; ) {
-      const { items, nextCursor }: HistoryPage = await this.page({ limit: HISTORY_AT_ONCE, cursor })
-      yield items
-      cursor = nextCursor
+      if (this.current !== current || this.core?.scope().workspaceId !== workspace) {
+        throw new Error('another History is shown now')
+      }
+      const page: HistoryPage = await current.page({ limit: HISTORY_AT_ONCE, cursor, before })
+      // A core module that doesn't know `before` answers newer ones, too.
+      yield page.items.filter(({ createdAt }) => createdAt < (before ?? Infinity))
+      cursor = page.nextCursor
       await otherWork()
     }
   }
@@ -177,10 +192,12 @@ export class StoreHub {
     return this.current.get(id)
   }
 
-  /** Deletes the dictation, then its recording. */
+  /** Deletes the dictation, then its recording. Another device may have deleted it just before. */
   async delete(id: string): Promise<void> {
     const item = await this.current.get(id)
-    await this.current.delete(id)
+    await this.current.delete(id).catch((error) => {
+      if (!/^not found/.test(messageOf(error))) throw error
+    })
     if (item?.audioPath) await this.deleteRecording(item.audioPath)
   }
 
@@ -189,10 +206,14 @@ export class StoreHub {
     for (const path of this.core?.handle.takeLeftRecordings?.() ?? []) await this.deleteRecording(path)
   }
 
-  /** Deletes every dictation of the current workspace; answers how many there were. */
-  async deleteAllHistory(): Promise<number> {
+  deleteAllHistory(): Promise<number> {
+    return this.deleteHistory()
+  }
+
+  /** Deletes the dictations of the current workspace, or those made `before` a time; answers how many there were. */
+  async deleteHistory(before?: number): Promise<number> {
     let deleted = 0
-    for await (const items of this.historyPages()) {
+    for await (const items of this.historyPages(before)) {
       for (const { id } of items) {
         await this.delete(id)
         deleted += 1
@@ -336,9 +357,27 @@ export class StoreHub {
     return new JsonlStore(this.path('history.jsonl'))
   }
 
-  private usePersonFile(personId: string, file: string): void {
-    this.current = this.coreStore(file, this.options.workspace)
+  private usePersonFile(personId: string, file: string): CoreHandle {
+    const store = this.coreStore(file, this.options.workspace)
+    this.current = store
     this.person = personId
+    this.returnHistory()
+    return store.handle
+  }
+
+  /** Dictations that only the plain file took, because no database was there, join the others. */
+  private returnHistory(): void {
+    const path = this.path('history.jsonl')
+    if (!this.core || !existsSync(path)) return
+    this.historyReturned = this.historyReturned
+      .then(() => moveHistory(new JsonlStore(path), () => this.core?.handle))
+      .then((moved) => {
+        if (moved === 0) return
+        this.log(`moved ${moved} dictations from history.jsonl into the database`)
+        this.onWrite()
+        this.options.onHistoryReturned?.()
+      })
+      .catch((error) => this.log(`moving history.jsonl into the database failed: ${messageOf(error)}`))
   }
 
   private coreStore(file: string, workspace: () => string | null): CoreStore {
@@ -347,9 +386,9 @@ export class StoreHub {
 
   private newFileFor(personId: string): CoreHandle {
     const file = `person-${randomUUID()}.db`
-    this.usePersonFile(personId, file)
+    this.open(file)
     this.saveMap({ ...this.map, people: { ...this.map.people, [personId]: file } })
-    return this.open(file)
+    return this.usePersonFile(personId, file)
   }
 
   private open(file: string): CoreHandle {

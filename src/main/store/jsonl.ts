@@ -1,9 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
-import type { HistoryItem, HistoryPage, HistoryPageRequest } from '../../shared/records/history'
+import type { HistoryItem, HistoryPage } from '../../shared/records/history'
 import { replaceFile } from '../files'
-import { type HistoryInput, historyPageSize } from './core'
+import { type HistoryInput, type HistoryRequest, historyPageSize } from './core'
 
 type Line =
   | { op: 'add'; item: HistoryItem }
@@ -36,11 +36,12 @@ export class JsonlStore {
     return this.newestFirst().slice(0, limit)
   }
 
-  async page({ limit, cursor, query = '' }: HistoryPageRequest): Promise<HistoryPage> {
+  async page({ limit, cursor, query = '', before = Infinity }: HistoryRequest): Promise<HistoryPage> {
     const size = historyPageSize(limit)
     const wanted = query.trim().toLowerCase()
     const candidates = this.newestFirst().filter(
-      (item) => (!cursor || place(item) < cursor) && searched(item).includes(wanted),
+      (item) =>
+        item.createdAt < before && (!cursor || place(item) < cursor) && searched(item).includes(wanted),
     )
     const items = candidates.slice(0, size)
     return { items, nextCursor: candidates.length > size ? place(items.at(-1)!) : null }
@@ -79,7 +80,7 @@ export class JsonlStore {
   private append(line: Line): void {
     const separator = this.endsInHalfALine ? '\n' : ''
     this.endsInHalfALine = true
-    appendFileSync(this.path, `${separator}${JSON.stringify(line)}\n`, { mode: 0o600 })
+    appendFileSync(this.path, `${separator}${JSON.stringify(line)}\n`, { mode: 0o600, flush: true })
     this.endsInHalfALine = false
   }
 
@@ -96,12 +97,19 @@ export class JsonlStore {
         this.settings.set(line.key, line.value)
       }
     }
-    if (deleted.size > 0) {
-      const kept = lines.filter(({ line }) => !deleted.has(dictationOf(line)))
-      replaceFile(this.path, Buffer.concat(kept.map(({ text }) => text)))
+    const kept = lines.filter(({ line }) => !deleted.has(dictationOf(line))).map(({ text }) => text)
+    const content = deleted.size > 0 && this.rewrite(kept) ? Buffer.concat(kept) : file
+    this.endsInHalfALine = content.length > 0 && content.at(-1) !== LINE_FEED
+  }
+
+  /** A full disk keeps the deleted lines until a later start. */
+  private rewrite(lines: Buffer[]): boolean {
+    try {
+      replaceFile(this.path, Buffer.concat(lines))
+      return true
+    } catch {
+      return false
     }
-    const last = lines.findLast(({ line }) => !deleted.has(dictationOf(line)))
-    this.endsInHalfALine = last !== undefined && last.text.at(-1) !== LINE_FEED
   }
 }
 

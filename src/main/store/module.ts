@@ -20,6 +20,11 @@ export interface CorePageRequest {
   cursor?: string
 }
 
+/** `before`: only dictations made earlier than this. */
+export interface CoreHistoryRequest extends CorePageRequest {
+  before?: number
+}
+
 export interface CorePage<T> {
   items: T[]
   nextCursor?: string | null
@@ -219,7 +224,7 @@ export interface CoreHandle {
   close?(): void
 
   addDictation(scope: Scope, input: DictationInput): DictationRow
-  listDictations(scope: Scope, page: CorePageRequest): CorePage<DictationRow>
+  listDictations(scope: Scope, page: CoreHistoryRequest): CorePage<DictationRow>
   searchDictationsPage?(scope: Scope, query: string, page: CorePageRequest): CorePage<DictationRow>
   getDictation(id: string): DictationRow
   deleteDictation(id: string): void

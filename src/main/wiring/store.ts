@@ -24,16 +24,19 @@ export function findCoreModule({ packaged }: Launch): CoreModule | null {
   return core
 }
 
-export const openStore = ({ launch, core, settings }: Parts): StoreHub =>
-  new StoreHub({
+export function openStore(parts: Parts): StoreHub {
+  const { launch, core, settings } = parts
+  return new StoreHub({
     dataDir: launch.dataDir,
     mod: core,
     prefer: process.env.RAVVEL_STORE,
     workspace: () => settings.get().workspaceId,
     recordingsDir: recordingsFolder(launch),
     deleteRecording,
+    onHistoryReturned: () => historyChanged(parts),
     log,
   })
+}
 
 /** What goes out into files and comes in from them. */
 export function wireFiles(parts: Parts): LibraryFilesDeps {

@@ -1,0 +1,41 @@
+import { mkdtempSync, readFileSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { expect, test, vi } from 'vitest'
+import * as core from '../../companions/core'
+import { exportAll, type LibraryFilesDeps, pruneHistory } from './library-files'
+import { StoreHub } from './store/hub'
+import type { CoreModule } from './store/module'
+
+test('old dictations go, and all others are exported', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-export-'))
+  const store = new StoreHub({ dataDir, mod: core as unknown as CoreModule, workspace: () => null })
+  const said = { formatted: 'Hi,\n"you"', raw: 'hi', durationMs: 1, audioPath: '/r/a.wav' }
+  const days = (count: number) => Date.now() - count * 86_400_000
+  for (const age of [0, 29, 31, 400]) await store.add({ ...said, createdAt: days(age) })
+  store.addSnippet('sig', 'Best,\nMira', 'private')
+  const path = join(dataDir, 'export.json')
+  const historyChanged = vi.fn()
+  const deps = {
+    store,
+    keepHistory: () => '30days',
+    workspaceName: () => null,
+    notes: async () => [],
+    chooseExportFile: async () => path,
+    historyChanged,
+    log: () => {},
+  } satisfies Partial<LibraryFilesDeps> as unknown as LibraryFilesDeps
+
+  expect(await pruneHistory(deps)).toBe(2)
+  expect(await pruneHistory(deps)).toBe(0)
+  expect(historyChanged).toHaveBeenCalledOnce()
+
+  expect(await exportAll(deps)).toEqual({ ok: true, path, count: 2 })
+  const text = readFileSync(path, 'utf8')
+  const exported = JSON.parse(text)
+  expect(text).toBe(JSON.stringify(exported, null, 2))
+  expect(Object.keys(exported).join()).toBe('exportedAt,workspace,notes,history,words,snippets,styles')
+  expect(exported.history).toHaveLength(2)
+  expect(exported.history[0]).not.toHaveProperty('audioPath')
+  expect(statSync(path).mode & 0o777).toBe(0o600)
+})
