@@ -5,7 +5,13 @@ import { pathToFileURL } from 'node:url'
 
 /**
  * `node launch.cjs [main script or application folder] [arguments…]` runs an application's main process in Node,
- * with this host answering for the module `electron`.
+ * with this host answering for the module `electron`. The environment may say more:
+ *
+ * - `RAVVEL_CHROMIUM`: the Chromium to use, when it isn't the one on the PATH.
+ * - `RAVVEL_HOST_HEADLESS=1`: no windows although there is a display.
+ * - `RAVVEL_HOST_DEBUG=1`: what pages and Chromium write goes to the standard error.
+ * - `RAVVEL_HOST_CONTROL`: a socket through which an automated run reaches into the main process.
+ * - `RAVVEL_HOST_PACKAGED=1`, `RAVVEL_HOST_VERSION`: pose as an installed application, and as this version of it.
  */
 async function launch(): Promise<void> {
   const target = path.resolve(process.argv[2] ?? '.')

@@ -1,4 +1,5 @@
 import { Chromium, type OpenedWindow } from './chromium'
+import { followPower } from './power'
 import { openContents } from './registry'
 import { screen } from './screen'
 import { Server } from './server'
@@ -61,6 +62,7 @@ export async function startPlatform(): Promise<void> {
   if (!headless) {
     desktop = await XDesktop.open()
     desktop.display.once('gone', endWithDisplay)
+    followPower().catch(() => {})
   }
   await chromium()
 }

@@ -7,6 +7,8 @@ interface PowerEvents {
   'unlock-screen': []
 }
 
+const started = Date.now()
+
 class PowerMonitor extends EventEmitter<PowerEvents> {
   /** When the person last touched the keyboard or the mouse, as far as the desktop tells. */
   lastInput: () => number = () => started
@@ -17,6 +19,24 @@ class PowerMonitor extends EventEmitter<PowerEvents> {
   }
 }
 
-const started = Date.now()
-
 export const powerMonitor = new PowerMonitor()
+
+const LOGIN = 'org.freedesktop.login1'
+const SLEEP = `type='signal',interface='${LOGIN}.Manager',member='PrepareForSleep'`
+const LOCK = `type='signal',interface='org.freedesktop.DBus.Properties',arg0='${LOGIN}.Session'`
+
+/** Hears from the system's login service when the computer goes to sleep and when the screen is locked. */
+export async function followPower(): Promise<void> {
+  const dbus = (await import('dbus-native')).default
+  const busAddress = process.env.DBUS_SYSTEM_BUS_ADDRESS || 'unix:path=/run/dbus/system_bus_socket'
+  const bus = dbus.createClient({ busAddress, plainValues: true, timeout: 2000 })
+  // A system without that service never tells.
+  bus.connection.on('error', () => {})
+  bus.connection.on('message', ({ member, body = [] }) => {
+    if (member === 'PrepareForSleep') powerMonitor.emit(body[0] ? 'suspend' : 'resume')
+    const locked =
+      member === 'PropertiesChanged' ? (body[1] as { LockedHint?: boolean }).LockedHint : undefined
+    if (locked !== undefined) powerMonitor.emit(locked ? 'lock-screen' : 'unlock-screen')
+  })
+  await Promise.all([bus.addMatch(SLEEP), bus.addMatch(LOCK)])
+}
