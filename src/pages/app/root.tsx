@@ -9,13 +9,10 @@ import { ravvel } from '../kit/bridge'
 import { PermissionBanner, usePermissionNotice } from '../kit/permission'
 import { readStored, writeStored } from '../kit/storage'
 import { WhatsNewNotice } from '../kit/update'
-import { WorkspaceJoinCard } from './account/join-card'
 import { SignInGate } from './account/sign-in-gate'
-import { useJoinCard } from './account/use-join-card'
-import { type ShownNudge, useTeamNudge } from './account/use-team-nudge'
-import { WorkspaceDialogs, type WorkspaceStep } from './account/workspace-dialogs'
+import type { ShownNudge } from './account/use-team-nudge'
+import { useWorkspaces } from './account/use-workspaces'
 import { WorkspaceScreen } from './account/workspace-screen'
-import { WorkspaceSwitcher } from './account/workspace-switcher'
 import { Frame, type FrameProps } from './frame'
 import { type History, useHistory } from './history/use-history'
 import { PAGES } from './pages'
@@ -51,14 +48,9 @@ export function AppRoot() {
   const go = (page: AppPage, sub?: string) => setPlace((it) => navigate(it, page, sub))
   const move = (change: Partial<Place>) => setPlace((it) => ({ ...it, ...change }))
 
-  const openWorkspacePage: App['openWorkspace'] = (page, inviting) =>
+  const showWorkspace: App['openWorkspace'] = (page, inviting) =>
     setPlace((it) => openWorkspace(it, page, inviting))
-  const joinCard = useJoinCard(account?.personId ?? null, () => go('home'))
-  const teamNudge = useTeamNudge(account?.teamNudge, {
-    showDomain: joinCard.showDomain,
-    openMembers: () => openWorkspacePage('members'),
-  })
-  const [step, setStep] = useState<WorkspaceStep | null>(null)
+  const workspaces = useWorkspaces(account, place.workspace !== null, { go, openWorkspace: showWorkspace })
 
   useEffect(
     () =>
@@ -83,7 +75,8 @@ export function AppRoot() {
   }, [account, place])
 
   if (!account) return null
-  if (account.status !== 'signedIn') return <SignInGate account={account} onSignedIn={joinCard.readAgain} />
+  if (account.status !== 'signedIn')
+    return <SignInGate account={account} onSignedIn={workspaces.onSignedIn} />
 
   const frame: FrameProps = {
     navigate: go,
@@ -91,17 +84,8 @@ export function AppRoot() {
     toggleSide,
     person: account,
     openAccount: () => go('settings', 'account'),
-    workspaceRow: (
-      <WorkspaceSwitcher
-        account={account}
-        on={place.workspace !== null}
-        onSettings={() => openWorkspacePage('settings')}
-        onInvite={() => openWorkspacePage('members', true)}
-        onJoinDomain={(workspace) => joinCard.joinDomain(workspace, account.email)}
-        onStep={setStep}
-      />
-    ),
-    invite: () => openWorkspacePage('members', true),
+    workspaceRow: workspaces.row,
+    invite: () => showWorkspace('members', true),
     sync: account.syncFairUseNotice ?? account.syncFailing,
   }
   const app: App = {
@@ -109,8 +93,8 @@ export function AppRoot() {
     place,
     go,
     move,
-    openWorkspace: openWorkspacePage,
-    teamNudge,
+    openWorkspace: showWorkspace,
+    teamNudge: workspaces.teamNudge,
     frame,
     hotkey,
     history,
@@ -122,10 +106,7 @@ export function AppRoot() {
       ) : (
         (SCREENS[place.page]?.(app) ?? <LaterScreen {...app} />)
       )}
-      {joinCard.shown && (
-        <WorkspaceJoinCard shown={joinCard.shown} onJoin={joinCard.join} onClose={joinCard.close} />
-      )}
-      <WorkspaceDialogs step={step} setStep={setStep} onCreated={() => go('notes')} />
+      {workspaces.dialogs}
       <WhatsNewNotice onMore={() => go('settings', 'about')} />
     </>
   )

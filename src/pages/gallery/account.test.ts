@@ -49,25 +49,31 @@ test('a mailed code signs in as soon as its last digit is there', async () => {
 test('nobody is moved by the answer to something they have left', async () => {
   const page = await gallery.open('show=app&signedIn=0')
   await page.evaluate(() => {
-    const { answers } = window.fake
-    const late = () => new Promise<{ ok: true }>((resolve) => setTimeout(() => resolve({ ok: true }), 250))
-    answers.accountEmailStart = late
-    answers.accountSignInWith = late
+    const late = () =>
+      new Promise<{ ok: true }>((resolve) => window.addEventListener('late', () => resolve({ ok: true })))
+    Object.assign(window.fake.answers, { accountEmailStart: late, accountSignInWith: late })
   })
+  const answerLate = () =>
+    page.evaluate(async () => {
+      window.dispatchEvent(new Event('late'))
+      // Whatever the answer changes is drawn by then.
+      for (let frame = 0; frame < 3; frame++) await new Promise(requestAnimationFrame)
+      return document.querySelector<HTMLElement>('[data-mode]')?.dataset.mode
+    })
+
   await page.click('[data-test="email-way"]')
   await page.keyboard.type('ada@example.com')
   await page.keyboard.press('Enter')
+  await asked(page, 'accountEmailStart', 'ada@example.com')
   await page.click('[data-test="other-ways"]')
-  await page.waitForTimeout(350)
-  await step(page, 'choose')
+  expect(await answerLate()).toBe('choose')
 
   await page.click('[data-test="google"]')
-  await step(page, 'browser')
+  await asked(page, 'accountSignInWith', 'google')
   expect(await focused(page)).toBe('browser-cancel')
   await page.keyboard.press('Enter')
   await asked(page, 'accountCancelSignIn')
-  await page.waitForTimeout(350)
-  await step(page, 'choose')
+  expect(await answerLate()).toBe('choose')
   await page.close()
 })
 

@@ -35,7 +35,15 @@ export function WindowControls({ platform = ravvel.platform, maximizable = true 
 
 function Control({ icon, label, onClick }: { icon: IconName; label: string; onClick: () => void }) {
   return (
-    <button type="button" data-control={icon} title={label} aria-label={label} onClick={() => onClick()}>
+    // Like the system's own, they are no stop for the Tab key.
+    <button
+      type="button"
+      tabIndex={-1}
+      data-control={icon}
+      title={label}
+      aria-label={label}
+      onClick={() => onClick()}
+    >
       <Icon name={icon} />
     </button>
   )

@@ -50,10 +50,10 @@ export function useJoinCard(personId: string | null, onJoined: () => void) {
 
   return {
     shown,
+    show,
     join,
     close: () => show(null),
     joinDomain: (workspace: DomainWorkspace, email: string | null) => show(domainCard(workspace, email)),
-    showDomain: (card: DomainCard) => show(card),
     /** An invitation that came before the sign-in is read again, now for the person. */
     readAgain() {
       const card = current.current

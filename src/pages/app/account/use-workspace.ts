@@ -13,7 +13,7 @@ import { scopeOf } from '../use-account'
 export type Act = (operation: WorkspaceOp) => Promise<WorkspaceOpAnswer>
 
 /** The current workspace in detail, read again whenever something about it may have changed. */
-export function useWorkspace(account: AccountView, onLeft: () => void) {
+export function useWorkspace(account: AccountView, opened: number, onLeft: () => void) {
   const scope = scopeOf(account)
   const [loaded, setLoaded] = useState<{ scope: string | null; detail: WorkspaceDetail } | null>(null)
   const [error, setError] = useState<string | null>(null)
@@ -39,7 +39,7 @@ export function useWorkspace(account: AccountView, onLeft: () => void) {
   const seen = JSON.stringify([scope, workspace, photo, photoUrl])
   useEffect(() => {
     load()
-  }, [seen, asked, leaving])
+  }, [seen, opened, asked, leaving])
   useEffect(() => {
     const again = () => load()
     window.addEventListener('focus', again)

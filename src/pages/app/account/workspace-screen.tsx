@@ -13,7 +13,7 @@ import { WorkspaceSettingsPanel } from './workspace-settings'
 /** The pages about the current workspace: its settings, and its members. */
 export function WorkspaceScreen({ app, place }: { app: App; place: WorkspacePlace }) {
   const { frame, openWorkspace, move } = app
-  const { detail, error, act, reload } = useWorkspace(app.account, () => app.go('home'))
+  const { detail, error, act, reload } = useWorkspace(app.account, place.opened, () => app.go('home'))
   const search = (query: string) => move({ workspace: { ...place, query } })
   const isTeam = detail !== null && shownRole(detail) !== 'personal'
 

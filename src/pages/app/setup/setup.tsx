@@ -28,7 +28,7 @@ export function Setup() {
       <main>
         <BrandMark size={56} />
         <h1>Ravvel</h1>
-        <Button look="primary" busy={busy} test="setup-continue" onClick={finish}>
+        <Button autoFocus look="primary" busy={busy} test="setup-continue" onClick={finish}>
           {t('setup.continue')}
         </Button>
       </main>

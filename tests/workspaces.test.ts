@@ -1,0 +1,151 @@
+import { afterAll, beforeAll, it } from 'vitest'
+import { TestService } from '../companions/service/accounts/testing'
+import { type RunningApp, startApp } from './control'
+
+/** Somebody at their own computer, who only sees and presses what the window shows. */
+class Person {
+  private constructor(
+    readonly email: string,
+    readonly app: RunningApp,
+  ) {}
+
+  static async at(service: TestService, email: string): Promise<Person> {
+    const app = await startApp({ fake: false, settings: { serviceUrl: service.address } })
+    await app.openApp('home')
+    return new Person(email, app)
+  }
+
+  /** Presses what carries this test id; waits until it is there and can be pressed. */
+  press = (test: string) =>
+    this.app.waitFor(
+      'app',
+      `(() => {
+        const found = [...document.querySelectorAll('[data-test=${JSON.stringify(test)}]:not(:disabled)')].at(-1)
+        found?.click()
+        return !!found
+      })()`,
+    )
+
+  sees = (test: string, text: string) =>
+    this.app.waitFor(
+      'app',
+      `[...document.querySelectorAll('[data-test=${JSON.stringify(test)}]')]
+        .some((it) => it.textContent.includes(${JSON.stringify(text)}))`,
+    )
+  seesNo = (test: string) =>
+    this.app.waitFor('app', `!document.querySelector('[data-test=${JSON.stringify(test)}]')`)
+
+  async write(text: string): Promise<void> {
+    await this.app.type(text)
+    await this.app.key('Enter')
+  }
+
+  async signIn(): Promise<void> {
+    await this.press('email-way')
+    await this.app.type(this.email)
+    await this.press('send-code')
+    await this.sees('verify', 'Continue')
+    const { devCode } = await this.app.eval<{ devCode: string }>(
+      'app',
+      `ravvel.account.emailStart('${this.email}')`,
+    )
+    await this.app.type(devCode)
+    await this.sees('ws', 'workspace')
+  }
+
+  /** As from another application, which is when the window looks for news. */
+  comeBack = () => this.app.inMain("electron.BrowserWindow.getAllWindows().forEach((it) => it.emit('focus'))")
+
+  async menu(item: string): Promise<void> {
+    await this.press('ws')
+    await this.press(item)
+  }
+
+  async setting(row: string): Promise<void> {
+    await this.menu('ws-settings')
+    await this.press(`ws-row-${row}`)
+  }
+}
+
+let service: TestService
+let ada: Person
+let ben: Person
+
+beforeAll(async () => {
+  service = await TestService.start()
+  ada = await Person.at(service, 'ada@example.com')
+  ben = await Person.at(service, 'ben@example.com')
+  await Promise.all([ada.signIn(), ben.signIn()])
+}, 60_000)
+afterAll(async () => {
+  await Promise.all([ada?.app.quit(), ben?.app.quit()])
+  await service?.close()
+})
+
+it('one makes a workspace and invites the other, who joins by the link', async () => {
+  await ada.menu('ws-new')
+  await ada.write('North Studio')
+  await ada.sees('ws-invite-dialog', 'Invite people to North Studio')
+  await ada.app.type(ben.email)
+  await ada.press('ws-send')
+  await ada.sees('ws-sent', ben.email)
+  await ada.app.key('Enter')
+  await ada.sees('ws', 'North Studio')
+
+  await ada.setting('members')
+  await ada.press(`ws-more-${ben.email}`)
+  await ada.press('ws-copylink')
+  await ada.sees('ws-note', 'Invite link copied.')
+  const link = await ada.app.inMain<string>('return electron.clipboard.readText()')
+
+  await ben.app.command('openUrl', { url: `ravvel://join/${link.split('/').at(-1)}` })
+  await ben.sees('ws-join-card', 'You are invited to North Studio')
+  await ben.press('ws-join-go')
+  await ben.sees('ws', 'North Studio')
+})
+
+it('roles change, and who has lost one is told so in a sentence', async () => {
+  const role = async (name: string) => {
+    await ada.press(`ws-more-${ben.email}`)
+    await ada.press(`ws-role-${name}`)
+  }
+  await ada.setting('members')
+  await ada.sees(`ws-person-${ben.email}`, 'Member')
+  await role('admin')
+  await ada.sees(`ws-person-${ben.email}`, 'Admin')
+
+  await ben.setting('name')
+  await role('member')
+  await ada.sees(`ws-person-${ben.email}`, 'Member')
+  await ben.write(' Two')
+  await ben.sees('ws-error', 'Only an owner or an admin can do that.')
+  await ben.app.key('Escape')
+})
+
+it('the owner hands over and leaves, and comes back through the domain', async () => {
+  await ada.setting('transfer')
+  await ada.press(`ws-pick-${ben.email}`)
+  await ada.press('ws-transfer-go')
+  await ada.press('ws-row-leave')
+  await ada.write('north studio')
+  await ada.sees('ws', 'workspace')
+
+  await ben.setting('who')
+  await ben.press('ws-rule-auto')
+  await ben.press('ws-save')
+  await ben.sees('ws-row-who', 'People at example.com can join without asking')
+
+  await ada.comeBack()
+  await ada.menu('ws-domain-North Studio')
+  await ada.press('ws-join-go')
+  await ada.sees('ws', 'North Studio')
+})
+
+it('a workspace that is to be deleted can be kept', async () => {
+  await ben.setting('delete')
+  await ben.write('North Studio')
+  await ben.sees('ws-delete-banner', 'North Studio is scheduled to be deleted on')
+  await ben.press('ws-keep')
+  await ben.seesNo('ws-delete-banner')
+  await ben.sees('ws-row-delete', 'Delete workspace')
+})
