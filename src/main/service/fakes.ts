@@ -14,8 +14,9 @@ import { wait } from './wait'
 
 // Stand-ins for the service, for development and test runs without one.
 
+/** Says what setup asks people to say in its practice, whose check looks for these names. */
 export const FAKE_FORMATTED = [
-  'Hi Maya,',
+  'Hi Dana,',
   '',
   'Thanks for the notes. Two things before Friday:',
   '',
@@ -23,19 +24,19 @@ export const FAKE_FORMATTED = [
   '• Send the agenda',
   '',
   'Thanks,',
-  'Jonas',
+  'Alex',
 ].join('\n')
 
 export const FAKE_RAW =
-  'hi maya thanks for the notes um two things before friday first can you book the room and second please ' +
-  'send the agenda thanks jonas'
+  'hi dana thanks for the notes um two things before friday first can you book the room and second please ' +
+  'send the agenda thanks alex'
 
 const FAKE_TRANSLATED = new Map([
   ['en', FAKE_FORMATTED],
   [
     'es',
     [
-      'Hola, Maya:',
+      'Hola, Dana:',
       '',
       'Gracias por las notas. Dos cosas antes del viernes:',
       '',
@@ -43,7 +44,7 @@ const FAKE_TRANSLATED = new Map([
       '• Enviar la agenda',
       '',
       'Gracias,',
-      'Jonas',
+      'Alex',
     ].join('\n'),
   ],
 ])
