@@ -3,7 +3,7 @@ import { getLocale, localeTag, type MessageKey, onLocaleChange, setLocale, t, tP
 
 afterEach(() => setLocale('en'))
 
-test('a wrong key or a forgotten argument does not compile', () => {
+test('a wrong key, a forgotten argument or one too many does not compile', () => {
   const chosenLater: MessageKey = 'common.save'
   const either = Math.random() < 2 ? 'bar.learned.one' : 'bar.learned.many'
   t(chosenLater)
@@ -15,6 +15,12 @@ test('a wrong key or a forgotten argument does not compile', () => {
   expect(t('bar.learned.one')).toBe('Added “{word}” to your dictionary')
   // @ts-expect-error
   t('home.team.start.title', { domain: 'example.com' })
+  // @ts-expect-error
+  t('library.dictionary.import.previewWithDuplicates', { count: 2 })
+  // @ts-expect-error
+  t('bar.learned.one', { word: 'Ravvel', count: 1 })
+  // @ts-expect-error
+  tParts('setup.signIn.code.sentTo', { address: 'you@example.com' })
 })
 
 test('a change of language reaches every listener once, before setLocale returns', () => {

@@ -21,12 +21,12 @@ export function t<Key extends MessageKey>(key: Key, ...[values]: Arguments<Key>)
  * The text in pieces, with an element in the place of each slot: a key cap or a name in bold inside a sentence
  * whose word order belongs to the language.
  */
-export function tParts<Slot>(
-  key: MessageKey,
-  slots: Readonly<Record<string, Slot>>,
-  values?: AnyValues,
+export function tParts<Key extends MessageKey, Name extends ArgumentName<Messages[Key]>, Slot>(
+  key: Key,
+  slots: Readonly<Record<Name, Slot>>,
+  ...[values]: Arguments<Key, Name>
 ): Array<string | Slot> {
-  const names = Object.keys(slots)
+  const names = Object.keys(slots) as Name[]
   const markers = names.map((name, place) => [name, String.fromCharCode(FIRST_MARKER + place)])
   const text = translator.t(key, { ...values, ...Object.fromEntries(markers) })
   return text
@@ -69,19 +69,21 @@ type AnyValues = Readonly<Record<string, MessageValue>>
  * What a text needs besides its key. A key that is only known while running takes any values; a choice between
  * a few keys needs the arguments of all of them.
  */
-type Arguments<Key extends MessageKey> = MessageKey extends Key
+type Arguments<Key extends MessageKey, Given extends string = never> = MessageKey extends Key
   ? [values?: AnyValues]
-  : [ArgumentName<Messages[Key]>] extends [never]
-    ? [values?: AnyValues]
-    : [values: AnyValues & Readonly<Record<ArgumentName<Messages[Key]>, MessageValue>>]
+  : [Exclude<ArgumentName<Messages[Key]>, Given>] extends [never]
+    ? []
+    : [values: Readonly<Record<Exclude<ArgumentName<Messages[Key]>, Given>, MessageValue>>]
 
-/** Of a text with plurals only the first counted argument is known here: its branches hold braces, too. */
-type ArgumentName<Text extends string> = Text extends `${infer Before}, plural,${string}`
-  ? AfterLastBrace<Before>
-  : Text extends `${string}{${infer Name}}${infer Rest}`
-    ? Name | ArgumentName<Rest>
-    : never
+/** The names that a text has in braces. Braces after a plural's `one`, `other` and `=0` hold a text of their own. */
+type ArgumentName<Text extends string> = Text extends `${infer Before}{${infer Rest}`
+  ?
+      | ArgumentName<Rest>
+      | (Before extends `${string}${', ' | '} '}${'one' | 'other' | '=0'} ` ? never : FirstName<Rest>)
+  : never
 
-type AfterLastBrace<Text extends string> = Text extends `${string}{${infer Rest}`
-  ? AfterLastBrace<Rest>
-  : Text
+type FirstName<Text extends string> = Text extends `${infer Argument}}${string}`
+  ? Argument extends `${infer Name},${string}`
+    ? Name
+    : Argument
+  : never

@@ -283,7 +283,7 @@ export default {
     'Show notifications when a call is detected. You can mute specific apps below.',
   'settings.notifications.autoDetect.title': 'Auto-detected meetings',
   'settings.notifications.calendarsHeading': 'Calendar sources',
-  'settings.notifications.closeAppList': 'Close the list of apps',
+  'settings.notifications.closeAppList': 'Close app list',
   'settings.notifications.googleCalendarSub': 'Sync Google Calendar meetings, join links, and guests',
   'settings.notifications.googleCalendarUnconfigured': 'Connect Google Calendar in Sources when configured',
   'settings.notifications.group.browsers': 'Browsers',
@@ -291,7 +291,7 @@ export default {
   'settings.notifications.heading': 'Meeting notifications',
   'settings.notifications.muteLabel': 'Don’t notify me when a call is detected in these apps:',
   'settings.notifications.noMatchingApps': 'No matching apps',
-  'settings.notifications.openAppList': 'Open the list of apps',
+  'settings.notifications.openAppList': 'Open app list',
   'settings.notifications.preview.action': 'Preview',
   'settings.notifications.preview.showing': 'Showing…',
   'settings.notifications.preview.sub':
