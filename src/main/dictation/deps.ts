@@ -134,7 +134,7 @@ export interface HelperLink {
   call(cmd: string, fields?: HelperRecord, timeoutMs?: number): Promise<HelperRecord>
   on(event: string, callback: (record: HelperRecord) => void): () => void
   /** Completes when the helper is there, now or after a restart. */
-  whenReady?(): Promise<void>
+  whenReady(): Promise<void>
 }
 
 export interface Clock {

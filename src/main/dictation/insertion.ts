@@ -83,7 +83,7 @@ export class Inserter {
     const patience = new Promise<void>((resolve) => {
       callOff = this.desk.clock.after(RESTART_MS, resolve)
     })
-    await Promise.race([this.desk.deps.helper.whenReady?.(), patience])
+    await Promise.race([this.desk.deps.helper.whenReady(), patience])
     callOff()
   }
 

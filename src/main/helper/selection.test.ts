@@ -7,7 +7,11 @@ it('answers for the posed application and its test window, and leaves the rest t
   const { document, InputEvent } = new Window()
   document.body.innerHTML = '<input type="password" value="secret"><textarea>Dear Sir</textarea>'
   const area = document.querySelector('textarea')!
-  const helper = { on: vi.fn(), call: vi.fn(async (cmd: string) => ({ event: cmd, real: true })) }
+  const helper = {
+    on: vi.fn(),
+    whenReady: vi.fn(),
+    call: vi.fn(async (cmd: string) => ({ event: cmd, real: true })),
+  }
   const page = { executeJavaScript: async (code: string) => runInNewContext(code, { document, InputEvent }) }
   let app: ReturnType<TestTarget['app']> = null
   const link = selectionHelper(helper, { app: () => app, page: () => page, holdsSelection: true })

@@ -1,7 +1,7 @@
 import { HelperError, type HelperManager, type HelperRecord } from './manager'
 
 /** The helper as dictation and reading aloud see it. */
-export type HelperLink = Pick<HelperManager, 'call' | 'on'>
+export type HelperLink = Pick<HelperManager, 'call' | 'on' | 'whenReady'>
 
 /** What a test run has put in the place of another application. */
 export interface TestTarget {
@@ -17,6 +17,7 @@ export interface TestTarget {
 export function selectionHelper(helper: HelperLink, target: TestTarget): HelperLink {
   return {
     on: (event, listener) => helper.on(event, listener),
+    whenReady: () => helper.whenReady(),
     call: async (cmd, fields = {}, timeoutMs) => {
       const app = target.app()
       const page = target.page()

@@ -165,6 +165,8 @@ export class FakeHelper implements HelperLink {
     return { path: this.path, seconds: this.heardMs / 1000, reason, speechMs: this.heardMs }
   }
 
+  async whenReady(): Promise<void> {}
+
   async call(cmd: string, fields: HelperRecord = {}): Promise<HelperRecord> {
     this.calls.push({ cmd, fields })
     return this.answers[cmd]?.(fields) ?? {}
