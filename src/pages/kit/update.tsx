@@ -78,8 +78,10 @@ export function UpdatePill({ update, onRestart, onDownload }: PillProps) {
       onClick={model.kind === 'download' ? onDownload : onRestart}
     >
       <span className="update-dot" />
-      <span className="update-title">{t(model.title)}</span>
-      {version && !installing && <span className="update-version">{version}</span>}
+      <span className="update-text">
+        <span className="update-title">{t(model.title)}</span>
+        {version && !installing && <span className="update-version">{version}</span>}
+      </span>
       {model.action && (
         <span className="update-action">
           <span className="update-short">{t(model.action[0])}</span>
