@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { t } from '../../shared/i18n'
 import { type AppPage, normalizeAppPage } from '../../shared/ipc'
 import type { AccountView } from '../../shared/records/account'
@@ -7,7 +7,6 @@ import { useActivityReport } from '../kit/activity'
 import { analytics } from '../kit/analytics'
 import { ravvel } from '../kit/bridge'
 import { PermissionBanner, usePermissionNotice } from '../kit/permission'
-import { readStored, writeStored } from '../kit/storage'
 import { WhatsNewNotice } from '../kit/update'
 import { SignInGate } from './account/sign-in-gate'
 import type { ShownNudge } from './account/use-team-nudge'
@@ -19,7 +18,9 @@ import { PAGES } from './pages'
 import { followRequest, navigate, openWorkspace, type Place, startPlace, type WorkspacePlace } from './place'
 import { PlaceholderPage } from './placeholder'
 import { SCREENS } from './screens'
+import { Sidebar } from './sidebar'
 import { scopeOf, useAccount } from './use-account'
+import { AppWindow, useSide } from './window'
 
 /** What the window knows and can do: a screen takes from it what it needs. */
 export interface App {
@@ -29,6 +30,7 @@ export interface App {
   /** Changes where the person is within a page. */
   move: (change: Partial<Place>) => void
   openWorkspace: (page: WorkspacePlace['page'], inviting?: boolean) => void
+  invite: () => void
   /** The suggestion about teams that Home shows. */
   teamNudge: ShownNudge | null
   frame: FrameProps
@@ -44,7 +46,7 @@ export function AppRoot() {
   const scope = scopeOf(account)
   const history = useHistory(scope, place.query, place.dictation)
   const hotkey = useHotkeyLabel()
-  const [sideOpen, toggleSide] = useSideOpen()
+  const side = useSide()
   const go = (page: AppPage, sub?: string) => setPlace((it) => navigate(it, page, sub))
   const move = (change: Partial<Place>) => setPlace((it) => ({ ...it, ...change }))
 
@@ -57,8 +59,12 @@ export function AppRoot() {
       ravvel.app.onNavigate((page, sub, meeting) => setPlace((it) => followRequest(it, page, sub, meeting))),
     [],
   )
+  const onTest = useEffectEvent((request: TestRequest) => {
+    setPlace((it) => openForTest(it, request))
+    if (request.id) history.refresh()
+  })
   useEffect(() => {
-    window.__ravvelTest = (request) => setPlace((it) => openForTest(it, request))
+    window.__ravvelTest = (request) => onTest(request)
   }, [])
   const scopeBefore = useRef(scope)
   useEffect(() => {
@@ -78,34 +84,41 @@ export function AppRoot() {
   if (account.status !== 'signedIn')
     return <SignInGate account={account} onSignedIn={workspaces.onSignedIn} />
 
-  const frame: FrameProps = {
-    navigate: go,
-    sideOpen,
-    toggleSide,
-    person: account,
-    openAccount: () => go('settings', 'account'),
-    workspaceRow: workspaces.row,
-    invite: () => showWorkspace('members', true),
-    sync: account.syncFairUseNotice ?? account.syncFailing,
-  }
+  const invite = () => showWorkspace('members', true)
   const app: App = {
     account,
     place,
     go,
     move,
     openWorkspace: showWorkspace,
+    invite,
     teamNudge: workspaces.teamNudge,
-    frame,
+    frame: { side },
     hotkey,
     history,
   }
+  const sidebar = (
+    <Sidebar
+      active={place.workspace ? 'workspace' : place.page}
+      navigate={(page, sub) => {
+        side.endPeek()
+        go(page, sub)
+      }}
+      person={account}
+      workspaceRow={workspaces.row}
+      invite={invite}
+      sync={account.syncFairUseNotice ?? account.syncFailing}
+    />
+  )
   return (
     <>
-      {place.workspace ? (
-        <WorkspaceScreen app={app} place={place.workspace} />
-      ) : (
-        (SCREENS[place.page]?.(app) ?? <LaterScreen {...app} />)
-      )}
+      <AppWindow side={side} sidebar={sidebar}>
+        {place.workspace ? (
+          <WorkspaceScreen app={app} place={place.workspace} />
+        ) : (
+          (SCREENS[place.page]?.(app) ?? <LaterScreen {...app} />)
+        )}
+      </AppWindow>
       {workspaces.dialogs}
       <WhatsNewNotice onMore={() => go('settings', 'about')} />
     </>
@@ -132,19 +145,6 @@ function useHotkeyLabel(): string {
     return ravvel.settings.onChanged((settings) => setHotkey(settings.hotkey))
   }, [])
   return hotkeyLabel(hotkey, ravvel.platform)
-}
-
-const SIDE_OPEN_KEY = 'ravvel.sideOpen'
-
-function useSideOpen(): [open: boolean, toggle: () => void] {
-  const [open, setOpen] = useState(() => readStored(SIDE_OPEN_KEY) !== '0')
-  return [
-    open,
-    () => {
-      writeStored(SIDE_OPEN_KEY, open ? '0' : '1')
-      setOpen(!open)
-    },
-  ]
 }
 
 /** Beside a call the window shrinks to a panel that shows nothing but the note. */

@@ -33,8 +33,7 @@ export interface NotesFolders {
 export interface SidebarProps {
   active: AppPage | 'workspace'
   navigate: (page: AppPage, sub?: string) => void
-  person: Person | null
-  openAccount: () => void
+  person: Person
   /** The current workspace, with its menu. */
   workspaceRow: ReactNode
   folders?: NotesFolders
@@ -81,7 +80,7 @@ export function Sidebar(props: SidebarProps) {
           <NavRow icon="people" label={t('shell.nav.inviteTeam')} test="nav-invite" onClick={props.invite} />
         )}
         {entry('settings')}
-        {person && <PersonRow person={person} onClick={props.openAccount} />}
+        <PersonRow person={person} onClick={() => navigate('settings', 'account')} />
         {sync && (
           <div
             className="sync-line"

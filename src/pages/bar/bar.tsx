@@ -66,10 +66,10 @@ function useLauncher(state: PillState) {
     return () => clearTimeout(timer)
   }, [over])
   useEffect(() => {
-    if (idle) return
-    setOpen(false)
-    setTip(null)
+    if (!idle) setOpen(false)
   }, [idle])
+  // A button that goes from under the pointer tells nobody that the pointer left it.
+  useEffect(() => setTip(null), [state])
 
   return {
     over,

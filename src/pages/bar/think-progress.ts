@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useLayoutEffect, useState } from 'react'
 import type { BarPhase } from '../../shared/records/bar'
 
 /** Runs ahead quickly, then ever more slowly, and never arrives by itself. */
@@ -10,7 +10,8 @@ export function thinkProgressAt(seconds: number): number {
 /** How far the polishing seems to be; null while nothing is polished. */
 export function useThinkProgress(phase: BarPhase): number | null {
   const [progress, setProgress] = useState(thinkProgressAt(0))
-  useEffect(() => {
+  // Before the first frame, which would else show where the last polishing ended.
+  useLayoutEffect(() => {
     if (phase !== 'polishing') return
     const start = performance.now()
     let frame = 0

@@ -162,7 +162,7 @@ test('the History stays where it was read, whatever is opened, added or deleted 
   expect(await place()).toEqual(before)
 
   await page.mouse.click(700, before.top + 30)
-  await page.click('[data-test="crumb-back"]')
+  await page.click('[data-test="back"]')
   await expect.poll(place).toEqual(before)
   await page.close()
 })

@@ -8,6 +8,7 @@ import { WorkspaceSwitcher } from '../app/account/workspace-switcher'
 import { HistoryList } from '../app/history/history-list'
 import { WordDialog } from '../app/library/word-dialog'
 import { Sidebar } from '../app/sidebar'
+import '../app/window.css'
 import { BarPill, type PillState } from '../bar/pill'
 import { TargetAppIcon } from '../kit/app-icon'
 import { Avatar } from '../kit/avatar'
@@ -326,7 +327,6 @@ const SECTIONS: Record<string, () => ReactNode> = {
             active="notes"
             navigate={nothing}
             person={account}
-            openAccount={nothing}
             workspaceRow={
               <WorkspaceSwitcher
                 account={account}

@@ -104,10 +104,10 @@ export class AnalyticsClient {
   }
 
   account(account: Pick<AccountView, 'status' | 'personId'>): void {
+    if (this.state !== 'on') return
     const person = account.status === 'signedIn' ? account.personId : null
     if (person === this.person) return
     this.person = person
-    if (this.state !== 'on') return
     if (person && this.optedIn) this.counter!.identify(person, this.facts)
     if (!person) {
       this.counter!.reset()

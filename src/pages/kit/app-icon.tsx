@@ -42,7 +42,13 @@ export function brandOf(name?: string | null, bundleId?: string | null): Brand |
 export function BrandTile({ brand, size }: { brand: Brand; size: number }) {
   const { name, letter, color } = BRANDS[brand]
   return (
-    <span className="app-icon" data-brand={brand} title={name} style={{ ...tile(size), background: color }}>
+    <span
+      className="app-icon"
+      aria-hidden="true"
+      data-brand={brand}
+      title={name}
+      style={{ ...tile(size), background: color }}
+    >
       {letter}
     </span>
   )
@@ -71,7 +77,7 @@ export function TargetAppIcon({ name, bundleId, size = 24 }: Props) {
   const app = describe(name, bundleId)
   const icon = KINDS.find(([words]) => words.test(app))?.[1]
   return (
-    <span className="app-icon" title={name ?? undefined} style={tile(size)}>
+    <span className="app-icon" aria-hidden="true" title={name ?? undefined} style={tile(size)}>
       {icon ? (
         <Icon name={icon} size={Math.round(size * 0.58)} style={{ strokeWidth: 1.75 }} />
       ) : (

@@ -1,5 +1,6 @@
 import type { UiLocale } from '@ravvel/i18n'
 import { type ComponentType, StrictMode, useSyncExternalStore } from 'react'
+import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
 import { getLocale, localeTag, onLocaleChange, setLocale } from '../../shared/i18n'
 import { ravvel } from './bridge'
@@ -10,10 +11,14 @@ export function startPage(Page: ComponentType): void {
   const follow = (locale: string) => setLocale(locale as UiLocale)
   follow(ravvel.locale)
   ravvel.app.onLocale(follow)
-  createRoot(document.getElementById('root')!).render(
-    <StrictMode>
-      <InLanguage page={Page} />
-    </StrictMode>,
+  const root = createRoot(document.getElementById('root')!)
+  // The main process pushes as soon as the page has loaded: whoever listens has to be there by then.
+  flushSync(() =>
+    root.render(
+      <StrictMode>
+        <InLanguage page={Page} />
+      </StrictMode>,
+    ),
   )
 }
 

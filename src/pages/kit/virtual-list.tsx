@@ -1,13 +1,4 @@
-import {
-  memo,
-  type ReactNode,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-} from 'react'
+import { memo, type ReactNode, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { RowOffsets } from './row-offsets'
 
 interface Row {
@@ -137,7 +128,8 @@ export function VirtualList<R extends Row>(props: Props<R>) {
     follow()
   }, [offsets, hasMore])
 
-  useEffect(() => {
+  // Ends before the list leaves the page: a late size would find nothing to measure.
+  useLayoutEffect(() => {
     const scroller = scrollerOf(list.current!)
     const target = scroller === document.scrollingElement ? window : scroller
     const onScroll = () => follow()

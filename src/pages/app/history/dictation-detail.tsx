@@ -1,11 +1,12 @@
 import './dictation-detail.css'
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { type MessageKey, t } from '../../../shared/i18n'
 import type { HistoryItem } from '../../../shared/records/history'
 import { TargetAppIcon } from '../../kit/app-icon'
 import { ravvel } from '../../kit/bridge'
 import { Button, IconButton } from '../../kit/controls'
 import { DictatedMailBody } from '../../kit/dictated-text'
+import { catchFocus } from '../../kit/focus'
 import { Menu, MenuItem } from '../../kit/menu'
 import { clockTime, dayHeading, durationLabel } from '../../kit/times'
 import { dictationTitle, styleLabel } from '../library/dictation-text'
@@ -19,9 +20,13 @@ export function DictationDetail({ item }: { item: HistoryItem }) {
     styleLabel(item.styleKind),
     item.durationMs > 0 && durationLabel(item.durationMs / 1000),
   ].filter(Boolean)
+  const title = useRef<HTMLHeadingElement>(null)
+  useEffect(() => catchFocus(title.current), [])
   return (
     <article className="dictation">
-      <h1 data-test="dictation-title">{dictationTitle(item.formatted)}</h1>
+      <h1 ref={title} tabIndex={-1} data-test="dictation-title">
+        {dictationTitle(item.formatted)}
+      </h1>
       <div className="dictation-meta" data-test="dictation-meta">
         <TargetAppIcon name={item.appName} bundleId={item.appBundleId} size={20} />
         {facts.join(' · ')}

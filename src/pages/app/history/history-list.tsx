@@ -1,5 +1,5 @@
 import './history.css'
-import { useEffect, useMemo, useRef, useState } from 'react'
+import { useEffect, useId, useMemo, useRef, useState } from 'react'
 import { t, tParts } from '../../../shared/i18n'
 import type { HistoryItem, HistorySources } from '../../../shared/records/history'
 import { matchLine } from '../../../shared/search'
@@ -55,7 +55,7 @@ export function HistoryList(props: Props) {
     [items, example],
   )
 
-  if (!items) return null
+  if (!items) return <HistorySkeleton />
   const searching = query !== '' && items.length === 0 && (hasMore || loading)
   const draw = (row: HistoryListRow) =>
     row.kind === 'day' ? (
@@ -116,6 +116,8 @@ export function HistoryList(props: Props) {
   )
 }
 
+export const historyRowId = (dictation: string) => `dictation-${dictation}`
+
 interface RowProps {
   item: HistoryItem
   query: string
@@ -129,14 +131,17 @@ interface RowProps {
 
 function HistoryRow({ item, query, source, copied, menu, onOpen, onAct, onMenu }: RowProps) {
   const more = useRef<HTMLButtonElement>(null)
+  const [about, text] = [useId(), useId()]
   const found = query && matchLine([dictationOneLine(item.formatted), item.raw], query)
   return (
     // A row holds buttons of its own, so that it can't be one.
     // biome-ignore lint/a11y/useSemanticElements: see above.
     <div
       className="history-row"
+      id={historyRowId(item.id)}
       role="button"
       tabIndex={0}
+      aria-labelledby={`${about} ${text}`}
       data-testid="history-row"
       data-search-result
       data-on={menu || undefined}
@@ -148,7 +153,7 @@ function HistoryRow({ item, query, source, copied, menu, onOpen, onAct, onMenu }
         event.preventDefault()
       }}
     >
-      <div className="history-meta">
+      <div id={about} className="history-meta">
         <TargetAppIcon name={item.appName} bundleId={item.appBundleId} size={18} />
         <time>{clockTime(item.createdAt)}</time>
         {source && (
@@ -158,7 +163,7 @@ function HistoryRow({ item, query, source, copied, menu, onOpen, onAct, onMenu }
           </>
         )}
       </div>
-      <p className="history-text">
+      <p id={text} className="history-text">
         <SearchHighlight text={found || historyRowPreview(item.formatted)} query={query} />
       </p>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: only keeps clicks on its buttons from opening the row. */}

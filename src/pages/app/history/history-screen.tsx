@@ -1,4 +1,6 @@
+import { useEffect } from 'react'
 import { t } from '../../../shared/i18n'
+import { catchFocus } from '../../kit/focus'
 import { PageSearchField } from '../../kit/search-field'
 import { Crumbs, Frame } from '../frame'
 import { dictationTitle } from '../library/dictation-text'
@@ -7,12 +9,13 @@ import type { HistoryDialog } from '../place'
 import type { App } from '../root'
 import { OriginalSpeechDialog, RepolishDialog, ReportDictationDialog } from './dialogs'
 import { DictationDetail, DictationItemActions } from './dictation-detail'
-import { HistoryList, type RowAction } from './history-list'
+import { HistoryList, historyRowId, type RowAction } from './history-list'
 
 export function HistoryScreen({ app }: { app: App }) {
   const { frame, place, move, history, hotkey } = app
   const { items, query, open } = history
   const dialog = place.dialog && <OpenDialog app={app} dialog={place.dialog} />
+  useWayBack(open?.id)
 
   if (open) {
     const back = () => move({ dictation: null, moreMenu: false, dialog: null })
@@ -26,7 +29,10 @@ export function HistoryScreen({ app }: { app: App }) {
             key={open.id}
             item={open}
             menuOpen={place.moreMenu}
-            onDeleted={back}
+            onDeleted={() => {
+              history.remove(open.id)
+              back()
+            }}
             onMore={(kind) => move({ dialog: { kind, item: open } })}
           />
         }
@@ -86,6 +92,17 @@ export function HistoryScreen({ app }: { app: App }) {
   )
 }
 
+/** The row of a dictation takes the focus back when its page closes. */
+function useWayBack(open: string | undefined) {
+  useEffect(() => {
+    if (!open) return
+    return () => {
+      // By then the list has drawn its rows.
+      requestAnimationFrame(() => catchFocus(document.getElementById(historyRowId(open))))
+    }
+  }, [open])
+}
+
 const isDialog = (action: RowAction): action is 'repolish' | 'word' =>
   action === 'repolish' || action === 'word'
 
@@ -99,6 +116,6 @@ function OpenDialog({ app, dialog: { kind, item } }: { app: App; dialog: History
     case 'report':
       return <ReportDictationDialog item={item} onClose={onClose} />
     case 'word':
-      return <WordDialog workspace={app.account.workspace} onClose={onClose} onInvite={app.frame.invite} />
+      return <WordDialog workspace={app.account.workspace} onClose={onClose} onInvite={app.invite} />
   }
 }

@@ -41,6 +41,8 @@ export function useHistory(scope: string | null, typed: string, openId: string |
   return {
     ...useLastLoaded({ scope, query, items, hasMore, loading, total, memoryKey: `history:${key}` }),
     more: list.more,
+    remove: list.remove,
+    refresh: list.refresh,
     open: useOpenItem(list.items, openId),
     copiedId,
     copy: (item: HistoryItem) =>
