@@ -1,12 +1,10 @@
 // Shows the application at work where nobody can look: it opens on a virtual display, hears a sentence through a
 // virtual microphone, and types it into another program's window.
-import { spawn } from 'node:child_process'
-import { mkdirSync, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
-import { createInterface } from 'node:readline'
 import { until, VirtualDesktop } from '../companions/helper/testing'
 import { type RunningApp, startApp } from './control'
+import { SpeakingService } from './service'
 
 const SENTENCE = 'hello there, this is the first sentence that i say to the computer'
 const RIGHT_ALT = '108'
@@ -32,29 +30,6 @@ const picture = (desktop: VirtualDesktop, path: string) =>
     '1',
     path,
   )
-
-/** The local service, on a port and with data of its own. */
-async function startService() {
-  const folder = mkdtempSync(join(tmpdir(), 'ravvel-demo-'))
-  const child = spawn(process.execPath, [join(out, 'service/index.cjs'), '--port', '0'], {
-    env: { ...process.env, RAVVEL_SERVICE_DATA: join(folder, 'service.sqlite') },
-    stdio: ['ignore', 'pipe', 'inherit'],
-  })
-  const address = await new Promise<string>((resolve, reject) => {
-    createInterface({ input: child.stdout }).on('line', (line) => {
-      const found = /listening on (\S+)/.exec(line)
-      if (found) resolve(found[1]!)
-    })
-    child.on('exit', () => reject(new Error('The local service ended')))
-  })
-  const stop = async () => {
-    const ended = new Promise((resolve) => child.on('exit', resolve))
-    child.kill()
-    await ended
-    rmSync(folder, { recursive: true, force: true })
-  }
-  return { address, stop }
-}
 
 async function signIn(app: RunningApp): Promise<void> {
   const email = 'ada@example.com'
@@ -98,7 +73,7 @@ async function dictateInto(desktop: VirtualDesktop, app: RunningApp, title: stri
 async function show(): Promise<void> {
   mkdirSync(pictures, { recursive: true })
   const desktop = await VirtualDesktop.start()
-  const service = await startService()
+  const service = await SpeakingService.start()
   const app = await startApp({ desktop, fake: false, settings: { serviceUrl: service.address } })
   try {
     await app.openApp('home')
@@ -112,7 +87,7 @@ async function show(): Promise<void> {
     console.log(`Typed "${text}" into the window "Letter" in ${ms} ms`)
   } finally {
     await app.quit()
-    await service.stop()
+    await service.close()
     await desktop.close()
   }
 }

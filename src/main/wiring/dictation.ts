@@ -50,7 +50,7 @@ export function wireBarActions(parts: Parts): (action: string) => unknown {
 
 /** Builds the one dictation of the application. */
 export function wireDictation(parts: Parts): DictationController {
-  const { launch, speech, auth, settings, store, windows, bar, helper, setupSteps, reader } = parts
+  const { launch, speech, auth, settings, store, windows, bar, helper, setupSteps, reader, training } = parts
   const followReading = reader && pauseReading(reader)
   // The first view comes while the controller is being built.
   let controller: DictationController | undefined
@@ -66,9 +66,13 @@ export function wireDictation(parts: Parts): DictationController {
     store,
     library: libraryForDictation(parts),
     practiceProblem: () => null,
-    uploadRawAudio: (recording) =>
-      speech.isFake() ||
-      uploadRawDictationAudio({ serviceUrl: settings.get().serviceUrl, auth, log, ...recording }),
+    async uploadRawAudio(recording) {
+      if (speech.isFake()) return
+      // The person may have chosen on another computer.
+      const isShared = await training.load().catch(() => training.value)
+      if (isShared)
+        await uploadRawDictationAudio({ serviceUrl: settings.get().serviceUrl, auth, log, ...recording })
+    },
     recordingsDir: recordingsFolder(launch),
     hotkeyLabel: () => hotkeyLabel(settings.get().hotkey),
     deviceLocale: () => app.getPreferredSystemLanguages()[0] ?? app.getLocale(),

@@ -1,0 +1,226 @@
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
+import type { BarView } from '../src/shared/records/bar'
+import { type RunningApp, startApp } from './control'
+import { SpeakingService } from './service'
+
+const RIGHT_ALT = '108'
+const RETURN = '36'
+const THANKS = 'Thank you for your help.'
+const LATE = 'I will be ten minutes late.'
+/** How much faster than people most of the sentences are said. */
+const PACE = 4
+const TOAST_BUTTON = '.bar-toast:not([inert]) button'
+
+const missing = missingPrograms(['zenity', 'xclip', 'ffmpeg', 'pocketsphinx_continuous'])
+if (missing.length > 0) console.warn(`Dictation is not tested: ${missing.join(', ')} not installed`)
+
+describe.skipIf(missing.length > 0)('a dictation', { timeout: 30_000 }, () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-dictation-'))
+  /** What earlier runs have logged. */
+  const logged: string[] = []
+  let desktop: VirtualDesktop
+  let service: SpeakingService
+  let app: RunningApp
+
+  const ask = <T>(call: string, ...args: unknown[]) =>
+    app.eval<T>('app', `ravvel.${call}(...${JSON.stringify(args)})`)
+  const tap = (...keys: string[]) => desktop.run('xdotool', 'key', '--delay', '50', keys.join('+'))
+  const barIs = (view: object) =>
+    expect.poll(async () => (await app.state()).bar, { timeout: 15_000 }).toMatchObject(view)
+  const clickBar = (button: string) => app.eval('bar', `document.querySelector('${button}').click()`)
+
+  /** Another program's window with a text field, which has the keyboard. */
+  async function openField(title: string, ...options: string[]) {
+    const box = desktop.spawn('zenity', ['--entry', `--title=${title}`, ...options])
+    let text = ''
+    box.stdout!.on('data', (part) => {
+      text += part
+    })
+    const sent = new Promise((resolve) => box.on('exit', resolve)).then(() => text.trim())
+    await desktop.windowInFront(title)
+    await expect.poll(() => app.helper('focus')).toMatchObject({ textField: true })
+    const send = async () => {
+      await barIs({ phase: 'ready' })
+      await desktop.run('xdotool', 'key', RETURN)
+      return sent
+    }
+    /** What the person hands over with Return, and what was handed over. */
+    return { send, sent }
+  }
+
+  /** Begins a hands-free dictation and says something; it goes on listening. */
+  async function say(words: string, ...shortcut: string[]): Promise<void> {
+    const path = join(desktop.folder, 'said.wav')
+    await desktop.run('flite', '-voice', 'slt', '-t', words, path)
+    await app.command('sourceFile', { path, pace: PACE })
+    await tap(RIGHT_ALT, ...shortcut)
+    await barIs({ phase: 'listening' })
+    const ms = statSync(path).size / 32
+    await new Promise((resolve) => setTimeout(resolve, ms / PACE))
+  }
+
+  async function open(env = {}): Promise<void> {
+    const settings = app ? undefined : { serviceUrl: service.address }
+    app = await startApp({ desktop, dataDir, fake: false, env, settings })
+    await app.logged(/hotkey tap active/)
+    await app.openApp('home')
+  }
+
+  beforeAll(async () => {
+    ;[desktop, service] = await Promise.all([VirtualDesktop.start(), SpeakingService.start()])
+    await open()
+    const { devCode } = await ask<{ devCode: string }>('account.emailStart', 'ada@example.com')
+    await ask('account.emailVerify', 'ada@example.com', devCode)
+  }, 30_000)
+
+  afterAll(async () => {
+    await app?.quit()
+    await service?.close()
+    await desktop?.close()
+    rmSync(dataDir, { recursive: true, force: true })
+  })
+
+  it('lands in another program while its key is held, and the bar follows', async () => {
+    const field = await openField('Letter')
+    await app.eval('bar', 'window.seen = []; ravvel.bar.onView((view) => seen.push(view)); true')
+    await desktop.run('xdotool', 'keydown', RIGHT_ALT)
+    await barIs({ phase: 'listening' })
+    await desktop.speak(THANKS)
+    await desktop.run('xdotool', 'keyup', RIGHT_ALT)
+    expect(await field.send()).toBe(THANKS)
+
+    const seen = await app.eval<BarView[]>('bar', 'seen')
+    const phases = seen.map(({ phase }) => phase)
+    expect([...new Set(phases)]).toEqual(['listening', 'polishing', 'inserting', 'ready'])
+    expect(Math.max(...seen.flatMap(({ levels }) => levels))).toBeGreaterThan(0.3)
+    const [item] = await app.history()
+    expect(item).toMatchObject({ formatted: THANKS, appBundleId: 'zenity' })
+    expect(existsSync(item!.audioPath!)).toBe(true)
+    const report = JSON.parse(readFileSync(join(dataDir, 'dictations.jsonl'), 'utf8'))
+    expect(report).toMatchObject({ route: 'stream', outcome: 'pasted', app: 'zenity', requests: 1 })
+    expect(await ask('history.repolish', item!.id)).toEqual({ ok: true, formatted: THANKS })
+  })
+
+  it('goes on without the key until the next press; a second press sends what was written', async () => {
+    const field = await openField('Chat')
+    await tap(RIGHT_ALT)
+    await barIs({ phase: 'listening' })
+    await desktop.speak(LATE)
+    await tap(RIGHT_ALT)
+    await tap(RIGHT_ALT)
+    expect(await field.sent).toBe(LATE)
+  })
+
+  it('can be cancelled, and brought back', async () => {
+    const field = await openField('Doubt')
+    await say(THANKS)
+    await clickBar('[data-button=cancel]')
+    await barIs({ toast: { text: 'Transcript cancelled' } })
+    await clickBar(TOAST_BUTTON)
+    await barIs({ toast: null })
+    expect(await field.send()).toBe(THANKS)
+  })
+
+  it('waits on the clipboard when the cursor has gone elsewhere', async () => {
+    await openField('Before')
+    await say(LATE)
+    const other = await openField('After')
+    await tap(RIGHT_ALT)
+    await barIs({ toast: { text: 'Copied · press Ctrl+V to paste' } })
+    expect(await desktop.run('xclip', '-o', '-selection', 'clipboard')).toBe(LATE)
+    expect(await other.send()).toBe('')
+  })
+
+  it('is never typed into a password field', async () => {
+    const field = await openField('Secret', '--hide-text')
+    await say(THANKS)
+    await tap(RIGHT_ALT)
+    await barIs({ toast: { text: 'Ravvel doesn’t type into password fields' } })
+    expect(await field.send()).toBe('')
+    expect(await app.history()).toHaveLength(5)
+  })
+
+  it('changes the selected text', async () => {
+    const field = await openField('Draft', '--entry-text=I think that we really should leave.')
+    await say('make it shorter', 'e')
+    await tap(RIGHT_ALT, 'e')
+    await barIs({ phase: 'ready', toast: null })
+    expect(await field.send()).toBe('We should leave.')
+  })
+
+  it('is typed as it was said when it can’t be translated', async () => {
+    await app.settings({ translateInto: 'de' })
+    const field = await openField('Brief')
+    await say(LATE, 't')
+    await tap(RIGHT_ALT, 't')
+    await barIs({ toast: { text: 'Typed as said: it couldn’t be translated' } })
+    expect(await field.send()).toBe(LATE)
+  })
+
+  it('survives a service that is gone in the middle of a sentence', async () => {
+    const field = await openField('Gone')
+    await say(THANKS)
+    await service.stop('SIGKILL')
+    await tap(RIGHT_ALT)
+    await barIs({ toast: { text: 'Couldn’t reach Ravvel' } })
+    await service.start()
+    await clickBar(TOAST_BUTTON)
+    await barIs({ toast: null })
+    expect(await field.send()).toBe(THANKS)
+  })
+
+  it('survives answers that are cut off', async () => {
+    const field = await openField('Cut')
+    await service.fault({ route: 'GET /v1/dictation/stream', cutAfterBytes: 100 })
+    await service.fault({ route: 'POST /v1/dictations', cutAfterBytes: 20 })
+    await say(LATE)
+    await tap(RIGHT_ALT)
+    await barIs({ toast: { text: 'Something went wrong' } })
+    await clickBar(TOAST_BUTTON)
+    await barIs({ toast: null })
+    expect(await field.send()).toBe(LATE)
+  })
+
+  it('survives the helper', async () => {
+    const field = await openField('Helper')
+    await say(THANKS)
+    const isHelper = (pid: number) => readFileSync(`/proc/${pid}/cmdline`, 'latin1').includes('out/helper')
+    process.kill(app.processes().find(isHelper)!, 'SIGKILL')
+    expect(await field.send()).toBe(THANKS)
+  })
+
+  it('survives the application', async () => {
+    await ask('settings.set', { training: false })
+    await openField('Application')
+    await say(LATE)
+    const killed = app
+    killed.process.kill('SIGKILL')
+    await killed.exited({ keep: true })
+    logged.push(...killed.log)
+    await open({ RAVVEL_STREAM: 'off', RAVVEL_MAX_SECONDS: '6' })
+    killed.forget()
+    const newest = async () => (await app.history())[0]
+    await expect.poll(newest, { timeout: 10_000 }).toMatchObject({ formatted: LATE, appBundleId: 'zenity' })
+  })
+
+  it('ends at its longest, and its recording is given away only by those who share theirs', async () => {
+    await ask('settings.set', { training: true })
+    const refuse = { code: 'bad_request', message: 'No' } as const
+    await service.fault({ route: 'PUT /v1/dictations/:id/raw-audio', times: 9, refuse })
+    const field = await openField('Long')
+    await say(THANKS)
+    await barIs({ toast: { text: 'Stopped at 0:06' } })
+    expect(await field.send()).toBe(THANKS)
+    await app.logged(/raw audio/)
+    expect(app.log.filter((line) => line.includes('raw audio'))).toHaveLength(1)
+  })
+
+  it('leaves none of its words in a log', () => {
+    const reports = readFileSync(join(dataDir, 'dictations.jsonl'), 'utf8')
+    expect([...logged, ...app.log, reports].join('\n')).not.toMatch(/thank|minutes|shorter|should leave/i)
+  })
+})

@@ -1,0 +1,58 @@
+import { type ChildProcess, spawn } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { createInterface } from 'node:readline'
+import type { Fault } from '../companions/service/faults'
+import { ROOT } from './control'
+
+/** The built local service in a process of its own, where it understands speech. */
+export class SpeakingService {
+  private readonly folder = mkdtempSync(join(tmpdir(), 'ravvel-speech-'))
+  private process!: ChildProcess
+  /** It stays the same when the service starts again. */
+  address = ''
+
+  static async start(): Promise<SpeakingService> {
+    const service = new SpeakingService()
+    await service.start()
+    return service
+  }
+
+  async start(): Promise<void> {
+    const port = new URL(this.address || 'http://localhost:0').port || '0'
+    const env = {
+      ...process.env,
+      RAVVEL_SERVICE_DATA: join(this.folder, 'service.sqlite'),
+      RAVVEL_SERVICE_TEST: '1',
+    }
+    const child = spawn(process.execPath, [join(ROOT, 'out/service/index.cjs'), '--port', port], {
+      env,
+      stdio: ['ignore', 'pipe', 'inherit'],
+    })
+    this.process = child
+    for await (const line of createInterface({ input: child.stdout })) {
+      this.address = /listening on (\S+)/.exec(line)?.[1] ?? ''
+      if (this.address) return
+    }
+    throw new Error('The local service ended')
+  }
+
+  /** Ends it; killed, it is gone from one moment to the next, with every connection. */
+  async stop(signal: 'SIGTERM' | 'SIGKILL' = 'SIGTERM'): Promise<void> {
+    const ended = new Promise((resolve) => this.process.on('exit', resolve))
+    this.process.kill(signal)
+    await ended
+  }
+
+  /** What befalls the next calls. */
+  async fault(fault: Partial<Fault>): Promise<void> {
+    const headers = { 'content-type': 'application/json' }
+    await fetch(`${this.address}/test/faults`, { method: 'POST', headers, body: JSON.stringify(fault) })
+  }
+
+  async close(): Promise<void> {
+    await this.stop()
+    rmSync(this.folder, { recursive: true, force: true })
+  }
+}
