@@ -9,13 +9,13 @@ const sources = resolve(import.meta.dirname, '../../..')
 
 test('every key that code looks up exists', () => {
   const known = new Set(Object.keys(EN).flatMap(prefixes))
-  const areas = new Set(Object.keys(EN).map(areaOf))
+  const namespaces = new Set(Object.keys(EN).map(namespaceOf))
   const missing = readdirSync(sources, { recursive: true, encoding: 'utf8' })
     .filter((file) => /(?<!\.test)\.tsx?$/.test(file) && !file.includes('catalog'))
     .flatMap((file) =>
       keysIn(readFileSync(join(sources, file), 'utf8'))
-        .filter((key) => areas.has(areaOf(key)) && !known.has(key))
-        .map((key) => `${file}: ${key}`),
+        .filter((word) => namespaces.has(namespaceOf(word)) && !known.has(word) && !word.endsWith('.json'))
+        .map((word) => `${file}: ${word}`),
     )
   expect(missing).toEqual([])
 })
@@ -57,8 +57,8 @@ function keysIn(code: string): string[] {
   return Array.from(code.matchAll(/['"`]([a-z]\w*(?:\.\w+)+)(?:\.\$\{|['"`])/g), ([, key]) => key!)
 }
 
-function areaOf(key: string): string {
-  return key.split('.', 2).join('.')
+function namespaceOf(key: string): string {
+  return key.split('.', 1)[0]!
 }
 
 function prefixes(key: string): string[] {
