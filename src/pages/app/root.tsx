@@ -16,7 +16,7 @@ import { Frame, type FrameProps } from './frame'
 import { type History, useHistory } from './history/use-history'
 import { PAGES } from './pages'
 import { followRequest, navigate, openWorkspace, type Place, startPlace, type WorkspacePlace } from './place'
-import { PlaceholderPage } from './placeholder'
+import { HomePlaceholder, PlaceholderPage } from './placeholder'
 import { SCREENS } from './screens'
 import { Sidebar } from './sidebar'
 import { scopeOf, useAccount } from './use-account'
@@ -116,7 +116,8 @@ export function AppRoot() {
         {place.workspace ? (
           <WorkspaceScreen app={app} place={place.workspace} />
         ) : (
-          (SCREENS[place.page]?.(app) ?? <LaterScreen {...app} />)
+          (SCREENS[place.page]?.(app) ??
+          (place.page === 'home' ? <Home {...app} /> : <LaterScreen {...app} />))
         )}
       </AppWindow>
       {workspaces.dialogs}
@@ -126,11 +127,21 @@ export function AppRoot() {
 }
 
 function LaterScreen({ frame, place, hotkey, go }: App): ReactNode {
-  const notice = usePermissionNotice()
   return (
     <Frame {...frame} active={place.page} heading={t(PAGES[place.page].label)}>
-      {place.page === 'home' && notice && <PermissionBanner key={notice.permission} notice={notice} />}
       <PlaceholderPage page={place.page} hotkey={hotkey} onHistory={() => go('history')} />
+    </Frame>
+  )
+}
+
+function Home({ frame, hotkey, go }: App): ReactNode {
+  const notice = usePermissionNotice()
+  return (
+    <Frame {...frame} active="home">
+      <div className="page-column">
+        {notice && <PermissionBanner key={notice.permission} notice={notice} />}
+        <HomePlaceholder hotkey={hotkey} onHistory={() => go('history')} />
+      </div>
     </Frame>
   )
 }

@@ -12,7 +12,7 @@ interface Props {
 export function LevelWave({ levels, live, microphone }: Props) {
   const heard = live && (levels.at(-1) ?? 0) > 0
   return (
-    <span className="wave" data-live={live || undefined} aria-hidden="true">
+    <span className="wave" data-pulsing={(live && !microphone) || undefined} aria-hidden="true">
       {SHARES.map((share, bar) => {
         // Neighbouring bars show moments far apart, which looks like a voice and not like a ruler.
         const level = levels[levels.length - 1 - ((bar * 4) % 9)] ?? 0

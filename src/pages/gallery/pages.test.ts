@@ -129,6 +129,22 @@ test('a dictation is found by a word, opened, reported and deleted', async () =>
   await page.close()
 })
 
+test('Enter opens what was typed, however quickly it follows', async () => {
+  const page = await gallery.open('show=app&page=history&platform=linux')
+  await page.locator('[data-testid="history-row"]').first().waitFor()
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('projector')
+  await page.keyboard.press('Enter')
+  await page.locator('[data-test="dictation-title"]').getByText('Book the venue').waitFor()
+  expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('H1')
+
+  await page.click('[data-test="back"]')
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.textContent))
+    .toContain('Ask Priya about the projector')
+  await page.close()
+})
+
 test('the History stays where it was read, whatever is opened, added or deleted above', async () => {
   const page = await gallery.open('show=app&page=history&dictations=400')
   const list = page.locator('main')

@@ -21,7 +21,8 @@ const pageResults = () => document.querySelector('main') ?? document
 
 /**
  * A button that opens into a search field. Rows marked `data-search-result` can be chosen from the field with the
- * arrow keys; Enter clicks the chosen one, or what it holds marked `data-search-open`.
+ * arrow keys; Enter clicks the chosen one, or what it holds marked `data-search-open`. A list that takes a while to
+ * find its rows says in `data-search-for` to which query they belong.
  */
 export function PageSearchField({
   label,
@@ -35,9 +36,11 @@ export function PageSearchField({
   const waiting = useRef<number>(undefined)
   const input = useRef<HTMLInputElement>(null)
   const opener = useRef<HTMLButtonElement>(null)
-  const chosen = useRef<Element | null>(null)
+  const chosen = useRef<HTMLElement | null>(null)
+  /** Ends the wait of an Enter that came before its rows. */
+  const forget = useRef(() => {})
 
-  const choose = (row: Element | null) => {
+  const choose = (row: HTMLElement | null) => {
     chosen.current?.removeAttribute('data-search-sel')
     row?.setAttribute('data-search-sel', 'true')
     row?.scrollIntoView({ block: 'nearest' })
@@ -47,10 +50,11 @@ export function PageSearchField({
   const reportNow = (query: string) => {
     clearTimeout(waiting.current)
     waiting.current = undefined
-    if (query !== value) onChange(query)
+    if (query !== value) flushSync(() => onChange(query))
   }
   const type = (query: string) => {
     setText(query)
+    forget.current()
     clearTimeout(waiting.current)
     waiting.current = window.setTimeout(() => {
       waiting.current = undefined
@@ -79,7 +83,13 @@ export function PageSearchField({
     if (value) setOpen(true)
   })
   useEffect(() => followValue(), [value])
-  useEffect(() => () => clearTimeout(waiting.current), [])
+  useEffect(
+    () => () => {
+      clearTimeout(waiting.current)
+      forget.current()
+    },
+    [],
+  )
 
   useEffect(() => {
     const onKeyDown = (event: globalThis.KeyboardEvent) => {
@@ -93,22 +103,20 @@ export function PageSearchField({
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return
-    const rows = Array.from(results()?.querySelectorAll('[data-search-result]') ?? [])
+    if (waiting.current && ['ArrowDown', 'Enter'].includes(event.key)) reportNow(text)
+    const rows = rowsOf(results())
     const place = chosen.current ? rows.indexOf(chosen.current) : -1
     if (event.key === 'Escape') {
       event.stopPropagation()
       if (text) clear()
       else hide()
     } else if (event.key === 'ArrowDown') {
-      if (waiting.current) reportNow(text)
       choose(rows[Math.min(place + 1, rows.length - 1)] ?? null)
     } else if (event.key === 'ArrowUp') {
       choose(rows[place - 1] ?? null)
     } else if (event.key === 'Enter') {
-      if (waiting.current) reportNow(text)
-      const row = rows[Math.max(0, place)]
-      const target = row?.querySelector<HTMLElement>('[data-search-open]') ?? (row as HTMLElement | undefined)
-      target?.click()
+      if (place >= 0) openRow(rows[place])
+      else forget.current = whenFound(results(), text.trim(), () => openRow(rowsOf(results())[0]))
     } else return
     event.preventDefault()
   }
@@ -159,6 +167,33 @@ export function PageSearchField({
       )}
     </div>
   )
+}
+
+const rowsOf = (results: ParentNode | null) =>
+  Array.from(results?.querySelectorAll<HTMLElement>('[data-search-result]') ?? [])
+
+function openRow(row: HTMLElement | undefined): void {
+  const target = row?.querySelector<HTMLElement>('[data-search-open]') ?? row
+  target?.click()
+}
+
+/** Runs as soon as the rows are those of the query; answers what ends the wait. */
+function whenFound(results: ParentNode | null, query: string, run: () => void): () => void {
+  const isFound = () => {
+    const list = results?.querySelector<HTMLElement>('[data-search-for]')
+    return !list || list.dataset.searchFor === query
+  }
+  if (!results || isFound()) {
+    run()
+    return () => {}
+  }
+  const changes = new MutationObserver(() => {
+    if (!isFound()) return
+    changes.disconnect()
+    run()
+  })
+  changes.observe(results, { subtree: true, childList: true, attributeFilter: ['data-search-for'] })
+  return () => changes.disconnect()
 }
 
 const searchShortcut = () => (ravvel.platform === 'darwin' ? '⌘F' : 'Ctrl F')

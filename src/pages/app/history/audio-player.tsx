@@ -11,7 +11,7 @@ import { useWaveform, WAVEFORM_BARS } from './waveform'
 /** Plays the recording of a dictation; shows nothing for one that has none. */
 export function DictationAudioPlayer({ item }: { item: HistoryItem }) {
   const { id, audioPath, durationMs } = item
-  const [recording, setRecording] = useState<string | null>(null)
+  const [recording, setRecording] = useState<string | null | undefined>()
   const [failed, setFailed] = useState(false)
 
   useEffect(() => {
@@ -27,6 +27,8 @@ export function DictationAudioPlayer({ item }: { item: HistoryItem }) {
   }, [id, audioPath])
 
   if (failed) return <PlayerError text="library.dictation.audio.loadError" />
+  // Keeps the place of the player free, so that the text doesn't move when it comes.
+  if (audioPath && recording === undefined) return <div className="player-place" />
   return recording && <Player recording={recording} expectedSeconds={Math.max(0, durationMs) / 1000} />
 }
 

@@ -82,7 +82,7 @@ export function HistoryList(props: Props) {
     )
 
   return (
-    <div className="history">
+    <div className="history" data-search-for={query}>
       {example && <EmptyHistory hotkey={props.hotkey} />}
       {searching && (
         <p className="search-count" role="status">
@@ -155,13 +155,15 @@ function HistoryRow({ item, query, source, copied, menu, onOpen, onAct, onMenu }
     >
       <div id={about} className="history-meta">
         <TargetAppIcon name={item.appName} bundleId={item.appBundleId} size={18} />
-        <time>{clockTime(item.createdAt)}</time>
-        {source && (
-          <>
-            <span aria-hidden="true">·</span>
-            <span data-test="history-row-source">{source}</span>
-          </>
-        )}
+        <span className="history-origin">
+          <time>{clockTime(item.createdAt)}</time>
+          {source && (
+            <>
+              {' · '}
+              <span data-test="history-row-source">{source}</span>
+            </>
+          )}
+        </span>
       </div>
       <p id={text} className="history-text">
         <SearchHighlight text={found || historyRowPreview(item.formatted)} query={query} />

@@ -7,6 +7,7 @@ test.each([
   ['Dzień dobry, Łukasz,', 'To Łukasz'],
   ['Hi there, all set.', 'Hi there, all set'],
   ['Does it work? Yes.', 'Does it work'],
+  ['1. Book the venue\n2. Ask Priya', 'Book the venue'],
   ['', 'Dictation'],
   [
     'The quick brown fox jumps over the lazy dog and then some more',

@@ -17,12 +17,14 @@ const NAME = /^(\p{Lu}[\p{L}'’-]*(?: \p{Lu}[\p{L}'’-]*)?)\s*[,!.:]/u
 const SENTENCE = /^[^.!?。！？]*[.!?。！？]?/u
 const CLOSING = /[.!?。！？:;,]+$/u
 
+const LIST_MARKER = /^(?:• |- \[[ xX]\] |\d+\. |- )/
+
 const LONGEST_TITLE = 48
 const CUT_AT = 46
 
 /** A short name for a dictation: whom a letter greets, or how the text begins. */
 export function dictationTitle(formatted: string): string {
-  const line = formatted.trim().split(/\r?\n/, 1)[0]!
+  const line = formatted.trim().split(/\r?\n/, 1)[0]!.replace(LIST_MARKER, '')
   const greeting = GREETING.exec(line)?.[0]
   const name = greeting && NAME.exec(line.slice(greeting.length))?.[1]
   if (name) return t('library.dictation.titleTo', { name })
@@ -32,8 +34,6 @@ export function dictationTitle(formatted: string): string {
   const blank = sentence.lastIndexOf(' ', CUT_AT)
   return `${sentence.slice(0, blank > 20 ? blank : CUT_AT)}…`
 }
-
-const LIST_MARKER = /^(?:• |- \[[ xX]\] |\d+\. |- )/
 
 /** The whole dictation on one line, without the marks of its lists. */
 export function dictationOneLine(formatted: string): string {

@@ -26,8 +26,8 @@ export function Setup() {
         <WindowControls maximizable={false} />
       </header>
       <main>
-        <BrandMark size={56} />
-        <h1>Ravvel</h1>
+        <BrandMark size={44} tone="var(--brand-soft)" />
+        <h1>{t('setup.start.title')}</h1>
         <Button autoFocus look="primary" busy={busy} test="setup-continue" onClick={finish}>
           {t('setup.continue')}
         </Button>
