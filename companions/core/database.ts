@@ -6,25 +6,15 @@ export type Row = Record<string, unknown>
 
 /** One SQLite file. Statements are compiled once; a write is a transaction that holds or leaves no trace. */
 export class Database {
-  private readonly connection: Libsql.Database
+  /** Moves what is left of a damaged file into a new one, and answers its path; the work then goes on there. */
+  onDamage?: () => string
+  private connection!: Libsql.Database
   private readonly statements = new Map<string, Libsql.Statement>()
   private writing = false
   private closed = false
 
   constructor(path: string) {
-    // SQLite gives the files beside the database the same permissions.
-    closeSync(openSync(path, 'a', 0o600))
-    this.connection = new Libsql(path)
-    try {
-      this.run('PRAGMA busy_timeout = 2000')
-      this.run('PRAGMA journal_mode = WAL')
-      // A committed row also survives a power cut.
-      this.run('PRAGMA synchronous = FULL')
-      this.run('PRAGMA cache_size = -16000')
-    } catch (error) {
-      this.close()
-      throw error
-    }
+    this.connect(path)
   }
 
   all<T = Row>(sql: string, ...values: Value[]): T[] {
@@ -45,12 +35,50 @@ export class Database {
   /** Runs several statements, of which none takes values. */
   script(sql: string): void {
     this.refuseWhenClosed()
-    this.connection.exec(sql)
+    try {
+      this.connection.exec(sql)
+    } catch (error) {
+      throw explained(error)
+    }
   }
 
   /** A write inside another joins it. */
   write<T>(work: () => T): T {
-    if (this.writing) return work()
+    return this.writing ? work() : this.mending(() => this.transaction(work))
+  }
+
+  close(): void {
+    if (this.closed) return
+    this.closed = true
+    this.disconnect()
+  }
+
+  private connect(path: string): void {
+    // SQLite gives the files beside the database the same permissions.
+    closeSync(openSync(path, 'a', 0o600))
+    this.connection = new Libsql(path)
+    try {
+      this.run('PRAGMA busy_timeout = 2000')
+      this.run('PRAGMA journal_mode = WAL')
+      // A committed row also survives a power cut.
+      this.run('PRAGMA synchronous = FULL')
+      this.run('PRAGMA cache_size = -16000')
+    } catch (error) {
+      this.close()
+      throw error
+    }
+  }
+
+  private disconnect(): void {
+    // The driver lets go of the file only when nothing refers to it any more; this leaves it complete until then.
+    try {
+      this.connection.pragma('wal_checkpoint(TRUNCATE)')
+    } catch {}
+    this.statements.clear()
+    this.connection.close()
+  }
+
+  private transaction<T>(work: () => T): T {
     this.run('BEGIN IMMEDIATE')
     this.writing = true
     try {
@@ -66,29 +94,41 @@ export class Database {
     }
   }
 
-  close(): void {
-    if (this.closed) return
-    this.closed = true
-    // The driver lets go of the file only when nothing refers to it any more; this leaves it complete until then.
+  /** Does the work; when the file is damaged, once more in the new one. */
+  private mending<T>(work: () => T): T {
     try {
-      this.connection.pragma('wal_checkpoint(TRUNCATE)')
-    } catch {}
-    this.statements.clear()
-    this.connection.close()
+      return work()
+    } catch (error) {
+      const { onDamage } = this
+      if (this.writing || !onDamage || !isDamage(error)) throw error
+      this.onDamage = undefined
+      try {
+        const path = onDamage()
+        this.disconnect()
+        this.connect(path)
+      } catch {
+        throw error
+      } finally {
+        this.onDamage = onDamage
+      }
+      return work()
+    }
   }
 
   private using<T>(sql: string, work: (statement: Libsql.Statement) => T): T {
     this.refuseWhenClosed()
-    try {
-      let statement = this.statements.get(sql)
-      if (!statement) {
-        statement = this.connection.prepare(sql)
-        this.statements.set(sql, statement)
+    return this.mending(() => {
+      try {
+        let statement = this.statements.get(sql)
+        if (!statement) {
+          statement = this.connection.prepare(sql)
+          this.statements.set(sql, statement)
+        }
+        return work(statement)
+      } catch (error) {
+        throw explained(error)
       }
-      return work(statement)
-    } catch (error) {
-      throw explained(error)
-    }
+    })
   }
 
   private refuseWhenClosed(): void {
@@ -102,8 +142,12 @@ const EXPLANATIONS: Record<string, string> = {
   SQLITE_NOTADB: 'damaged: the file is no database',
 }
 
+export const isDamage = (error: unknown): boolean => /^damaged/.test((error as Error).message)
+
 function explained(error: unknown): unknown {
-  const explanation = EXPLANATIONS[(error as { code?: string }).code ?? '']
+  // "SQLITE_CORRUPT_VTAB" is damage to the index of a search.
+  const [code = ''] = /^SQLITE_[A-Z]+/.exec((error as { code?: string }).code ?? '') ?? []
+  const explanation = EXPLANATIONS[code]
   return explanation ? new Error(explanation, { cause: error }) : error
 }
 

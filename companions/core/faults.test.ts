@@ -114,7 +114,7 @@ test('a change log that was cut off or damaged costs no more than its end', () =
 
 test.each([
   ['no database', (file: string) => writeFileSync(file, 'something else '.repeat(1000))],
-  ['half a database', (file: string) => truncateSync(file, 5000)],
+  ['a database with little more than a header', (file: string) => truncateSync(file, 5000)],
 ])('%s is refused as damaged and left as it is', (_, damage) => {
   const handle = Store.open(path)
   handle.close()

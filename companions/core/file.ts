@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto'
 import type { SyncEntity } from '@ravvel/contract/sync'
 import { Clock } from './clock'
-import { Database, type Row, type Value } from './database'
+import { Database, isDamage, type Row, type Value } from './database'
 import { DERIVED } from './derived'
+import { mend, presentPath, withFormerLength } from './mending'
 import { refuse } from './refusal'
 import { PLACES_PER_MS, prepareSchema } from './schema'
 import { ENTITIES, OTHER_COLUMNS, ROW_COLUMNS, TABLES } from './tables'
@@ -23,6 +24,7 @@ export interface Identity {
 export class DataFile {
   readonly db: Database
   readonly clock: Clock
+  private path: string
   /** Called after every write that the service should hear of. */
   onLocalChange = () => {}
 
@@ -30,14 +32,9 @@ export class DataFile {
     path: string,
     readonly now: () => number = Date.now,
   ) {
-    this.db = new Database(path)
-    try {
-      prepareSchema(this.db)
-      this.db.write(() => this.introduce())
-    } catch (error) {
-      this.db.close()
-      throw error
-    }
+    this.path = presentPath(path)
+    this.db = this.open()
+    this.db.onDamage = () => this.mend(this.db)
     this.clock = new Clock(this.identity().deviceId, now)
   }
 
@@ -156,10 +153,39 @@ export class DataFile {
     return taken + 1 < first + PLACES_PER_MS ? taken + 1 : this.freePlace(createdAt + 1)
   }
 
-  private introduce(): void {
-    for (const key of ['personId', 'workspaceId', 'deviceId']) {
-      if (!this.about(key)) this.setAbout(key, randomUUID())
+  private open(): Database {
+    try {
+      return prepared(this.path)
+    } catch (error) {
+      if (!isDamage(error)) throw error
+      try {
+        withFormerLength(this.path, (copy) => this.mend(copy))
+      } catch {
+        throw error
+      }
+      return prepared(this.path)
     }
+  }
+
+  private mend(damaged: Database): string {
+    this.path = mend(this.path, damaged, (path) => new DataFile(path, this.now))
+    return this.path
+  }
+}
+
+function prepared(path: string): Database {
+  const db = new Database(path)
+  try {
+    prepareSchema(db)
+    db.write(() => {
+      for (const key of ['personId', 'workspaceId', 'deviceId']) {
+        db.run('INSERT OR IGNORE INTO about VALUES (?, ?)', key, randomUUID())
+      }
+    })
+    return db
+  } catch (error) {
+    db.close()
+    throw error
   }
 }
 

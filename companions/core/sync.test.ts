@@ -1,4 +1,4 @@
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -187,6 +187,27 @@ test('when the service has forgotten deletions, a space is read anew without los
   await client.syncNow()
   expect(new Set(history(handle))).toEqual(new Set(['a', 'new']))
   expect(handle.getDictation(String(kept.id)).audioPath).toBe('/r/a.wav')
+})
+
+test.each([
+  ['lost its end', (content: Buffer) => content.subarray(0, content.length * 0.6)],
+  ['is overwritten in the middle', (content: Buffer) => content.fill(7, 200_000, 300_000)],
+])('a database that %s is mended with what it has, and what the service has', async (_, damaged) => {
+  const path = join(mkdtempSync(join(tmpdir(), 'ravvel-sync-')), 'a.db')
+  const before = computer(ANNA, Store.open(path))
+  for (let n = 0; n < 200; n++) dictate(before.handle, `${n} ${'word '.repeat(100)}`)
+  await before.client.syncNow()
+  before.handle.close()
+  writeFileSync(path, damaged(readFileSync(path)))
+
+  const after = computer(ANNA, Store.open(path))
+  expect(after.scope).toEqual(before.scope)
+  expect(history(after.handle).length).toBeGreaterThan(30)
+  dictate(after.handle, 'new')
+  await after.client.syncNow()
+  expect(history(after.handle)).toHaveLength(201)
+  after.handle.close()
+  expect(history(Store.open(path))).toHaveLength(201)
 })
 
 test('a clock that runs ahead is set right by the service’s', async () => {
