@@ -172,6 +172,11 @@ describe('DictationStreamClient', () => {
     refusals = 9
     await expect(client().finish(10)).rejects.toMatchObject({ failure: 'offline' })
     expect(refusals).toBe(7)
+
+    auth.calls.length = 0
+    const unreachable = client({ serviceUrl: 'http://127.0.0.1:9' })
+    await expect(unreachable.finish(10)).rejects.toMatchObject({ failure: 'offline' })
+    expect(auth.calls).toEqual([])
   })
 
   it('holds a limited amount of audio', async () => {

@@ -112,7 +112,6 @@ export class DictationStreamClient {
   private meta: Promise<StreamMeta | null> = Promise.resolve(null)
   private started = false
   private ended = false
-  private hasOpened = false
   private hasRecovered = false
   private sampleRateHz = 16_000
   private sentMs: number | null = null
@@ -204,9 +203,9 @@ export class DictationStreamClient {
     try {
       await this.openSocket(headers)
     } catch (error) {
-      // A refused upgrade looks like any lost connection, so new credentials are worth one try.
-      if (this.settled || this.hasOpened || !(await this.recover((error as ServiceFailed).reason)))
-        throw error
+      const { status, reason } = error as ServiceFailed
+      // Without an answer it isn't about the credentials, and renewing them would wait for the same network.
+      if (this.settled || status === undefined || !(await this.recover(reason))) throw error
       headers = await this.options.auth.headers()
       if (this.settled || isEmpty(headers)) throw error
       this.log('refreshed auth after handshake failure; retrying')
@@ -241,7 +240,6 @@ export class DictationStreamClient {
       }, limitMs)
 
       socket.on('open', async () => {
-        this.hasOpened = true
         const meta = await this.meta
         if (this.socket !== socket || socket.readyState !== WebSocket.OPEN) {
           lose(offline('Dictation stream closed during handshake'))
@@ -257,7 +255,7 @@ export class DictationStreamClient {
       socket.on('unexpected-response', async (_request, response) => {
         const body = await readAll(response)
         const message = `Unexpected server response: ${response.statusCode}`
-        lose(new ServiceFailed('offline', message, undefined, refusalReason(body)))
+        lose(new ServiceFailed('offline', message, response.statusCode, refusalReason(body)))
       })
       socket.on('error', (error) => lose(offline(error.message || 'WebSocket transport error')))
       socket.on('close', (code, reason) => {
