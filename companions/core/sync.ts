@@ -39,6 +39,8 @@ export class SyncClient {
   private failures = 0
   private quietUntil = 0
   private timer?: NodeJS.Timeout
+  /** When the next sync begins by itself. */
+  private due = Number.POSITIVE_INFINITY
   private running?: Promise<void>
   private next?: Promise<void>
   private ending?: AbortController
@@ -62,6 +64,7 @@ export class SyncClient {
 
   stop(): void {
     clearTimeout(this.timer)
+    this.due = Number.POSITIVE_INFINITY
     this.ending?.abort()
     this.ending = undefined
     this.file.onLocalChange = () => {}
@@ -81,10 +84,16 @@ export class SyncClient {
 
   /** Syncs soon, or when the wait after a failure is over. */
   requestSync(): void {
-    if (!this.ending) return
+    const now = this.file.now()
+    const due = Math.max(now + GATHER_MS, this.quietUntil)
+    // Writes that follow each other without end don't put it off.
+    if (!this.ending || this.due <= due) return
     clearTimeout(this.timer)
-    const wait = Math.max(GATHER_MS, this.quietUntil - this.file.now())
-    this.timer = setTimeout(() => this.syncNow().catch(() => {}), wait)
+    this.due = due
+    this.timer = setTimeout(() => {
+      this.due = Number.POSITIVE_INFINITY
+      this.syncNow().catch(() => {})
+    }, due - now)
     this.timer.unref()
   }
 

@@ -1,4 +1,4 @@
-import { existsSync, mkdtempSync, readFileSync, statSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, statSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, expect, test } from 'vitest'
@@ -48,6 +48,19 @@ test('a file of another computer counts as none, and the next secret replaces it
   expect(secrets.get('session')).toBeNull()
   secrets.set('sharedKey', 'k')
   expect([open().get('sharedKey'), open().get('session')]).toEqual(['k', null])
+})
+
+test.runIf(existsSync('/dev/full'))('a full disk refuses a secret, but not that one is removed', () => {
+  const secrets = open()
+  secrets.set('session', 'token')
+  secrets.set('deviceId', 'd')
+  const fillDisk = () => symlinkSync('/dev/full', `${path}.tmp`)
+  fillDisk()
+  expect(() => secrets.set('sharedKey', 'k')).toThrow(/ENOSPC/)
+  expect(open().get('session')).toBe('token')
+  fillDisk()
+  secrets.set('session', null)
+  expect(open().get('session')).toBeNull()
 })
 
 test('without real encryption nothing is written, and a sign-out holds', () => {

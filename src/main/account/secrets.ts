@@ -57,13 +57,21 @@ export class EncryptedSecrets implements Secrets {
     if (value === null) this.held.delete(name)
     else this.held.set(name, value)
 
-    const canWrite = this.encryption.isAvailable()
-    if (this.held.size > 0 && canWrite) {
-      replaceFile(this.path, this.encryption.encrypt(JSON.stringify(Object.fromEntries(this.held))))
-    } else if (value === null) {
-      // What was removed must not be back after a restart, even if the rest goes with it.
-      rmSync(this.path, { force: true })
+    try {
+      if (this.write()) return
+    } catch (error) {
+      if (value !== null) throw error
     }
+    // What was removed must not be back after a restart, even if the rest goes with it.
+    if (value === null) rmSync(this.path, { force: true })
+  }
+
+  private write(): boolean {
+    const isWritable = this.held.size > 0 && this.encryption.isAvailable()
+    if (isWritable) {
+      replaceFile(this.path, this.encryption.encrypt(JSON.stringify(Object.fromEntries(this.held))))
+    }
+    return isWritable
   }
 
   /** A file of another computer, or a damaged one, counts as none: the person signs in again. */
