@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, describe, expect, it } from 'vitest'
 import type { DictationInput } from '../service/dictation'
@@ -186,7 +186,7 @@ describe('no word is lost', () => {
     expect(rig.history).toMatchObject([{ appName: 'Editor' }])
   })
 
-  it('when the application is killed: the next run finishes it, for the same person', async () => {
+  it('when the application is killed: the next run finishes it, for the same person alone', async () => {
     rig = createRig()
     key('pressStart', 'holdStart')
     await until(() => readdirSync(rig.recordingsDir).some((name) => name.endsWith('.json')))
@@ -198,12 +198,40 @@ describe('no word is lost', () => {
     expect(await rig.controller.resumePending()).toBe(0)
     rig.dispose()
 
+    // They sign out before the text has come.
+    const persons = ['person-1', 'person-1', 'person-2']
+    rig = createRig(() => ({ recordingsDir, person: () => persons.shift() ?? 'person-2' }))
+    expect(await rig.controller.resumePending()).toBe(0)
+    rig.dispose()
+
     rig = createRig(() => ({ recordingsDir }))
     expect(await rig.controller.resumePending()).toBe(1)
     expect(rig.history).toMatchObject([{ appName: 'Editor', durationMs: 4000 }])
     expect(await rig.controller.resumePending()).toBe(0)
     crashed.dispose()
   })
+})
+
+it('finishes what a crash left while the person dictates, and saves each once', async () => {
+  rig = createRig(() => ({ newId: () => 'now' }))
+  const note = { id: 'crashed', startedAt: 1 }
+  writeFileSync(join(rig.recordingsDir, 'crashed.recording.json'), JSON.stringify(note))
+  writeWav(join(rig.recordingsDir, 'crashed.wav'), 4000)
+  let answer = () => {}
+  const slow = new Promise<void>((resolve) => {
+    answer = resolve
+  })
+  rig.service.next = [() => slow.then(() => ({ formatted: 'Crashed.', raw: '' }))]
+  key('pressStart', 'holdStart')
+  await until(() => existsSync(join(rig.recordingsDir, 'now.recording.json')))
+  const resumed = rig.controller.resumePending()
+  await until(() => rig.service.inputs.length === 1)
+  key('holdEnd')
+  await until(() => kind() === 'done')
+  rig.clock.pass(300)
+  answer()
+  expect(await resumed).toBe(1)
+  expect(rig.history.map(({ formatted }) => formatted)).toEqual(['Hello there.', 'Crashed.'])
 })
 
 describe('Cancel', () => {

@@ -1,7 +1,9 @@
+import type { DictationText } from '../service/dictation'
 import { messageOf, ServiceFailed } from '../service/failure'
 import type { DictationSessionClient } from '../service/segment-session'
 import { type Desk, newContext } from './context'
 import { saveToHistory } from './history'
+import type { DictationRecording } from './machine'
 import { deleteRecording, type RecordingNote, recordingNotes } from './recordings'
 import { textOf } from './session-route'
 import { upload } from './uploads'
@@ -19,10 +21,11 @@ export async function finishLeftovers(desk: Desk, isOnScreen: (id: string) => bo
   for (const id of sessions.keys()) {
     if (!notes.some((note) => note.id === id)) notes.push({ id, startedAt: desk.clock.now() })
   }
+  // What is on the screen now may be saved by the time its turn would come.
+  const left = notes.filter(({ id }) => !isOnScreen(id))
   let saved = 0
-  for (const note of notes) {
-    const isOurs = !note.personId || note.personId === deps.person()
-    if (!isOurs || isOnScreen(note.id)) continue
+  for (const note of left) {
+    if (note.personId && note.personId !== deps.person()) continue
     try {
       if (await finish(desk, note, sessions.get(note.id))) saved += 1
     } catch (error) {
@@ -45,13 +48,20 @@ function pendingSessions({ deps }: Desk): DictationSessionClient[] {
 }
 
 async function finish(desk: Desk, note: RecordingNote, session?: DictationSessionClient): Promise<boolean> {
+  const { deps } = desk
   const { id, app, feature, secure, startedAt } = note
+  const person = deps.person()
+  const save = (recording: Partial<DictationRecording>, text: DictationText) => {
+    if (deps.person() !== person) throw new Error('somebody else is signed in by now')
+    deps.log('a dictation left by a restart was finished, kept in History')
+    return saveToHistory(desk, context, recording, text)
+  }
   const context = { ...newContext(desk, id, null), app: app ?? null, feature, secure, startedAt }
   const { path } = context
   const durationMs = await salvage(path)
   if (durationMs === null && session) {
     const result = await session.finish(session.segmentCount, () => {})
-    return save(desk, context, { durationMs: result.durationMs }, textOf(result, feature))
+    return save({ durationMs: result.durationMs }, textOf(result, feature))
   }
   if (durationMs === null) {
     await deleteRecording(path)
@@ -63,14 +73,9 @@ async function finish(desk: Desk, note: RecordingNote, session?: DictationSessio
   const text = await upload(desk, { context, recording, feature, signal }).catch(unheard)
   await session?.open().catch(() => false)
   await session?.cancel()
-  if (text) return save(desk, context, recording, text)
+  if (text) return save(recording, text)
   await deleteRecording(path)
   return false
-}
-
-function save(...what: Parameters<typeof saveToHistory>): Promise<boolean> {
-  what[0].deps.log('a dictation left by a restart was finished, kept in History')
-  return saveToHistory(...what)
 }
 
 /** Null for a recording without a word in it. */

@@ -55,8 +55,7 @@ async function textOf(desk: Desk, job: Job): Promise<DictationText> {
   try {
     const whole = await upload(desk, job)
     note(desk, context, { via })
-    if (whole.formatted.trim()) return whole
-    throw new ServiceFailed('no_speech', 'the answer holds no word')
+    return whole
   } catch (error) {
     const heard = stream && !lacksWords(stream, recording) && stream.lastPartial?.trim()
     if (!heard || job.signal.aborted || recording.durationMs <= MAX_DICTATION_MS) throw error

@@ -23,9 +23,10 @@ const PIECES_AT_ONCE = 3
 /** The text of the whole recording, in as many uploads as the service's limit asks for. */
 export async function upload(desk: Desk, job: Job): Promise<DictationText> {
   const { recording } = job
-  return recording.durationMs > MAX_DICTATION_MS
-    ? joined(await uploadRest(desk, job, 0))
-    : oneShot(desk, job, recording)
+  const isLong = recording.durationMs > MAX_DICTATION_MS
+  const text = isLong ? joined(await uploadRest(desk, job, 0)) : await oneShot(desk, job, recording)
+  if (!text.formatted.trim()) throw new ServiceFailed('no_speech', 'the answer holds no word')
+  return text
 }
 
 /** The texts of the recording from a moment on, piece by piece. A silent piece has no text; all can't be silent. */
