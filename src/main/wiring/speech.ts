@@ -37,6 +37,6 @@ export function speechClients(parts: Parts) {
       if (!isSignedIn(parts) || noSessions) return null
       return isFake() ? fakes.sessions : new HttpSessionApi(serviceUrl(), auth, send)
     },
-    edit: () => (isFake() ? fakes.edits : new HttpEditService(serviceUrl(), auth)),
+    edit: () => (isFake() ? fakes.edits : new HttpEditService(serviceUrl(), auth, send)),
   }
 }
