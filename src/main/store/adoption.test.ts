@@ -65,6 +65,22 @@ test('every kind of row moves once, and what the person has already stays as it 
   expect(await move()).toBe(0)
 })
 
+test('a dictation that a crash left in both files is there once', async () => {
+  const from = device.localScope()
+  for (const text of ['a', 'b']) {
+    device.addDictation(from, { rawText: text, formattedText: text, durationMs: 5, createdAt: 7 })
+  }
+  const { deleteDictation } = device
+  device.deleteDictation = () => {
+    throw new Error('killed')
+  }
+  await expect(move()).rejects.toThrow('killed')
+  Object.assign(device, { deleteDictation })
+  await move()
+  const texts = person.listDictations(person.localScope(), page).items.map(({ rawText }) => rawText)
+  expect(texts.sort()).toEqual(['a', 'b'])
+})
+
 test('what the person’s file refuses stays on the device, a note with its folder', async () => {
   const from = device.localScope()
   const folder = device.addFolder(from, 'Work', 'private')

@@ -1,7 +1,7 @@
 import { setImmediate as otherWork } from 'node:timers/promises'
-import { CoreStore, readAll } from './core'
+import { dictationInput, readAll } from './core'
 import type { JsonlStore } from './jsonl'
-import type { CoreHandle, ListenItemRow, SettingRow } from './module'
+import type { CoreHandle, DictationInput, ListenItemRow, SettingRow } from './module'
 
 /** Rows between two moments in which the rest of the application gets its turn. */
 const ROWS_AT_ONCE = 20
@@ -28,12 +28,21 @@ export async function moveHistory(from: JsonlStore, to: () => CoreHandle | undef
   for (const item of await from.list(Infinity)) {
     const handle = to()
     if (!handle) break
-    await new CoreStore({ handle, workspace: () => null }).add(item)
+    copyDictation(handle, dictationInput(item))
     await from.delete(item.id)
     moved += 1
     if (moved % ROWS_AT_ONCE === 0) await otherWork()
   }
   return moved
+}
+
+/** Adds the dictation, unless it is there since a crash on the way. */
+function copyDictation(to: CoreHandle, dictation: DictationInput): void {
+  const { createdAt = 0, rawText } = dictation
+  const scope = to.localScope()
+  const until = to.listDictations(scope, { limit: 5, before: createdAt + 1 })
+  if (until.items.some((row) => row.createdAt === createdAt && row.rawText === rawText)) return
+  to.addDictation(scope, dictation)
 }
 
 /** Each step moves one row and answers whether the second file gained by it. */
@@ -44,7 +53,7 @@ function* moves(from: CoreHandle, to: CoreHandle): Generator<() => boolean> {
   for (const row of readAll((page) => from.listDictations(source, page))) {
     yield () => {
       const { id, deviceId, deletedAt, ...dictation } = row
-      to.addDictation(target, withoutNulls(dictation))
+      copyDictation(to, withoutNulls(dictation))
       from.deleteDictation(id)
       return true
     }

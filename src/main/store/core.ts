@@ -28,6 +28,7 @@ import type {
   CoreStyleRow,
   CoreTimeSaved,
   CoreWordRow,
+  DictationInput,
   DictationRow,
   ListenGroup,
   ListenItemRow,
@@ -92,18 +93,7 @@ export class CoreStore {
   }
 
   async add(input: HistoryInput): Promise<HistoryItem> {
-    const { raw, formatted, ...rest } = input
-    return historyItem(
-      this.write(() =>
-        this.handle.addDictation(this.scope(), {
-          ...rest,
-          rawText: raw,
-          formattedText: formatted,
-          durationMs: Math.max(0, Math.round(input.durationMs)),
-          styleKind: styleKind(input.styleKind),
-        }),
-      ),
-    )
+    return historyItem(this.write(() => this.handle.addDictation(this.scope(), dictationInput(input))))
   }
 
   async list(limit = 500): Promise<HistoryItem[]> {
@@ -382,6 +372,16 @@ export function coreMessage(error: unknown): string {
 
 function pageRequest(limit: number, cursor: string | null | undefined): CorePageRequest {
   return cursor ? { limit, cursor } : { limit }
+}
+
+export function dictationInput({ raw, formatted, ...rest }: HistoryInput): DictationInput {
+  return {
+    ...rest,
+    rawText: raw,
+    formattedText: formatted,
+    durationMs: Math.max(0, Math.round(rest.durationMs)),
+    styleKind: styleKind(rest.styleKind),
+  }
 }
 
 function historyItem(row: DictationRow): HistoryItem {
