@@ -12,7 +12,7 @@ export default defineConfig({
   base: './',
   define: buildSettings(),
   plugins: [react()],
-  server: { port: 5180, strictPort: true },
+  server: { port: 5180 },
   build: {
     outDir: resolve(import.meta.dirname, process.env.RAVVEL_PAGES_OUT ?? 'out/pages'),
     emptyOutDir: true,

@@ -1,50 +1,60 @@
 // For people who work on pages: they reload as their files change; the main process starts again when its own do.
-import { spawn } from 'node:child_process'
 import { watch } from 'node:fs'
 import { join } from 'node:path'
-import { createServer } from 'vite'
-import { buildAll } from './build.mjs'
-import { checkNode, electronBinary, installPackages, root, runtime, say } from './install.mjs'
-import { startService } from './service.mjs'
+import { checkNode, electronBinary, installPackages, installPrograms, root, say } from './install.mjs'
+import { exitOf, onEnd, runtime, start } from './run.mjs'
 
 checkNode()
 installPackages()
-await buildAll()
+const electron = await electronBinary()
+installPrograms({ electron, display: true })
+
+const { createServer } = await import('vite')
+const { buildAll } = await import('./build.mjs')
+await buildAll({ ifChanged: true })
 const server = await createServer({ configFile: join(root, 'vite.config.ts') })
 await server.listen()
-const address = `http://localhost:${server.config.server.port}`
-say(`Pages at ${address}/app/, every piece of the interface at ${address}/gallery/`)
+const address = server.resolvedUrls.local[0]
+say(`Pages at ${address}app/, every piece of the interface at ${address}gallery/`)
+const { startService } = await import('./service.mjs')
 const service = await startService()
 
-const [program, ...first] = runtime(electronBinary())
+const [program, ...first] = runtime(electron)
+const env = { ...process.env, RAVVEL_RENDERER_URL: address, RAVVEL_SIGN_IN_PAGES: service.address }
+let again = true
 let child
-function open() {
-  child = spawn(program, [...first, ...process.argv.slice(2)], {
-    stdio: 'inherit',
-    env: { ...process.env, RAVVEL_RENDERER_URL: address },
-  })
-}
-async function stop(code) {
-  service.stop()
-  await server.close()
-  process.exit(code)
-}
-open()
+onEnd((signal) => {
+  again = false
+  child.kill(signal)
+})
 
+const CHANGES_MS = 300
 let waiting
 for (const folder of ['src/main', 'src/shared', 'src/bridge', 'packages']) {
   watch(join(root, folder), { recursive: true }, () => {
     clearTimeout(waiting)
-    waiting = setTimeout(async () => {
-      say('Starting the main process again')
-      await buildAll({ only: 'main' })
-      await buildAll({ only: 'bridge' })
-      child.once('exit', open)
-      child.kill()
-    }, 300)
+    waiting = setTimeout(startAgain, CHANGES_MS)
   })
 }
-process.on('SIGINT', () => {
+
+async function startAgain() {
+  try {
+    await buildAll({ only: 'main' })
+    await buildAll({ only: 'bridge' })
+  } catch {
+    return say('This doesn’t build yet; the application goes on as it was')
+  }
+  say('Starting the main process again')
+  again = true
   child.kill()
-  stop(0)
-})
+}
+
+let code = 0
+while (again) {
+  again = false
+  child = start(program, [...first, ...process.argv.slice(2)], { env })
+  code = await exitOf(child)
+}
+service.stop()
+await server.close()
+process.exit(code)

@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process'
+import { spawn, spawnSync } from 'node:child_process'
 import { accessSync, constants, existsSync, readFileSync, statSync } from 'node:fs'
 import { delimiter, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
@@ -7,7 +7,7 @@ export const root = dirname(dirname(fileURLToPath(import.meta.url)))
 
 /** What the application and its companions call, with the Debian packages that bring it. */
 const PROGRAMS = {
-  chromium: { packages: ['chromium'], for: 'showing the pages without Electron' },
+  chromium: { packages: ['chromium', 'chromium-sandbox'], for: 'showing the pages without Electron' },
   parec: { packages: ['pulseaudio-utils'], for: 'recording' },
   ffmpeg: { packages: ['ffmpeg'], for: 'reading compressed recordings' },
   pocketsphinx_continuous: { packages: ['pocketsphinx', 'pocketsphinx-en-us'], for: 'understanding speech' },
@@ -45,12 +45,23 @@ export function checkNode() {
   process.exit(1)
 }
 
-/** Installs the npm packages when they are missing or older than the lock file. */
+/** Whether every npm package is here in the version of the lock file; those for other systems may be missing. */
+function hasPackages() {
+  try {
+    const [wanted, here] = ['package-lock.json', 'node_modules/.package-lock.json'].map(
+      (file) => JSON.parse(readFileSync(join(root, file), 'utf8')).packages,
+    )
+    delete wanted['']
+    return Object.entries(wanted).every(([name, { version, optional }]) =>
+      here[name] ? here[name].version === version : optional,
+    )
+  } catch {
+    return false
+  }
+}
+
 export function installPackages() {
-  const installed = join(root, 'node_modules/.package-lock.json')
-  const current =
-    existsSync(installed) && statSync(installed).mtimeMs >= statSync(join(root, 'package-lock.json')).mtimeMs
-  if (current) return
+  if (hasPackages()) return
   say('Installing packages')
   const npm = process.platform === 'win32' ? 'npm.cmd' : 'npm'
   const { status } = spawnSync(npm, ['ci', '--no-fund', '--no-audit', '--loglevel=error'], {
@@ -61,12 +72,18 @@ export function installPackages() {
   if (status !== 0) process.exit(status ?? 1)
 }
 
-/** Electron's own binary, when it is here or can be fetched; a closed network says no within half a second. */
-export function electronBinary() {
+/** Electron's own program, when it is here or can be fetched; a closed network says no within half a second. */
+export async function electronBinary() {
   const folder = join(root, 'node_modules/electron')
   const name = join(folder, 'path.txt')
-  if (!existsSync(name) && existsSync(join(folder, 'install.js'))) {
-    spawnSync(process.execPath, [join(folder, 'install.js')], { stdio: 'ignore', timeout: 300_000 })
+  if (!existsSync(name)) {
+    const said = setTimeout(() => say('Fetching Electron'), 1000)
+    const fetching = spawn(process.execPath, [join(folder, 'install.js')], {
+      stdio: 'ignore',
+      timeout: 600_000,
+    })
+    await new Promise((resolve) => fetching.on('exit', resolve))
+    clearTimeout(said)
   }
   if (!existsSync(name)) return null
   const binary = join(folder, 'dist', readFileSync(name, 'utf8'))
@@ -82,34 +99,28 @@ export function installPrograms({ electron, display }) {
 
   const packages = [...new Set(missing.flatMap((it) => PROGRAMS[it].packages))]
   const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...packages]
-  const asRoot = process.getuid() === 0 ? [] : onPath('sudo') && sudoAnswers() ? ['sudo', '-n'] : null
+  const asRoot = process.getuid() === 0 ? [] : sudoAnswers() ? ['sudo', '-n'] : null
   if (!onPath('apt-get') || !asRoot) {
     console.error('These programs are missing:')
     for (const it of missing) console.error(`  ${it} (${PROGRAMS[it].for})`)
     const command = onPath('apt-get')
-      ? `sudo ${install.join(' ')}`
-      : `your package manager, for: ${packages.join(' ')}`
-    console.error(`Install them with:\n  ${command}`)
+      ? `Install them with:\n  sudo ${install.join(' ')}`
+      : `Install them with your package manager. Debian calls their packages:\n  ${packages.join(' ')}`
+    console.error(command)
     process.exit(1)
   }
   say(`Installing ${packages.join(', ')}`)
+  const env = ['env', 'DEBIAN_FRONTEND=noninteractive']
   const run = (...command) => {
-    const [program, ...args] = [...asRoot, ...command]
-    return spawnSync(program, args, {
-      stdio: ['ignore', 'ignore', 'inherit'],
-      env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
-    }).status
+    const [program, ...args] = [...asRoot, ...env, ...command]
+    return spawnSync(program, args, { stdio: ['ignore', 'ignore', 'pipe'], encoding: 'utf8' })
   }
   run('apt-get', 'update', '-qq')
-  if (run(...install) !== 0) {
-    console.error(`This did not work: ${install.join(' ')}`)
+  const { status, stderr } = run(...install)
+  if (status !== 0) {
+    console.error(`${stderr}This did not work: ${[...asRoot, ...install].join(' ')}`)
     process.exit(1)
   }
 }
 
 const sudoAnswers = () => spawnSync('sudo', ['-n', 'true'], { stdio: 'ignore' }).status === 0
-
-/** The program and first arguments that run the built application. */
-export function runtime(electron) {
-  return electron ? [electron, root] : [process.execPath, join(root, 'out/host/launch.cjs'), root]
-}

@@ -1,6 +1,6 @@
-import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { root, say } from './install.mjs'
+import { start } from './run.mjs'
 
 const ADDRESS = 'http://127.0.0.1:8790'
 
@@ -14,10 +14,11 @@ const answers = () =>
 export async function startService() {
   if (await answers()) return { address: ADDRESS, stop() {} }
   say(`Starting the local service on ${ADDRESS}`)
-  const child = spawn(process.execPath, [join(root, 'out/service/index.cjs')], {
-    stdio: ['ignore', 'ignore', 'inherit'],
+  // Over the channel, the service notices when this process is gone.
+  const child = start(process.execPath, [join(root, 'out/service/index.cjs')], {
+    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
   })
-  for (let tries = 0; tries < 100 && child.exitCode === null; tries++) {
+  for (let tries = 0; tries < 200 && child.exitCode === null; tries++) {
     if (await answers()) return { address: ADDRESS, stop: () => child.kill() }
     await new Promise((resolve) => setTimeout(resolve, 50))
   }

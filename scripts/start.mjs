@@ -1,19 +1,11 @@
 // One command from a fresh checkout to the running application.
-import { spawn } from 'node:child_process'
 import { join } from 'node:path'
-import {
-  checkNode,
-  electronBinary,
-  installPackages,
-  installPrograms,
-  root,
-  runtime,
-  say,
-} from './install.mjs'
+import { checkNode, electronBinary, installPackages, installPrograms, root, say } from './install.mjs'
+import { run, runtime } from './run.mjs'
 
 checkNode()
 installPackages()
-const electron = electronBinary()
+const electron = await electronBinary()
 const display = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 installPrograms({ electron, display })
 
@@ -21,13 +13,6 @@ const { buildAll } = await import('./build.mjs')
 const started = performance.now()
 if (await buildAll({ ifChanged: true }))
   say(`Built in ${((performance.now() - started) / 1000).toFixed(1)} s`)
-
-const run = (program, args, options) =>
-  new Promise((resolve) => {
-    const child = spawn(program, args, { stdio: 'inherit', ...options })
-    for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) process.on(signal, () => child.kill(signal))
-    child.on('exit', (code, signal) => resolve(code ?? (signal ? 1 : 0)))
-  })
 
 if (!display) {
   say('No display here: Ravvel shows itself on a virtual one')

@@ -244,6 +244,12 @@ export async function startApp(options: StartOptions = {}): Promise<RunningApp> 
     stdio: ['ignore', 'pipe', 'pipe'],
   })
   const app = new RunningApp(child, env, dataDir, folder)
-  if (testing) await app.connect(control)
+  if (!testing) return app
+  try {
+    await app.connect(control)
+  } catch (error) {
+    await app.quit().catch(() => {})
+    throw error
+  }
   return app
 }

@@ -3,33 +3,22 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { until, VirtualDesktop } from '../companions/helper/testing'
-import { type RunningApp, startApp } from './control'
+import { ROOT, type RunningApp, startApp } from './control'
 import { SpeakingService } from './service'
 
 const SENTENCE = 'hello there, this is the first sentence that i say to the computer'
 const RIGHT_ALT = '108'
 const RETURN = '36'
-const out = join(import.meta.dirname, '../out')
-const pictures = join(out, 'pictures')
+const pictures = join(ROOT, 'out/pictures')
 
 const say = (line: string) => console.log(`» ${line}`)
 const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 /** The whole screen as PNG. */
-const picture = (desktop: VirtualDesktop, path: string) =>
-  desktop.run(
-    'ffmpeg',
-    '-v',
-    'error',
-    '-y',
-    '-f',
-    'x11grab',
-    '-i',
-    desktop.env.DISPLAY!,
-    '-frames:v',
-    '1',
-    path,
-  )
+const picture = (desktop: VirtualDesktop, name: string) => {
+  const screen = ['-f', 'x11grab', '-i', desktop.env.DISPLAY!, '-frames:v', '1']
+  return desktop.run('ffmpeg', '-v', 'error', '-y', ...screen, join(pictures, name))
+}
 
 async function signIn(app: RunningApp): Promise<void> {
   const email = 'ada@example.com'
@@ -53,7 +42,7 @@ async function dictateInto(desktop: VirtualDesktop, app: RunningApp, title: stri
   })
   const spoken = desktop.speak(SENTENCE)
   await wait(1500)
-  await picture(desktop, join(pictures, 'listening.png'))
+  await picture(desktop, 'listening.png')
   await spoken
   await desktop.run('xdotool', 'keyup', RIGHT_ALT)
 
@@ -62,7 +51,7 @@ async function dictateInto(desktop: VirtualDesktop, app: RunningApp, title: stri
     if ((await app.history()).length === 0) throw new Error(JSON.stringify((await app.state()).bar))
   })
   const ms = Math.round(performance.now() - released)
-  await picture(desktop, join(pictures, 'typed.png'))
+  await picture(desktop, 'typed.png')
   await desktop.run('xdotool', 'key', RETURN)
   await until('the window to hand over its text', () => {
     if (!held) throw new Error('nothing yet')
@@ -70,32 +59,39 @@ async function dictateInto(desktop: VirtualDesktop, app: RunningApp, title: stri
   return { text: held.trim(), ms }
 }
 
+/** What is running, the newest last. */
+const running: Array<() => Promise<unknown>> = []
+
 async function show(): Promise<void> {
   mkdirSync(pictures, { recursive: true })
   const desktop = await VirtualDesktop.start()
+  running.push(() => desktop.close())
   const service = await SpeakingService.start()
+  running.push(() => service.close())
   const app = await startApp({ desktop, fake: false, settings: { serviceUrl: service.address } })
-  try {
-    await app.openApp('home')
-    await signIn(app)
-    await app.logged(/hotkey tap active/)
-    const { text, ms } = await dictateInto(desktop, app, 'Letter')
-    await app.openApp('history')
-    await wait(500)
-    await app.capture('app', join(pictures, 'history.png'))
-    say(`Pictures of the windows: ${pictures}`)
-    console.log(`Typed "${text}" into the window "Letter" in ${ms} ms`)
-  } finally {
-    await app.quit()
-    await service.close()
-    await desktop.close()
-  }
+  running.push(() => app.quit())
+
+  await app.openApp('home')
+  await signIn(app)
+  await app.logged(/hotkey tap active/)
+  const { text, ms } = await dictateInto(desktop, app, 'Letter')
+  await app.openApp('history')
+  await app.waitFor('app', `!!document.querySelector('[data-testid="history-row"]')`)
+  await app.capture('app', join(pictures, 'history.png'))
+  say(`Pictures of the windows: ${pictures}`)
+  console.log(`Typed "${text}" into the window "Letter" in ${ms} ms`)
 }
 
+async function end(code: number): Promise<void> {
+  for (const stop of running.splice(0).reverse()) await stop().catch(() => {})
+  process.exit(code)
+}
+
+for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => void end(1))
 show().then(
-  () => process.exit(0),
-  (error) => {
-    console.error(error)
-    process.exit(1)
+  () => end(0),
+  (error: Error) => {
+    console.error(error.message)
+    return end(1)
   },
 )

@@ -66,30 +66,33 @@ export class VirtualDesktop {
     const { WAYLAND_DISPLAY: _, DBUS_SESSION_BUS_ADDRESS: __, DISPLAY: ___, ...inherited } = process.env
     const env: NodeJS.ProcessEnv = { ...inherited, HOME: folder, XDG_RUNTIME_DIR: runtime }
     const desktop = new VirtualDesktop(folder, env, [])
+    try {
+      await desktop.furnish()
+    } catch (error) {
+      await desktop.close()
+      throw error
+    }
+    return desktop
+  }
 
-    const bus = desktop.spawn('dbus-daemon', ['--session', '--nofork', '--print-address=1'])
+  private async furnish(): Promise<void> {
+    const { env, folder } = this
+    const address = `--address=unix:path=${join(folder, 'bus')}`
+    const bus = this.spawn('dbus-daemon', ['--session', '--nofork', '--print-address=1', address])
     env.DBUS_SESSION_BUS_ADDRESS = await firstLine(bus)
-    const screen = desktop.spawn('Xvfb', [
-      '-displayfd',
-      '1',
-      '-screen',
-      '0',
-      '1280x800x24',
-      '-nolisten',
-      'tcp',
-    ])
+    const size = ['-screen', '0', '1280x800x24']
+    const screen = this.spawn('Xvfb', ['-displayfd', '1', ...size, '-nolisten', 'tcp'])
     env.DISPLAY = `:${await firstLine(screen)}`
-    desktop.spawn('openbox', [])
-    desktop.spawn('pulseaudio', [
+    this.spawn('openbox', [])
+    this.spawn('pulseaudio', [
       '-n',
       `--file=${join(folder, 'sound.pa')}`,
       '--daemonize=no',
       '--exit-idle-time=-1',
       '--use-pid-file=no',
     ])
-    await until('the sound server', () => desktop.run('pactl', 'get-default-source'))
-    await until('the window manager', () => desktop.run('xdotool', 'get_desktop'))
-    return desktop
+    await until('the sound server', () => this.run('pactl', 'get-default-source'))
+    await until('the window manager', () => this.run('xdotool', 'get_desktop'))
   }
 
   /** Starts a program on this desktop; it ends with the desktop. */

@@ -30,9 +30,10 @@ async function main(): Promise<void> {
     testing: process.env.RAVVEL_SERVICE_TEST === '1',
   })
   console.log(`listening on ${service.address}`)
-  for (const signal of ['SIGINT', 'SIGTERM'] as const) {
-    process.once(signal, () => void service.close().then(() => process.exit(0)))
-  }
+  const end = () => void service.close().then(() => process.exit(0))
+  for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end)
+  // Whoever started it with a channel is gone.
+  process.once('disconnect', end)
 }
 
 if (process.argv.includes(LISTEN)) void listen()

@@ -1,0 +1,33 @@
+import { relative } from 'node:path'
+import { stripVTControlCharacters } from 'node:util'
+import { root } from './install.mjs'
+
+/** Says of a test run only what failed, each with its place in our code; the counts go to whoever started it. */
+export default class {
+  onTestRunEnd(files, unhandled) {
+    const counts = { passed: 0, failed: 0, skipped: 0 }
+    for (const file of files) {
+      const path = relative(root, file.moduleId)
+      for (const error of file.errors()) {
+        counts.failed++
+        tell(path, error)
+      }
+      for (const test of file.children.allTests()) {
+        const { state, errors = [] } = test.result()
+        if (state in counts) counts[state]++
+        for (const error of errors) tell(`${path}: ${test.fullName}`, error)
+      }
+    }
+    for (const error of unhandled) {
+      counts.failed++
+      tell('Outside of any test', error)
+    }
+    process.send?.(counts)
+  }
+}
+
+function tell(where, { name, message, diff, stacks = [] }) {
+  const place = stacks.find(({ file }) => file.startsWith(root) && !file.includes('node_modules'))
+  const line = place ? `\n  at ${relative(root, place.file)}:${place.line}` : ''
+  console.log(stripVTControlCharacters(`\n✗ ${where}\n${name}: ${message}${diff ? `\n${diff}` : ''}${line}`))
+}
