@@ -45,10 +45,10 @@ export function inspectCompetitorPath(folder: string) {
       ? {
           source,
           detectedPath,
-          dictionaryCount: exported(detectedPath, 'dictionary').length,
-          snippetsCount: exported(detectedPath, 'snippets').length,
-          notesCount: exported(detectedPath, 'notes').length,
-          historyCount: exported(detectedPath, 'history').length,
+          dictionaryCount: countOf(detectedPath, 'dictionary'),
+          snippetsCount: countOf(detectedPath, 'snippets'),
+          notesCount: countOf(detectedPath, 'notes'),
+          historyCount: countOf(detectedPath, 'history'),
         }
       : []
   })
@@ -117,6 +117,15 @@ function folderOf(source: Source, folder: string): string | undefined {
   const inside = join(folder, source)
   if (existsSync(inside)) return inside
   return basename(folder) === source && existsSync(folder) ? folder : undefined
+}
+
+/** A file that can't be read doesn't hide the others. */
+function countOf(folder: string, name: ExportFile): number {
+  try {
+    return exported(folder, name).length
+  } catch {
+    return 0
+  }
 }
 
 function exported(folder: string, name: ExportFile): Row[] {

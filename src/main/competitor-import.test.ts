@@ -33,6 +33,7 @@ beforeEach(() => {
     'wispr_flow/snippets.json': '[{"phrase":"sig","expansion":"Best,\\nAnna"},{"phrase":"empty"}]',
     'wispr_flow/history.csv':
       'text,created_at,duration_ms\n"First, then",2026-03-01T09:30:00Z,1200\nLater,1772400000000,\n',
+    'typeless/dictionary.json': '["half',
     'typeless/notes.json': '["Only a text", {"title":"Plan","text":"More"}]',
   }
   for (const [name, content] of Object.entries(files)) {

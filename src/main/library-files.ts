@@ -1,9 +1,11 @@
 import { readFile } from 'node:fs/promises'
+import { setImmediate as otherWork } from 'node:timers/promises'
 import { t } from '../shared/i18n'
 import type { HistoryItem } from '../shared/records/history'
 import type { Result } from '../shared/records/result'
 import type { KeepHistory } from '../shared/records/settings'
 import { replaceLongFile } from './files'
+import { messageOf } from './service/failure'
 import { KEEP_MS } from './settings'
 import type { StoreHub } from './store/hub'
 
@@ -22,6 +24,9 @@ export interface LibraryFilesDeps {
   libraryChanged(): void
   log(line: string): void
 }
+
+/** Words added between two moments in which the rest of the application gets its turn. */
+const WORDS_AT_ONCE = 20
 
 /** Deletes the dictations that are older than the person keeps them; answers how many. */
 export async function pruneHistory(deps: LibraryFilesDeps): Promise<number> {
@@ -86,9 +91,16 @@ export async function importWords(deps: LibraryFilesDeps): Promise<Result<{ coun
   let count = 0
   for (const text of parseWords(await readFile(path, 'utf8'), /\.csv$/i.test(path))) {
     if (known.has(text.toLowerCase())) continue
-    store.addWord(text, 'private')
     known.add(text.toLowerCase())
+    try {
+      store.addWord(text, 'private')
+    } catch (error) {
+      // In a very long dictionary, some known words aren't among those read above.
+      if (/^conflict/.test(messageOf(error))) continue
+      throw error
+    }
     count += 1
+    if (count % WORDS_AT_ONCE === 0) await otherWork()
   }
   libraryChanged()
   return { ok: true, count }
