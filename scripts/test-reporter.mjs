@@ -8,9 +8,12 @@ export default class {
     const counts = { passed: 0, failed: 0, skipped: 0 }
     for (const file of files) {
       const path = relative(root, file.moduleId)
-      for (const error of file.errors()) {
-        counts.failed++
-        tell(path, error)
+      // What goes wrong around tests, such as in `beforeAll`, skips them.
+      for (const group of [file, ...file.children.allSuites()]) {
+        for (const error of group.errors()) {
+          counts.failed++
+          tell(`${path}: ${group.fullName ?? ''}`, error)
+        }
       }
       for (const test of file.children.allTests()) {
         const { state, errors = [] } = test.result()

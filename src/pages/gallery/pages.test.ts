@@ -110,7 +110,7 @@ test('a dictation is found by a word, opened, reported and deleted', async () =>
   await page.keyboard.press('Control+f')
   await page.keyboard.type('café')
   await page.getByText('10 results').waitFor()
-  expect(await rows.first().locator('mark').textContent()).toBe('café')
+  await expect.poll(() => rows.first().locator('mark').textContent()).toBe('café')
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   await page.locator('[data-test="dictation-title"]').getByText('best walking route').waitFor()
