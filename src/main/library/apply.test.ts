@@ -18,6 +18,7 @@ const SNIPPETS = [
   snippet('नाम', 'Asha'),
   snippet('地址', '北京'),
   snippet('c++ (new)', 'C++26'),
+  snippet("that's all", 'Bye'),
   snippet('?!', 'never'),
 ]
 
@@ -25,6 +26,7 @@ test.each([
   ['Here is my address at work.', 'Here is Dock 7.'],
   ['My address, and MY  ADDRESS.', 'Elm Street 4, and Elm Street 4.'],
   ['My address?', 'Elm Street 4'],
+  ['So that’s all, thanks', 'So Bye, thanks'],
   ['Add the E-mail  sig here', 'Add the -- Ana here'],
   ['Add the e, mail sig', 'Add the e, mail sig'],
   [
@@ -44,7 +46,7 @@ test.each([
 
 test.each<[StyleOptions, string, string]>([
   [{ emoji: 'leftOut' }, 'Great job 🎉!', 'Great job!'],
-  [{ emoji: 'leftOut' }, 'Done 🎉🎉\nNext 👩🏽‍💻 step 🇩🇪', 'Done\nNext step'],
+  [{ emoji: 'leftOut' }, 'Done 🎉🎉\nNext 👩🏽‍💻 step 🇩🇪 🏴󠁧󠁢󠁥󠁮󠁧󠁿', 'Done\nNext step'],
   [{ emoji: 'leftOut' }, '🎉 Hi👋 all\n• ❤️ Ana', 'Hi all\n• Ana'],
   [
     { emoji: 'leftOut' },

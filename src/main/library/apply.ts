@@ -119,12 +119,12 @@ export function expandSnippets(text: string, snippets: readonly Snippet[]): stri
   })
 }
 
-/** Spaces and hyphens stand for each other: "follow-up note" is also written "follow up note". */
+/** Spaces and hyphens stand for each other, and so do apostrophes: "follow-up note" is also "follow up note". */
 const phrasePattern = (phrase: string): string =>
   phrase
     .split(/[\s-]+/)
     .filter(Boolean)
-    .map(literally)
+    .map((word) => literally(word).replace(/['’]/g, "['’]"))
     .join('[\\s-]+')
 
 /** Applies what the service leaves to us: the options of the style, and the formatting of every text. */
@@ -153,7 +153,7 @@ const BLANKS = '[^\\S\\r\\n]*'
 /** Only what is shown as an emoji: "™" and "☎" are text unless a selector or a skin tone follows them. */
 const EMOJI =
   '(?:\\p{Emoji_Presentation}(?!\\uFE0E)|\\p{Extended_Pictographic}(?=\\uFE0F|\\p{Emoji_Modifier}))' +
-  '(?:\\uFE0F|\\p{Emoji_Modifier}|\\u200D\\p{Extended_Pictographic})*'
+  '(?:\\uFE0F|\\p{Emoji_Modifier}|\\u200D\\p{Extended_Pictographic}|[\\u{E0020}-\\u{E007F}])*'
 const EMOJIS = new RegExp(`(${BLANKS})(?:${EMOJI}(${BLANKS}))+`, 'gu')
 
 /** Takes the emoji out and closes the gaps that they leave; all other blanks stay. */
