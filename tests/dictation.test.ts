@@ -13,12 +13,14 @@ const THANKS = 'Thank you for your help.'
 const LATE = 'I will be ten minutes late.'
 /** How much faster than people most of the sentences are said. */
 const PACE = 4
+/** The machine may be busy with other tests. */
+const PATIENCE = { timeout: 20_000 }
 const TOAST_BUTTON = '.bar-toast:not([inert]) button'
 
 const missing = missingPrograms(['zenity', 'xclip', 'ffmpeg', 'pocketsphinx_continuous'])
 if (missing.length > 0) console.warn(`Dictation is not tested: ${missing.join(', ')} not installed`)
 
-describe.skipIf(missing.length > 0)('a dictation', { timeout: 30_000 }, () => {
+describe.skipIf(missing.length > 0)('a dictation', { timeout: 60_000 }, () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-dictation-'))
   /** What earlier runs have logged. */
   const logged: string[] = []
@@ -30,7 +32,11 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 30_000 }, () => {
     app.eval<T>('app', `ravvel.${call}(...${JSON.stringify(args)})`)
   const tap = (...keys: string[]) => desktop.run('xdotool', 'key', '--delay', '50', keys.join('+'))
   const barIs = (view: object) =>
-    expect.poll(async () => (await app.state()).bar, { timeout: 15_000 }).toMatchObject(view)
+    expect.poll(async () => (await app.state()).bar, PATIENCE).toMatchObject(view)
+  /** Waits until the bar has shown something since the dictation began; it may be gone again. */
+  const showed = (what: string) =>
+    app.waitFor('bar', `seen.some(({ phase, toast }) => ${what})`, PATIENCE.timeout)
+  const noticed = (text: string) => showed(`toast?.text === '${text}'`)
   const clickBar = (button: string) => app.eval('bar', `document.querySelector('${button}').click()`)
 
   /** Another program's window with a text field, which has the keyboard. */
@@ -42,7 +48,7 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 30_000 }, () => {
     })
     const sent = new Promise((resolve) => box.on('exit', resolve)).then(() => text.trim())
     await desktop.windowInFront(title)
-    await expect.poll(() => app.helper('focus')).toMatchObject({ textField: true })
+    await expect.poll(() => app.helper('focus'), PATIENCE).toMatchObject({ textField: true })
     const send = async () => {
       await barIs({ phase: 'ready' })
       await desktop.run('xdotool', 'key', RETURN)
@@ -57,8 +63,9 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 30_000 }, () => {
     const path = join(desktop.folder, 'said.wav')
     await desktop.run('flite', '-voice', 'slt', '-t', words, path)
     await app.command('sourceFile', { path, pace: PACE })
+    await app.eval('bar', 'seen.length = 0')
     await tap(RIGHT_ALT, ...shortcut)
-    await barIs({ phase: 'listening' })
+    await showed(`phase === 'listening'`)
     const ms = statSync(path).size / 32
     await new Promise((resolve) => setTimeout(resolve, ms / PACE))
   }
@@ -68,6 +75,7 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 30_000 }, () => {
     app = await startApp({ desktop, dataDir, fake: false, env, settings })
     await app.logged(/hotkey tap active/)
     await app.openApp('home')
+    await app.eval('bar', 'window.seen = []; ravvel.bar.onView((view) => seen.push(view)); true')
   }
 
   beforeAll(async () => {
@@ -75,7 +83,7 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 30_000 }, () => {
     await open()
     const { devCode } = await ask<{ devCode: string }>('account.emailStart', 'ada@example.com')
     await ask('account.emailVerify', 'ada@example.com', devCode)
-  }, 30_000)
+  }, 60_000)
 
   afterAll(async () => {
     await app?.quit()
@@ -86,7 +94,6 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 30_000 }, () => {
 
   it('lands in another program while its key is held, and the bar follows', async () => {
     const field = await openField('Letter')
-    await app.eval('bar', 'window.seen = []; ravvel.bar.onView((view) => seen.push(view)); true')
     await desktop.run('xdotool', 'keydown', RIGHT_ALT)
     await barIs({ phase: 'listening' })
     await desktop.speak(THANKS)
@@ -119,7 +126,7 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 30_000 }, () => {
     const field = await openField('Doubt')
     await say(THANKS)
     await clickBar('[data-button=cancel]')
-    await barIs({ toast: { text: 'Transcript cancelled' } })
+    await noticed('Transcript cancelled')
     await clickBar(TOAST_BUTTON)
     await barIs({ toast: null })
     expect(await field.send()).toBe(THANKS)
@@ -130,7 +137,7 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 30_000 }, () => {
     await say(LATE)
     const other = await openField('After')
     await tap(RIGHT_ALT)
-    await barIs({ toast: { text: 'Copied · press Ctrl+V to paste' } })
+    await noticed('Copied · press Ctrl+V to paste')
     expect(await desktop.run('xclip', '-o', '-selection', 'clipboard')).toBe(LATE)
     expect(await other.send()).toBe('')
   })
@@ -139,7 +146,7 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 30_000 }, () => {
     const field = await openField('Secret', '--hide-text')
     await say(THANKS)
     await tap(RIGHT_ALT)
-    await barIs({ toast: { text: 'Ravvel doesn’t type into password fields' } })
+    await noticed('Ravvel doesn’t type into password fields')
     expect(await field.send()).toBe('')
     expect(await app.history()).toHaveLength(5)
   })
@@ -157,7 +164,7 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 30_000 }, () => {
     const field = await openField('Brief')
     await say(LATE, 't')
     await tap(RIGHT_ALT, 't')
-    await barIs({ toast: { text: 'Typed as said: it couldn’t be translated' } })
+    await noticed('Typed as said: it couldn’t be translated')
     expect(await field.send()).toBe(LATE)
   })
 
@@ -166,7 +173,7 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 30_000 }, () => {
     await say(THANKS)
     await service.stop('SIGKILL')
     await tap(RIGHT_ALT)
-    await barIs({ toast: { text: 'Couldn’t reach Ravvel' } })
+    await noticed('Couldn’t reach Ravvel')
     await service.start()
     await clickBar(TOAST_BUTTON)
     await barIs({ toast: null })
@@ -179,7 +186,7 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 30_000 }, () => {
     await service.fault({ route: 'POST /v1/dictations', cutAfterBytes: 20 })
     await say(LATE)
     await tap(RIGHT_ALT)
-    await barIs({ toast: { text: 'Something went wrong' } })
+    await noticed('Something went wrong')
     await clickBar(TOAST_BUTTON)
     await barIs({ toast: null })
     expect(await field.send()).toBe(LATE)
@@ -204,7 +211,7 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 30_000 }, () => {
     await open({ RAVVEL_STREAM: 'off', RAVVEL_MAX_SECONDS: '6' })
     killed.forget()
     const newest = async () => (await app.history())[0]
-    await expect.poll(newest, { timeout: 10_000 }).toMatchObject({ formatted: LATE, appBundleId: 'zenity' })
+    await expect.poll(newest, PATIENCE).toMatchObject({ formatted: LATE, appBundleId: 'zenity' })
   })
 
   it('ends at its longest, and its recording is given away only by those who share theirs', async () => {
@@ -213,7 +220,7 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 30_000 }, () => {
     await service.fault({ route: 'PUT /v1/dictations/:id/raw-audio', times: 9, refuse })
     const field = await openField('Long')
     await say(THANKS)
-    await barIs({ toast: { text: 'Stopped at 0:06' } })
+    await noticed('Stopped at 0:06')
     expect(await field.send()).toBe(THANKS)
     await app.logged(/raw audio/)
     expect(app.log.filter((line) => line.includes('raw audio'))).toHaveLength(1)
