@@ -12,7 +12,7 @@ export default class {
       for (const group of [file, ...file.children.allSuites()]) {
         for (const error of group.errors()) {
           counts.failed++
-          tell(`${path}: ${group.fullName ?? ''}`, error)
+          tell(group === file ? path : `${path}: ${group.fullName}`, error)
         }
       }
       for (const test of file.children.allTests()) {
