@@ -50,6 +50,13 @@ export function dictationCalls(file: DataFile) {
 
     deleteDictation: (id: string): void => file.remove('dictation', id),
 
+    /** All at once, which is many times as fast. Some may be gone already. */
+    deleteDictations(ids: string[]): void {
+      db.write(() => {
+        for (const id of ids) if (file.find('dictation', id)) file.remove('dictation', id)
+      })
+    },
+
     /** The recordings here of dictations that were deleted on another device; each is named once. */
     takeLeftRecordings(): string[] {
       const left = "deleted_at IS NOT NULL AND audio_path <> ''"

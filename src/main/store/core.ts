@@ -114,8 +114,11 @@ export class CoreStore {
     return row && !row.deletedAt ? historyItem(row) : null
   }
 
-  async delete(id: string): Promise<void> {
-    this.write(() => this.handle.deleteDictation(id))
+  async delete(...ids: string[]): Promise<void> {
+    this.write(() => {
+      if (this.handle.deleteDictations) this.handle.deleteDictations(ids)
+      else for (const id of ids) this.handle.deleteDictation(id)
+    })
   }
 
   /** The vocabulary of a dictation: every word once, in the person's own spelling where there are several. */

@@ -52,7 +52,7 @@ export interface StoreHubOptions {
 
 const HISTORY_AT_ONCE = 200
 /** Deletions between two moments in which the rest of the application gets its turn. */
-const DELETIONS_AT_ONCE = 20
+const DELETIONS_AT_ONCE = 25
 
 /**
  * The one local data object. Nobody signed in: the device's own database file is current; otherwise the person's,
@@ -192,13 +192,10 @@ export class StoreHub {
     return this.current.get(id)
   }
 
-  /** Deletes the dictation, then its recording. Another device may have deleted it just before. */
+  /** One that is gone already, perhaps by another device, is no failure. */
   async delete(id: string): Promise<void> {
     const item = await this.current.get(id)
-    await this.current.delete(id).catch((error) => {
-      if (!/^not found/.test(messageOf(error))) throw error
-    })
-    if (item?.audioPath) await this.deleteRecording(item.audioPath)
+    if (item) await this.deleteFrom(this.current, [item])
   }
 
   /** For dictations that were deleted on another device: their recordings never left this one. */
@@ -212,12 +209,14 @@ export class StoreHub {
 
   /** Deletes the dictations of the current workspace, or those made `before` a time; answers how many there were. */
   async deleteHistory(before?: number): Promise<number> {
+    const { current } = this
     let deleted = 0
-    for await (const items of this.historyPages(before)) {
-      for (const { id } of items) {
-        await this.delete(id)
-        deleted += 1
-        if (deleted % DELETIONS_AT_ONCE === 0) await otherWork()
+    for await (const page of this.historyPages(before)) {
+      for (let from = 0; from < page.length; from += DELETIONS_AT_ONCE) {
+        const items = page.slice(from, from + DELETIONS_AT_ONCE)
+        await this.deleteFrom(current, items)
+        deleted += items.length
+        await otherWork()
       }
     }
     return deleted
@@ -330,6 +329,12 @@ export class StoreHub {
 
   setStyleFormatting(formatting: StyleFormatting): StyleFormatting {
     return this.library.setStyleFormatting(formatting)
+  }
+
+  /** Deletes dictations, then their recordings. */
+  private async deleteFrom(store: CoreStore | JsonlStore, items: HistoryItem[]): Promise<void> {
+    await store.delete(...items.map(({ id }) => id))
+    for (const { audioPath } of items) if (audioPath) await this.deleteRecording(audioPath)
   }
 
   private async deleteRecording(path: string): Promise<void> {

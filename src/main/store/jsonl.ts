@@ -51,8 +51,9 @@ export class JsonlStore {
     return this.items.get(id) ?? null
   }
 
-  async delete(id: string): Promise<void> {
-    if (this.items.delete(id)) this.append({ op: 'delete', id })
+  async delete(...ids: string[]): Promise<void> {
+    const known = ids.filter((id) => this.items.delete(id))
+    if (known.length > 0) this.append(...known.map((id) => ({ op: 'delete', id }) as const))
   }
 
   async words(): Promise<string[]> {
@@ -77,10 +78,11 @@ export class JsonlStore {
       .map(({ item }) => item)
   }
 
-  private append(line: Line): void {
+  private append(...lines: Line[]): void {
+    const text = lines.map((line) => `${JSON.stringify(line)}\n`).join('')
     const separator = this.endsInHalfALine ? '\n' : ''
     this.endsInHalfALine = true
-    appendFileSync(this.path, `${separator}${JSON.stringify(line)}\n`, { mode: 0o600, flush: true })
+    appendFileSync(this.path, separator + text, { mode: 0o600, flush: true })
     this.endsInHalfALine = false
   }
 

@@ -228,6 +228,8 @@ export interface CoreHandle {
   searchDictationsPage?(scope: Scope, query: string, page: CorePageRequest): CorePage<DictationRow>
   getDictation(id: string): DictationRow
   deleteDictation(id: string): void
+  /** In one transaction; unknown ones don't matter. */
+  deleteDictations?(ids: string[]): void
   /** The recordings of dictations that another device deleted; each is named once. */
   takeLeftRecordings?(): string[]
 
