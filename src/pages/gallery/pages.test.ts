@@ -116,6 +116,11 @@ test('a dictation is found by a word, opened, reported and deleted', async () =>
   await page.locator('[data-test="dictation-title"]').getByText('best walking route').waitFor()
 
   await page.click('[data-test="dictation-more"]')
+  await page.click('[data-test="dictation-add-word"]')
+  await expect.poll(() => focused(page)).toBe('word-field')
+  await page.keyboard.press('Escape')
+  await expect.poll(() => focused(page)).toBe('dictation-more')
+  await page.keyboard.press('Enter')
   await page.click('[data-test="dictation-report"]')
   await page.keyboard.type('No city')
   await page.keyboard.press('Control+Enter')

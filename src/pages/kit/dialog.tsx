@@ -1,5 +1,5 @@
 import './dialog.css'
-import { type ReactNode, useId, useLayoutEffect, useRef } from 'react'
+import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { useLayerKeys } from './layers'
 
@@ -67,13 +67,14 @@ const TEXT_FIELDS = 'input:not([type="hidden"], [type="file"], :disabled), texta
 
 /** The page behind can't be reached while the dialog is open, and gets the focus back afterwards. */
 function useFocusWithin(box: React.RefObject<HTMLElement | null>) {
+  // Read while drawing: a field that focuses itself does so before any effect runs.
+  const [before] = useState(() => document.activeElement as HTMLElement | null)
   useLayoutEffect(() => {
     const dialog = box.current!
-    const before = document.activeElement as HTMLElement | null
     const behind = Array.from(document.body.children).filter(
       (it): it is HTMLElement => it instanceof HTMLElement && !it.inert && !it.contains(dialog),
     )
-    if (!dialog.contains(before)) {
+    if (!dialog.contains(document.activeElement)) {
       const field = dialog.querySelector<HTMLElement>(TEXT_FIELDS)
       ;(field ?? dialog).focus()
     }
@@ -82,5 +83,5 @@ function useFocusWithin(box: React.RefObject<HTMLElement | null>) {
       for (const it of behind) it.inert = false
       if (before?.isConnected) before.focus()
     }
-  }, [box])
+  }, [box, before])
 }

@@ -10,6 +10,7 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
+import { Label } from './controls'
 import { Scrim } from './dialog'
 import { Icon, type IconName } from './icons'
 import { useLayerKeys } from './layers'
@@ -31,13 +32,10 @@ export function Menu({ trigger, onClose, label, modal = false, children }: Props
 
   useLayerKeys(onClose)
 
-  // Before a dialog opens that an item leads to, so that the trigger gets the focus back from it, too.
-  useLayoutEffect(() => {
-    const box = menu.current!
-    return () => {
-      if (box.contains(document.activeElement)) trigger.current?.focus({ preventScroll: true })
-    }
-  }, [trigger])
+  const giveFocusBack = () => {
+    if (menu.current?.contains(document.activeElement)) trigger.current?.focus({ preventScroll: true })
+  }
+  useLayoutEffect(() => giveFocusBack, [])
 
   useLayoutEffect(() => {
     const follow = () => {
@@ -90,6 +88,8 @@ export function Menu({ trigger, onClose, label, modal = false, children }: Props
       data-flipped={place?.flipped || undefined}
       style={place ? { left: place.left, top: place.top } : { visibility: 'hidden' }}
       onKeyDown={onKeyDown}
+      // A dialog that an item opens gives the focus back to whatever has it now.
+      onClickCapture={giveFocusBack}
       onClick={(event) => event.stopPropagation()}
     >
       {children}
@@ -128,7 +128,7 @@ export function MenuItem({ icon, checked, danger = false, test, children, ...res
       {...rest}
     >
       {(icon || isChoice) && <Icon name={icon ?? 'check'} />}
-      {children}
+      <Label>{children}</Label>
     </button>
   )
 }

@@ -288,6 +288,16 @@ function useHistorySources(): HistorySources | null {
   return sources
 }
 
+const drawnRows = () => Array.from(document.querySelectorAll<HTMLElement>('[data-testid="history-row"]'))
+
+/** Before a row goes: the one below it goes on with the focus, or else the one above. */
+export function leaveRow(dictation: string): void {
+  const rows = drawnRows()
+  const place = rows.findIndex((it) => it.id === historyRowId(dictation))
+  const next = rows[place + 1] ?? rows[place - 1]
+  next?.focus({ preventScroll: true })
+}
+
 /** The arrow keys move from row to row, Home goes to the newest; answers whether the key was one of them. */
 function walkRows(key: string, row: HTMLElement): boolean {
   if (key === 'Home') {
@@ -296,7 +306,7 @@ function walkRows(key: string, row: HTMLElement): boolean {
   }
   const step = { ArrowDown: 1, ArrowUp: -1 }[key]
   if (!step) return false
-  const rows = Array.from(document.querySelectorAll<HTMLElement>('[data-testid="history-row"]'))
+  const rows = drawnRows()
   const next = rows[rows.indexOf(row) + step]
   next?.focus({ preventScroll: true })
   next?.scrollIntoView({ block: 'nearest' })

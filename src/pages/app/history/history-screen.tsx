@@ -9,7 +9,7 @@ import type { HistoryDialog } from '../place'
 import type { App } from '../root'
 import { OriginalSpeechDialog, RepolishDialog, ReportDictationDialog } from './dialogs'
 import { DictationDetail, DictationItemActions } from './dictation-detail'
-import { HistoryList, historyRowId, type RowAction } from './history-list'
+import { HistoryList, historyRowId, leaveRow, type RowAction } from './history-list'
 
 export function HistoryScreen({ app }: { app: App }) {
   const { frame, place, move, history, hotkey } = app
@@ -50,17 +50,20 @@ export function HistoryScreen({ app }: { app: App }) {
     move({ rowMenu: null, ...(item && isDialog(action) && { dialog: { kind: action, item } }) })
     if (!item) return
     if (action === 'copy') history.copy(item)
-    if (action === 'delete') history.delete(item)
+    if (action === 'delete') {
+      leaveRow(id)
+      history.delete(item)
+    }
   }
 
-  const nothingToFind = items?.length === 0 && !query && !place.query
+  const isSearchable = items !== null && (items.length > 0 || query !== '' || place.query !== '')
   return (
     <Frame
       {...frame}
       active="history"
       heading={t('shell.nav.history')}
       actions={
-        !nothingToFind && (
+        isSearchable && (
           <PageSearchField
             label={t('library.history.searchPlaceholder')}
             value={place.query}
