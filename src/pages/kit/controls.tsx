@@ -1,5 +1,5 @@
 import './controls.css'
-import { type ComponentProps, useId } from 'react'
+import { type ComponentProps, type ReactNode, useId } from 'react'
 import { t } from '../../shared/i18n'
 import { RIGHT_ALT_CAP, RIGHT_OPTION_CAP } from '../../shared/shortcuts'
 import { Icon, type IconName } from './icons'
@@ -37,10 +37,14 @@ export function Button({
       {...rest}
     >
       {busy ? <Spinner /> : icon && <Icon name={icon} />}
-      {children}
+      <Label>{children}</Label>
     </button>
   )
 }
+
+/** A plain text ends in dots where there is no room for it: it may hold a name of any length. */
+export const Label = ({ children }: { children: ReactNode }) =>
+  typeof children === 'string' ? <span className="label">{children}</span> : children
 
 interface IconButtonProps extends Omit<ComponentProps<'button'>, 'children'> {
   icon: IconName
