@@ -4,9 +4,11 @@ import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it, onTestFinished } from 'vitest'
 import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
 import { TestService } from '../companions/service/accounts/testing'
+import { PROFILE_SETTING_KEYS, type ProfileField } from '../src/main/profile-sync'
+import { DEFAULT_SETTINGS } from '../src/main/settings'
 import type { HistoryPage } from '../src/shared/records/history'
 import type { LibraryView } from '../src/shared/records/library'
-import type { PublicSettings } from '../src/shared/records/settings'
+import type { PublicSettings, Settings } from '../src/shared/records/settings'
 import { type RunningApp, startApp } from './control'
 
 /** The application on one computer, used through the calls of its pages. */
@@ -54,14 +56,14 @@ class Computer {
   async belongings() {
     const library = await this.ask<LibraryView>('library.get')
     const history = await this.ask<HistoryPage>('history.page', {})
-    const { keepHistory, appearance, readRate, microphone } = await this.ask<PublicSettings>('settings.get')
+    const settings = await this.ask<PublicSettings>('settings.get')
     return {
       words: library.words.map(({ text }) => text),
       snippets: library.snippets.map(({ phrase, expansion }) => `${phrase} = ${expansion}`),
       styles: library.styles.map(({ kind, tone }) => `${kind} ${tone}`),
       lists: library.styleFormatting.lists,
       history: history.items.map(({ formatted }) => formatted).sort(),
-      settings: { keepHistory, appearance, readRate, microphone },
+      settings: Object.fromEntries(SYNCED.map((name) => [name, settings[name]])),
     }
   }
 
@@ -69,13 +71,15 @@ class Computer {
   has = (belongings: unknown) => expect.poll(() => this.belongings(), { timeout: 10_000 }).toEqual(belongings)
 }
 
+const SYNCED = Object.keys(PROFILE_SETTING_KEYS) as ProfileField[]
+
 const NOTHING = {
   words: [],
   snippets: [],
   styles: [],
   lists: 'bullets',
   history: [],
-  settings: { keepHistory: 'forever', appearance: 'system', readRate: 1, microphone: null },
+  settings: Object.fromEntries(SYNCED.map((name) => [name, DEFAULT_SETTINGS[name]])),
 }
 
 describe('what belongs to a person', () => {
@@ -101,7 +105,23 @@ describe('what belongs to a person', () => {
     styles: ['email formal'],
     lists: 'numbers',
     history: ['Before the first sign-in', 'Hello from home'],
-    settings: { keepHistory: 'year', appearance: 'dark', readRate: 1.5, microphone: null },
+    settings: {
+      appearance: 'dark',
+      accent: 'sky',
+      language: 'de',
+      translateInto: 'fr',
+      autoLearnDictionary: false,
+      keepHistory: 'year',
+      voice: 'nova',
+      readRate: 1.5,
+      soundEffects: false,
+      scheduledMeetingNotifications: false,
+      autoDetectedMeetingNotifications: false,
+      silencedMeetingApps: ['Zoom'],
+      dismissedMobilePromo: true,
+      usageAnalytics: false,
+      sendNotesToAttendees: false,
+    } satisfies Pick<Settings, ProfileField>,
   }
 
   it('is on each of their computers', async () => {
@@ -112,7 +132,7 @@ describe('what belongs to a person', () => {
     await home.ask('library.addSnippet', 'my address', 'Elm Street 4', 'private')
     await home.ask('library.setStyle', 'email', 'formal', {})
     await home.ask('library.setStyleFormatting', { finalPeriod: true, lists: 'numbers' })
-    await home.ask('settings.set', { keepHistory: 'year', appearance: 'dark', readRate: 1.5 })
+    await home.ask('settings.set', ADAS.settings)
 
     await office.signIn('ada@example.com')
     await office.has(ADAS)
