@@ -67,14 +67,17 @@ const TEXT_FIELDS = 'input:not([type="hidden"], [type="file"], :disabled), texta
 
 /** The page behind can't be reached while the dialog is open, and gets the focus back afterwards. */
 function useFocusWithin(box: React.RefObject<HTMLElement | null>) {
-  // Read while drawing: a field that focuses itself does so before any effect runs.
-  const [before] = useState(() => document.activeElement as HTMLElement | null)
+  // A field that focuses itself does so before any effect runs.
+  const [whenDrawn] = useState(() => document.activeElement)
   useLayoutEffect(() => {
     const dialog = box.current!
+    const hasFocus = dialog.contains(document.activeElement)
+    // Not always what had it while drawing: that may have gone with the dialog of the step before.
+    const before = (hasFocus ? whenDrawn : document.activeElement) as HTMLElement | null
     const behind = Array.from(document.body.children).filter(
       (it): it is HTMLElement => it instanceof HTMLElement && !it.inert && !it.contains(dialog),
     )
-    if (!dialog.contains(document.activeElement)) {
+    if (!hasFocus) {
       const field = dialog.querySelector<HTMLElement>(TEXT_FIELDS)
       ;(field ?? dialog).focus()
     }
@@ -83,5 +86,5 @@ function useFocusWithin(box: React.RefObject<HTMLElement | null>) {
       for (const it of behind) it.inert = false
       if (before?.isConnected) before.focus()
     }
-  }, [box, before])
+  }, [box, whenDrawn])
 }
