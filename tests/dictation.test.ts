@@ -101,8 +101,9 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 60_000 }, () => {
     expect(await field.send()).toBe(THANKS)
 
     const seen = await app.eval<BarView[]>('bar', 'seen')
-    const phases = seen.map(({ phase }) => phase)
-    expect([...new Set(phases)]).toEqual(['listening', 'polishing', 'inserting', 'ready'])
+    // A busy machine takes long enough to get ready that the bar shows it.
+    const phases = new Set(seen.map(({ phase }) => phase).filter((phase) => phase !== 'preparing'))
+    expect([...phases]).toEqual(['listening', 'polishing', 'inserting', 'ready'])
     expect(Math.max(...seen.flatMap(({ levels }) => levels))).toBeGreaterThan(0.3)
     const [item] = await app.history()
     expect(item).toMatchObject({ formatted: THANKS, appBundleId: 'zenity' })

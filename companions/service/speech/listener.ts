@@ -9,7 +9,8 @@ export type Report = { unable: string } | { heard: Heard } | { said: Phrase[] }
 
 /** The life of a listening process: one recording after the other, until the service lets go of it. */
 export async function listen(): Promise<void> {
-  const report = (message: Report) => process.send?.(message)
+  // The service may be gone by now; `disconnect` says so.
+  const report = (message: Report) => process.send?.(message, undefined, undefined, () => {})
   process.on('disconnect', () => process.exit())
   let sphinx: Sphinx
   try {

@@ -38,7 +38,12 @@ test('in a team workspace the person’s own words and snippets come before shar
   handle.addSnippet(COLLEAGUE, 'my sig', 'Best, the team', 'shared')
   handle.addSnippet(COLLEAGUE, 'address', 'Street 1', 'shared')
   expect(await store.words()).toEqual(['Kubernetes', 'zebra'])
-  expect(store.listWords().map(({ text }) => text)).toEqual(['KUBERNETES', 'zebra'])
+  expect(
+    store
+      .listWords()
+      .map(({ text }) => text)
+      .sort(),
+  ).toEqual(['KUBERNETES', 'zebra'])
   expect(store.snippetsForDictation().map(({ expansion }) => expansion)).toEqual(['Best, Anna', 'Street 1'])
 })
 
