@@ -62,9 +62,12 @@ export const deletions: Area = (service) => {
 }
 
 /** Workspaces that others would lose with their owner's account. */
+const sharedBy = (service: Service, personId: string) =>
+  workspacesOf(service, personId).filter(({ role, members }) => role === 'owner' && members > 1)
+
 const blockersOf = (service: Service, personId: string): DeletionBlocker[] =>
-  workspacesOf(service, personId)
-    .filter(({ role, members, delete_at }) => role === 'owner' && members > 1 && !delete_at)
+  sharedBy(service, personId)
+    .filter(({ delete_at }) => !delete_at)
     .map(({ id, name, members }) => ({ workspaceId: id, name, members }))
 
 /** Deletes what has waited long enough. It runs before each call, so that nobody sees it again. */
@@ -99,8 +102,8 @@ function deleteWorkspace(service: Service, id: string): void {
 /** What the person shared stays with the others. */
 function deleteAccount(service: Service, id: string): void {
   const { db } = service
-  // Somebody joined a workspace of theirs in the meantime: that one has to be handed over first.
-  if (blockersOf(service, id).length > 0) return
+  // One that somebody joined in the meantime has to be handed over first, or to be gone.
+  if (sharedBy(service, id).length > 0) return
   db.write(() => {
     db.run("DELETE FROM sync_row WHERE owner_id = ? AND visibility = 'private'", id)
     for (const workspace of workspacesOf(service, id)) {

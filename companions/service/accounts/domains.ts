@@ -1,4 +1,5 @@
 import { refuse } from '../refusal'
+import type { Service } from '../server'
 
 /** Mail domains whose addresses say nothing about where their owners work. */
 const PUBLIC = new Set(
@@ -12,6 +13,15 @@ const PUBLIC = new Set(
 export function workDomain(email: string): string | null {
   const domain = email.slice(email.lastIndexOf('@') + 1).toLowerCase()
   return PUBLIC.has(domain) ? null : domain
+}
+
+/** What colleagues share is only for who has shown that the address is theirs. */
+export const hasProvenAddress = ({ db }: Service, personId: string): boolean =>
+  db.get('SELECT 1 FROM person WHERE id = ? AND proven', personId) !== undefined
+
+export function refuseUnproven(service: Service, personId: string): void {
+  if (!hasProvenAddress(service, personId))
+    refuse('forbidden', 'Nothing has shown yet that the address is yours', { reason: 'email_unproven' })
 }
 
 export const refuseDomain = (): never =>

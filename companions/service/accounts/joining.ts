@@ -9,7 +9,7 @@ import {
 } from '@ravvel/contract/workspaces'
 import { refuse } from '../refusal'
 import type { Area, Service } from '../server'
-import { refuseDomain, teamName, workDomain } from './domains'
+import { refuseDomain, refuseUnproven, teamName, workDomain } from './domains'
 import { addMember } from './members'
 import { photoOf } from './photos'
 import { roleIn, summaryOf, workspaceFor, workspacesOf } from './workspaces'
@@ -47,6 +47,7 @@ export const joining: Area = (service) => {
         refuse('conflict', 'The workspace is being deleted', { reason: 'workspace_deleting' })
       if (workspace.join_rule === 'invite_only')
         refuse('forbidden', 'Only invited people join this workspace', { reason: 'join_rule' })
+      refuseUnproven(service, person.id)
       if (workspace.domain !== workDomain(person.email)) refuseDomain()
       if (workspace.join_rule === 'auto') {
         addMember(service, id, person.id)
@@ -112,7 +113,7 @@ export function teamNudgeFor(service: Service, person: Colleague): TeamNudge | n
   const nudge = { domain, teamName: teamName(domain) }
   const colleaguesOutside = (workspaceId: string | null) =>
     db.get<{ people: number }>(
-      `SELECT count(*) AS people FROM person WHERE substr(email, instr(email, '@') + 1) = ? AND id <> ?
+      `SELECT count(*) AS people FROM person WHERE substr(email, instr(email, '@') + 1) = ? AND proven AND id <> ?
        AND id NOT IN (SELECT person_id FROM member WHERE workspace_id IS ?)`,
       domain,
       person.id,

@@ -1,6 +1,7 @@
 import { type Device, Person, UpdateMe } from '@ravvel/contract/account'
 import { Me } from '@ravvel/contract/workspaces'
 import type { Area, Service } from '../server'
+import { hasProvenAddress } from './domains'
 import { invitationsTo } from './invitations'
 import { domainWorkspacesFor, teamNudgeFor } from './joining'
 import { type PersonRow, personRecord } from './people'
@@ -10,14 +11,18 @@ import { summaryOf, workspacesOf } from './workspaces'
 export const me: Area = (service) => {
   const { db, route } = service
 
-  route('GET /v1/me', { answer: Me }, ({ caller }) => ({
-    person: personRecord(service, personOf(service, caller.person.id)),
-    deviceId: caller.deviceId,
-    devices: devicesOf(service, caller.person.id, caller.deviceId),
-    workspaces: workspacesOf(service, caller.person.id).map((it) => summaryOf(service, it)),
-    invitations: invitationsTo(service, caller.person),
-    domainWorkspaces: domainWorkspacesFor(service, caller.person),
-    teamNudge: teamNudgeFor(service, caller.person),
+  route('GET /v1/me', { answer: Me }, ({ caller: { deviceId, person } }) => ({
+    person: personRecord(service, personOf(service, person.id)),
+    deviceId,
+    devices: devicesOf(service, person.id, deviceId),
+    workspaces: workspacesOf(service, person.id).map((it) => summaryOf(service, it)),
+    ...(hasProvenAddress(service, person.id)
+      ? {
+          invitations: invitationsTo(service, person),
+          domainWorkspaces: domainWorkspacesFor(service, person),
+          teamNudge: teamNudgeFor(service, person),
+        }
+      : { invitations: [], domainWorkspaces: [], teamNudge: null }),
   }))
 
   route('PATCH /v1/me', { body: UpdateMe, answer: Person }, ({ caller, body }) => {

@@ -15,6 +15,9 @@ export const people: Area = ({ migrate }) => {
       workspace_id TEXT NOT NULL UNIQUE,
       created_at INTEGER NOT NULL
     );`,
+    `-- Whether the address is theirs: a mailed code, Google or Apple has shown it. A password alone doesn't.
+    ALTER TABLE person ADD COLUMN proven INTEGER NOT NULL DEFAULT 0;
+    UPDATE person SET proven = 1;`,
   ])
 }
 
@@ -25,6 +28,7 @@ export interface PersonRow {
   ui_language: UiLanguage | null
   /** Their own workspace, which can't be left or deleted. */
   workspace_id: string
+  proven: number
 }
 
 interface Newcomer {

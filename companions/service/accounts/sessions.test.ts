@@ -70,6 +70,27 @@ test('an access token runs out, and a refresh token that is used again ends the 
   expect(await service.refusal('POST /v1/auth/refresh', renewed)).toBe('401 refresh_reused')
 })
 
+test('a refresh whose answer was lost is repeated, until something shows that it arrived', async () => {
+  const anna = await service.signIn('anna@example.com')
+  const refresh = async (session: Session) =>
+    Session.parse(await service.call('POST /v1/auth/refresh', { refreshToken: session.refreshToken }))
+  const call = (session: Session) =>
+    service.refusal('GET /v1/me', undefined, { Authorization: `Bearer ${session.accessToken}` })
+
+  const lost = await refresh(anna.session)
+  await refresh(anna.session)
+  // The former access token is still good, and tells nothing about the answers.
+  expect(await call(anna.session)).toBe('accepted')
+  service.pass(60 * MINUTE)
+  const renewed = await refresh(anna.session)
+  expect(await call(renewed)).toBe('accepted')
+  expect(await call(lost)).toBe('401 session_expired')
+
+  // Somebody else has caught the lost answer.
+  expect(await service.refusal('POST /v1/auth/refresh', lost)).toBe('401 refresh_reused')
+  expect(await call(renewed)).toBe('401 refresh_reused')
+})
+
 test('devices are registered, adopted at sign-in, removed and signed out', async () => {
   const { deviceId, credential } = DeviceRegistration.parse(
     await service.call('POST /v1/devices', { platform: 'linux', name: 'Desk' }),

@@ -41,23 +41,25 @@ export const sessions: Area = (service) => {
       expires_at INTEGER NOT NULL,
       used INTEGER NOT NULL DEFAULT 0
     );`,
+    `-- The refresh token whose answer may have been lost: nobody has used yet what it was exchanged for.
+    ALTER TABLE session ADD COLUMN unheard TEXT;
+    ALTER TABLE token ADD COLUMN given_for TEXT;`,
   ])
 
   route('POST /v1/auth/refresh', { auth: 'anyone', body: RefreshRequest, answer: Session }, ({ body }) => {
-    const token = db.get<{ session_id: string; expires_at: number; used: number; ended: ErrorReason | null }>(
-      `SELECT session_id, expires_at, used, ended FROM token JOIN session ON session.id = session_id
-       WHERE hash = ? AND kind = 'refresh'`,
-      hashed(body.refreshToken),
-    )
+    const hash = hashed(body.refreshToken)
+    const token = db.get<TokenRow>(`${TOKENS} WHERE hash = ? AND kind = 'refresh'`, hash)
     if (!token || token.expires_at <= now()) return signedOut('session_expired')
     if (token.ended) return signedOut(token.ended)
-    if (token.used) {
+    if (token.used && token.unheard !== hash) {
       endSessions(service, 'refresh_reused', 'id = ?', token.session_id)
       return signedOut('refresh_reused')
     }
     return db.write(() => {
-      db.run('UPDATE token SET used = 1 WHERE hash = ?', hashed(body.refreshToken))
-      return sessionRecord(service, token.session_id)
+      // Also what an answer brought that never arrived: whoever shows it later has stolen it.
+      db.run('UPDATE token SET used = 1 WHERE hash = ?1 OR given_for = ?1', hash)
+      db.run('UPDATE session SET unheard = ? WHERE id = ?', hash, token.session_id)
+      return sessionRecord(service, token.session_id, hash)
     })
   })
 
@@ -65,11 +67,22 @@ export const sessions: Area = (service) => {
     removeDevice(service, caller.deviceId, 'session_expired'),
   )
 
-  route('POST /v1/auth/sign-out-everywhere', {}, ({ caller }) => {
-    const devices = db.all<{ id: string }>('SELECT id FROM device WHERE person_id = ?', caller.person.id)
-    for (const { id } of devices) removeDevice(service, id, 'session_expired')
-  })
+  route('POST /v1/auth/sign-out-everywhere', {}, ({ caller }) => signOutEverywhere(service, caller.person.id))
 }
+
+/** A token with its session and its person. */
+interface TokenRow extends PersonRow {
+  session_id: string
+  device_id: string
+  expires_at: number
+  used: number
+  given_for: string | null
+  ended: ErrorReason | null
+  unheard: string | null
+}
+
+const TOKENS = `SELECT token.*, device_id, ended, unheard, person.*
+  FROM token JOIN session ON session.id = session_id JOIN person ON person.id = person_id`
 
 interface SignIn {
   person: PersonRow
@@ -103,8 +116,11 @@ export function createSession(
   })
 }
 
-/** Gives out fresh tokens. Earlier access tokens go on until they run out; a refresh token serves once. */
-function sessionRecord(service: Service, sessionId: string): Session {
+/**
+ * Gives out fresh tokens. Earlier access tokens go on until they run out; a refresh token serves once, and again
+ * while nothing shows that its answer has arrived.
+ */
+function sessionRecord(service: Service, sessionId: string, givenFor: string | null = null): Session {
   const { db, now } = service
   const found = db.get<PersonRow & { device_id: string }>(
     'SELECT person.*, device_id FROM session JOIN person ON person.id = person_id WHERE session.id = ?',
@@ -113,11 +129,12 @@ function sessionRecord(service: Service, sessionId: string): Session {
   const token = (kind: 'access' | 'refresh', expiresAt: number) => {
     const text = secret()
     db.run(
-      'INSERT INTO token (hash, session_id, kind, expires_at) VALUES (?, ?, ?, ?)',
+      'INSERT INTO token (hash, session_id, kind, expires_at, given_for) VALUES (?, ?, ?, ?, ?)',
       hashed(text),
       sessionId,
       kind,
       expiresAt,
+      givenFor,
     )
     return text
   }
@@ -157,6 +174,11 @@ export function removeDevice(service: Service, deviceId: string, reason: ErrorRe
   })
 }
 
+export function signOutEverywhere(service: Service, personId: string): void {
+  const devices = service.db.all<{ id: string }>('SELECT id FROM device WHERE person_id = ?', personId)
+  for (const { id } of devices) removeDevice(service, id, 'session_expired')
+}
+
 /** Tells who calls, or refuses when the route asks for more than the credentials give. */
 export function authenticate(
   service: Service,
@@ -173,14 +195,11 @@ export function authenticate(
 }
 
 function signedIn({ db, now }: Service, token: string): SignedIn {
-  const session = db.get<PersonRow & { device_id: string; expires_at: number; ended: ErrorReason | null }>(
-    `SELECT person.*, device_id, expires_at, ended
-     FROM token JOIN session ON session.id = session_id JOIN person ON person.id = person_id
-     WHERE hash = ? AND kind = 'access'`,
-    hashed(token),
-  )
+  const session = db.get<TokenRow>(`${TOKENS} WHERE hash = ? AND kind = 'access'`, hashed(token))
   if (session?.ended) return signedOut(session.ended)
-  if (!session || session.expires_at <= now()) return signedOut('session_expired')
+  if (!session || session.used || session.expires_at <= now()) return signedOut('session_expired')
+  if (session.unheard && session.unheard === session.given_for)
+    db.run('UPDATE session SET unheard = NULL WHERE id = ?', session.session_id)
   return {
     deviceId: session.device_id,
     person: { id: session.id, email: session.email },

@@ -18,7 +18,7 @@ import { sendCode, useCode } from './codes'
 import { checkPassword, refuseWeak, setPassword } from './passwords'
 import { personFor } from './people'
 import { identityIn } from './providers'
-import { createSession } from './sessions'
+import { createSession, signOutEverywhere } from './sessions'
 
 /** Short ones are let through here, to be refused with the reason "password_weak". */
 const anyPassword = { password: text(0, 128) }
@@ -80,5 +80,16 @@ interface Proven {
 
 function signInAs(service: Service, caller: Caller | null, proven: Proven): Session {
   const known = personFor(service, proven.email, proven)
+  if (!known.person.proven) takeOver(service, known.person.id)
   return createSession(service, { ...known, deviceId: caller?.deviceId, device: proven.device })
+}
+
+/** Whoever registered with the address alone may have been somebody else: they are out, and their password is gone. */
+function takeOver(service: Service, personId: string): void {
+  const { db } = service
+  db.write(() => {
+    signOutEverywhere(service, personId)
+    db.run('DELETE FROM password WHERE person_id = ?', personId)
+    db.run('UPDATE person SET proven = 1 WHERE id = ?', personId)
+  })
 }

@@ -1,3 +1,4 @@
+import { Session } from '@ravvel/contract/account'
 import {
   InvitationsCreated,
   JoinRequests,
@@ -6,7 +7,7 @@ import {
   WorkspaceSummary,
 } from '@ravvel/contract/workspaces'
 import { afterEach, beforeEach, expect, test } from 'vitest'
-import { type Someone, TestService } from './testing'
+import { Someone, TestService } from './testing'
 
 const HOUR = 60 * 60_000
 
@@ -145,6 +146,29 @@ test('colleagues find a workspace by their domain, and join it or ask to', async
     '403 domain_mismatch',
   )
   expect((await eve.me()).teamNudge).toBeNull()
+})
+
+test('who only typed an address gets nothing that belongs to it, and loses it to its owner', async () => {
+  await anna.call(`PATCH /v1/workspaces/${team}`, { joinRule: 'auto', domain: 'acme.example' })
+  await invite('carl@acme.example')
+  const account = { email: 'carl@acme.example', password: 'correct horse' }
+  const eve = new Someone(service, Session.parse(await service.call('POST /v1/auth/password', account)))
+  expect(await eve.me()).toMatchObject({ invitations: [], domainWorkspaces: [], teamNudge: null })
+  expect(await eve.refusal(`POST /v1/workspaces/${team}/join`)).toBe('403 email_unproven')
+  expect(await eve.refusal('POST /v1/workspaces', { name: 'Acme', claimDomain: true })).toBe(
+    '403 email_unproven',
+  )
+  const own = `PATCH /v1/workspaces/${eve.session.workspaceId}`
+  expect(await eve.refusal(own, { joinRule: 'auto', domain: 'acme.example' })).toBe('403 email_unproven')
+
+  const carl = await service.signIn(account.email)
+  expect(await carl.me()).toMatchObject({
+    invitations: [{}],
+    domainWorkspaces: [{ id: team }],
+    devices: [{}],
+  })
+  expect(await eve.refusal('GET /v1/me')).toBe('401 session_expired')
+  expect(await service.refusal('POST /v1/auth/password', account)).toBe('409 password_not_set')
 })
 
 test('a workspace waits two days before it goes, and can be kept', async () => {

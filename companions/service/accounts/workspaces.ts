@@ -9,7 +9,7 @@ import {
 } from '@ravvel/contract/workspaces'
 import { refuse } from '../refusal'
 import type { Area, Service } from '../server'
-import { refuseDomain, workDomain } from './domains'
+import { refuseDomain, refuseUnproven, workDomain } from './domains'
 import { photoOf } from './photos'
 
 const DAY_MS = 24 * 60 * 60_000
@@ -41,6 +41,7 @@ export const workspaces: Area = (service) => {
   route('POST /v1/workspaces', { body: CreateWorkspace, answer: WorkspaceSummary }, ({ body, caller }) => {
     const { id: ownerId, email } = caller.person
     refuseManyNew(ownerId)
+    if (body.claimDomain) refuseUnproven(service, ownerId)
     const domain = body.claimDomain ? (workDomain(email) ?? refuseDomain()) : null
     const id = randomUUID()
     db.write(() => {
@@ -73,6 +74,7 @@ export const workspaces: Area = (service) => {
       const before = workspaceFor(service, id, person.id, needs)
       const { name = before.name, joinRule = before.join_rule, domain = before.domain } = body
       const claims = domain !== null && domain !== before.domain
+      if (claims) refuseUnproven(service, person.id)
       if ((joinRule !== 'invite_only' && !domain) || (claims && domain !== workDomain(person.email)))
         refuseDomain()
       db.run(

@@ -8,6 +8,7 @@ const BY_REASON = new Map<string | undefined, MessageKey>([
   ['last_workspace', 'workspace.error.lastWorkspace'],
   ['role', 'workspace.error.roleRequired'],
   ['domain_mismatch', 'workspace.error.domainMismatch'],
+  ['email_unproven', 'workspace.error.emailUnproven'],
   ['already_member', 'workspace.error.alreadyMember'],
   ['email_mismatch', 'workspace.error.emailMismatch'],
   ['invitation_expired', 'workspace.error.invitationEnded'],

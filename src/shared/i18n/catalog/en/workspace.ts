@@ -31,6 +31,8 @@ export default {
   'workspace.error.confirmMismatch': 'That doesn’t match. Type it exactly as shown.',
   'workspace.error.conflict': 'That can’t be done right now.',
   'workspace.error.domainMismatch': 'Joining by domain needs a company email address, not a personal one.',
+  'workspace.error.emailUnproven':
+    'First sign in once with a 6-digit code, which shows that this email is yours.',
   'workspace.error.emailMismatch': 'This invitation was sent to another email address.',
   'workspace.error.generic': 'Something went wrong. Try again.',
   'workspace.error.genericPleaseRetry': 'Something went wrong. Please try again.',
