@@ -1,5 +1,6 @@
 import './bar.css'
 import { useEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { READY_VIEW } from '../../shared/ipc'
 import type { BarToast, BarToastKind, BarView } from '../../shared/records/bar'
 import { ravvel } from '../kit/bridge'
@@ -9,7 +10,8 @@ import { useThinkProgress } from './think-progress'
 
 export function Bar() {
   const [view, setView] = useState<BarView>(READY_VIEW)
-  useEffect(() => ravvel.bar.onView(setView), [])
+  // Drawn at once: a level belongs in the very next frame.
+  useEffect(() => ravvel.bar.onView((next) => flushSync(() => setView(next))), [])
   const state = PILL_STATES[view.phase]
   const { over, open, tip, setTip, area } = useLauncher(state)
   const progress = useThinkProgress(view.phase)
