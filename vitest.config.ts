@@ -4,6 +4,7 @@ export default defineConfig({
   test: {
     include: ['{packages,src,companions,scripts,tests}/**/*.test.{ts,tsx}'],
     // Runs of the whole application and of real processes share the machine with everything else.
-    testTimeout: 20_000,
+    testTimeout: 60_000,
+    hookTimeout: 60_000,
   },
 })

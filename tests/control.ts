@@ -43,6 +43,8 @@ export interface StartOptions {
   execArgv?: string[]
   /** False: the real service of the settings, and nobody signed in by default. */
   fake?: boolean
+  /** A main script to run in the place of the application's own. */
+  main?: string
   /** False: as people run it, without the test control; then only `inMain`, `logged` and `stop` work. */
   testing?: boolean
 }
@@ -221,7 +223,15 @@ const timeout = (ms: number) =>
 
 /** Starts the built application (`npm run build`) with data of its own. */
 export async function startApp(options: StartOptions = {}): Promise<RunningApp> {
-  const { desktop, settings = {}, fake = true, testing = true, args = [], execArgv = [] } = options
+  const {
+    desktop,
+    settings = {},
+    fake = true,
+    testing = true,
+    main = ROOT,
+    args = [],
+    execArgv = [],
+  } = options
   const folder = mkdtempSync(join(tmpdir(), 'ravvel-app-'))
   const dataDir = options.dataDir ?? join(folder, 'data')
   const control = join(folder, 'control')
@@ -239,7 +249,7 @@ export async function startApp(options: StartOptions = {}): Promise<RunningApp> 
     ...options.env,
   }
   const launcher = join(ROOT, 'out/host/launch.cjs')
-  const child = spawn(process.execPath, [...execArgv, launcher, ROOT, ...args], {
+  const child = spawn(process.execPath, [...execArgv, launcher, main, ...args], {
     env,
     stdio: ['ignore', 'pipe', 'pipe'],
   })
