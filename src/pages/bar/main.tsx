@@ -15,4 +15,5 @@ const player = new BarReadPlayer({
 ravvel.bar.onRead((command) => player.take(command))
 
 startPage(Bar)
-hitRects('.pill, .bar-toast[data-shown]')
+// The tips, too, which take no clicks: what lies outside isn't drawn either.
+hitRects('.pill, .pill-tip, .bar-toast[data-shown]')

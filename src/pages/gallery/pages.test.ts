@@ -72,12 +72,16 @@ test('the bar reads a text aloud to its end', async () => {
   await page.close()
 })
 
-test('on Linux the window is told which parts take clicks, until everything has settled', async () => {
+test('on Linux the window is told which parts to show and to take clicks, until everything has settled', async () => {
   const page = await gallery.open('show=bar&platform=linux', BAR)
   const rects = async () => (await calls(page, 'floatingHitRects')).at(-1)
   await expect.poll(rects).toEqual([{ x: 198, y: 145, width: 44, height: 9 }])
   await page.evaluate(() => window.fake.push('barView', { ...window.readyView, phase: 'listening' }))
   await expect.poll(rects).toEqual([{ x: 145, y: 122, width: 150, height: 32 }])
+  await page.evaluate(() =>
+    window.fake.push('barView', { ...window.readyView, phase: 'listening', quiet: true }),
+  )
+  await expect.poll(rects).toHaveLength(2)
   await page.close()
 })
 

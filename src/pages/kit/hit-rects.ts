@@ -5,7 +5,7 @@ const SETTLE_MS = 450
 const MOTIONS = ['transitionrun', 'transitionend', 'animationstart', 'animationend'] as const
 
 /**
- * Linux: tells the main process which parts of a floating page take clicks. After each change it measures on every
+ * Linux: tells the main process which parts of a floating page are drawn and take clicks. After each change it measures on every
  * frame until all motion has settled, then rests.
  */
 export function hitRects(

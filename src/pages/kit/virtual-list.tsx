@@ -216,5 +216,6 @@ function scrollerOf(list: Element): Element {
 }
 
 export function scrollToTop(element: Element): void {
-  scrollerOf(element).scrollTo({ top: 0, behavior: 'smooth' })
+  const still = window.matchMedia('(prefers-reduced-motion: reduce)').matches
+  scrollerOf(element).scrollTo({ top: 0, behavior: still ? 'instant' : 'smooth' })
 }
