@@ -24,11 +24,9 @@ async function main(): Promise<void> {
   const { values } = parseArgs({ options: { port: { type: 'string' } } })
   const file = dataFile()
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
-  const service = await startService({
-    dataFile: file,
-    port: Number(values.port ?? process.env.PORT ?? PORT),
-    testing: process.env.RAVVEL_SERVICE_TEST === '1',
-  })
+  const testing = process.env.RAVVEL_SERVICE_TEST === '1'
+  const port = Number(values.port ?? process.env.PORT ?? PORT)
+  const service = await startService({ dataFile: file, port, testing, warm: !testing })
   console.log(`listening on ${service.address}`)
   const end = () => void service.close().then(() => process.exit(0))
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end)

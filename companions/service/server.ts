@@ -29,6 +29,8 @@ export interface ServiceOptions {
   port: number
   /** Opens the addresses under `/test`, which nothing but a test may reach. */
   testing?: boolean
+  /** Loads at the start what the first dictation needs. */
+  warm?: boolean
   now?: () => number
 }
 
@@ -40,6 +42,7 @@ export interface Service {
   socket: Router['socket']
   now: () => number
   testing: boolean
+  warm: boolean
   /** This service's own address, for links and photos. */
   address: () => string
   /** Called when the service stops. */
@@ -58,6 +61,7 @@ export async function startService({
   dataFile,
   port,
   testing = false,
+  warm = false,
   now = Date.now,
 }: ServiceOptions): Promise<RunningService> {
   const db = new Database(dataFile)
@@ -73,6 +77,7 @@ export async function startService({
     socket: router.socket.bind(router),
     now,
     testing,
+    warm,
     address: () => address,
     onClose: (close) => closing.unshift(close),
   }

@@ -1,17 +1,29 @@
-import { existsSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import koffi from 'koffi'
+import { EVERYDAY } from './everyday'
+import { languageModel } from './language-model'
 
 /** Where Debian's package `pocketsphinx-en-us` puts its English model. */
 const MODEL = '/usr/share/pocketsphinx/model/en-us'
 
 const OPTIONS = {
   '-hmm': `${MODEL}/en-us`,
-  '-lm': `${MODEL}/en-us.lm.bin`,
   '-dict': `${MODEL}/cmudict-en-us.dict`,
   '-logfn': '/dev/null',
   // Its last pass over the words costs time at the very end and made more mistakes than it mended.
   '-bestpath': 'no',
+  // Half the work, and the same words.
+  '-maxhmmpf': '5000',
+  '-maxwpf': '20',
 }
+
+/**
+ * How much everyday phrases count next to the general model. The recogniser raises probabilities to a high power
+ * before it adds them up, so this is far less of a whisper than it looks.
+ */
+const EVERYDAY_WEIGHT = 0.001
 
 /** The recogniser itself. Its calls take as long as they compute, so it belongs into a process of its own. */
 export class Sphinx {
@@ -22,8 +34,28 @@ export class Sphinx {
     const { parseOptions, optionTable, init } = this.call
     if (!existsSync(MODEL)) throw new Error(`there is no speech model in ${MODEL}`)
     const options = ['sphinx', ...Object.entries(OPTIONS).flat()]
-    this.decoder = init(parseOptions(null, optionTable(), options.length, options, 1))
-    if (!this.decoder) throw new Error(`the speech model in ${MODEL} can’t be read`)
+    const config = parseOptions(null, optionTable(), options.length, options, 1)
+    this.decoder = init(config)
+    if (!this.decoder || !this.learnLanguage(config)) {
+      throw new Error(`the speech model in ${MODEL} can’t be read`)
+    }
+  }
+
+  private learnLanguage(config: unknown): boolean {
+    const { logTable, readModel, mixModels, setModel, useModel } = this.call
+    const folder = mkdtempSync(join(tmpdir(), 'ravvel-speech-'))
+    try {
+      const everyday = join(folder, 'everyday.arpa')
+      writeFileSync(everyday, languageModel(EVERYDAY))
+      const files = [`${MODEL}/en-us.lm.bin`, everyday]
+      const models = files.map((file) => readModel(config, file, 0, logTable(this.decoder)))
+      if (models.includes(null)) return false
+      const weights = [1 - EVERYDAY_WEIGHT, EVERYDAY_WEIGHT]
+      const mix = mixModels(config, models, ['general', 'everyday'], weights, models.length)
+      return setModel(this.decoder, 'mix', mix) === 0 && useModel(this.decoder, 'mix') === 0
+    } finally {
+      rmSync(folder, { recursive: true })
+    }
   }
 
   begin(): void {
@@ -61,6 +93,13 @@ function bindings() {
     optionTable: sphinx.func('void *ps_args()'),
     parseOptions: base.func('void *cmd_ln_parse_r(void *, void *, int32_t, const char **, int32_t)'),
     init: sphinx.func('void *ps_init(void *)'),
+    logTable: sphinx.func('void *ps_get_logmath(void *)'),
+    readModel: base.func('void *ngram_model_read(void *, const char *, int, void *)'),
+    mixModels: base.func(
+      'void *ngram_model_set_init(void *, void **, const char **, const float *, int32_t)',
+    ),
+    setModel: sphinx.func('int ps_set_lm(void *, const char *, void *)'),
+    useModel: sphinx.func('int ps_set_search(void *, const char *)'),
     startUtterance: sphinx.func('int ps_start_utt(void *)'),
     processRaw: sphinx.func('int ps_process_raw(void *, const void *, size_t, int, int)'),
     inSpeech: sphinx.func('uint8_t ps_get_in_speech(void *)'),

@@ -27,7 +27,9 @@ const SPOKEN_MARKS: Rule[] = [
 
 const GREETING = /^(hi|hello|hey|dear|good (?:morning|afternoon|evening)) ([a-z’']+|every(?:one|body))$/
 const QUESTION =
-  /^((and |but |so )?(what|when|where|who|whose|which|why|how)\b|(can|could|will|would|do|does|did|is|are|am|was|were|have|has|should|shall|may) (i|you|he|she|it|we|they|this|that|there|anyone|somebody|the|your|my)\b)/
+  /^((hi|hello|hey) \S+ )?((and |but |so )?(what|when|where|who|whose|which|why|how)\b|(can|could|will|would|do|does|did|is|are|am|was|were|have|has|should|shall|may) (i|you|he|she|it|we|they|this|that|there|anyone|somebody|the|your|my)\b)/
+const SALUTATION =
+  /^(?:Hi|Hello|Hey|Dear|Good (?:morning|afternoon|evening)) (?:\p{Lu}[\p{L}'-]+|all|everybody|everyone|there|world)(?= \p{L})/gmu
 /** A sentence that ends with one of these goes on after the pause. */
 const UNFINISHED =
   /\b(a|an|and|as|at|because|but|by|for|from|if|in|into|is|my|of|on|or|our|so|than|that|the|their|to|was|with|your)$/
@@ -39,7 +41,7 @@ const SENTENCE_PAUSE_MS = 800
 export function format(phrases: Phrase[], words: string[] = [], { kind, tone }: Style = NEUTRAL): string {
   const paragraphs = sentencesIn(phrases).join(' ').split('\n')
   const written = asList(paragraphs.map((line) => capitalised(line.trim())).join('\n'))
-  const named = spelled(properNames(written), words)
+  const named = spelled(properNames(written), words).replace(SALUTATION, '$&,')
   const laidOut = kind === 'email' ? capitalised(asLetter(named)) : named
   return toned(
     laidOut
@@ -59,9 +61,8 @@ function sentencesIn(phrases: Phrase[]): string[] {
   const sentences: string[] = []
   let sentence = ''
   phrases.forEach(({ text, pauseMs }, index) => {
-    const part = cleaned(text)
-    if (!part) return
-    sentence = sentence ? `${sentence} ${part}` : part
+    sentence = cleaned(`${sentence} ${text}`)
+    if (!sentence) return
     const next = phrases[index + 1]?.text ?? ''
     const ends = pauseMs >= SENTENCE_PAUSE_MS && !UNFINISHED.test(sentence) && !GOES_ON.test(next)
     if (next && !ends) return
@@ -73,9 +74,7 @@ function sentencesIn(phrases: Phrase[]): string[] {
 }
 
 const cleaned = (text: string): string =>
-  apply([...FILLERS, ...SPOKEN_MARKS], text.toLowerCase())
-    .replace(/ {2,}/g, ' ')
-    .trim()
+  apply([...FILLERS, ...SPOKEN_MARKS], text.toLowerCase()).replace(/^ +| +$|(?<= ) +/g, '')
 
 function marked(sentence: string): string {
   if (/[.,;:?!\n]$/.test(sentence)) return sentence

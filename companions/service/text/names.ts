@@ -13,16 +13,16 @@ const ALSO_WORDS = new Set(
 function knownNames(): string[] {
   const letters = [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ']
   const codes = letters.flatMap((first) => letters.map((second) => first + second))
-  const named = (type: 'region' | 'language', code: string) =>
-    new Intl.DisplayNames('en', { type, fallback: 'none' }).of(code) ?? ''
+  const regions = new Intl.DisplayNames('en', { type: 'region', fallback: 'none' })
+  const languages = new Intl.DisplayNames('en', { type: 'language', fallback: 'none' })
   const cities = Intl.supportedValuesOf('timeZone').map((zone) =>
     zone.split('/').at(-1)!.replaceAll('_', ' '),
   )
   return [
     ...DAYS_AND_MONTHS.split(' '),
     ...FIRST_NAMES.split(' '),
-    ...codes.map((code) => named('region', code)),
-    ...codes.map((code) => named('language', code.toLowerCase())),
+    ...codes.map((code) => regions.of(code) ?? ''),
+    ...codes.map((code) => languages.of(code.toLowerCase()) ?? ''),
     ...cities,
   ].filter((name) => /^\p{Lu}[\p{L} ]{2,}$/u.test(name) && !ALSO_WORDS.has(name.toLowerCase()))
 }

@@ -1,0 +1,44 @@
+import type { Style } from '@ravvel/contract/dictation'
+import { expect, it } from 'vitest'
+import { changed } from './changes'
+import { format } from './format'
+
+/** Each phrase ends in a pause. */
+const written = (phrases: string[], words?: string[], style?: Style) =>
+  format(
+    phrases.map((text) => ({ text, pauseMs: 900 })),
+    words,
+    style,
+  )
+
+it.each<[string[], string]>([
+  [['um can you call me on friday', "i'm in new york"], "Can you call me on Friday? I'm in New York."],
+  [['i went to the', 'the station and', 'then home'], 'I went to the station and then home.'],
+  [['hello anna how are you', 'see you soon'], 'Hello Anna, how are you? See you soon.'],
+  [['push it to git hub comma please new line thanks'], 'Push it to GitHub, please\nThanks.'],
+  [
+    ['we need first the milk second the bread and third some eggs'],
+    'We need:\n1. The milk\n2. The bread\n3. Some eggs',
+  ],
+  [['shopping bullet point milk bullet point eggs'], 'Shopping\n• Milk\n• Eggs'],
+])('writes %j as people write', (phrases, text) => {
+  expect(written(phrases, ['GitHub'])).toBe(text)
+})
+
+it('follows the kind of application and its tone', () => {
+  const phrases = ['hi anna', "i can't come", 'best regards tom']
+  const words = 'Hello Anna,\n\nI cannot come.\n\nBest regards,\nTom'
+  expect(written(phrases, [], { kind: 'email', tone: 'formal' })).toBe(words)
+  expect(written(['see you at nine'], [], { kind: 'messaging', tone: 'casual' })).toBe('See you at nine')
+})
+
+it.each([
+  ['Please make this more formal.', "Hi Tom, I can't.", 'Hello Tom, I cannot.'],
+  ['make it warmer and shorter', 'Hello Tom. I will really not be late.', "Hi Tom. I'll not be late."],
+  ['turn this into a list', 'Milk, bread and eggs.', '• Milk\n• Bread\n• Eggs'],
+  ['replace monday with friday', 'See you on Monday. Monday is fine.', 'See you on Friday. Friday is fine.'],
+  ['change it to upper case', 'It is late.', 'IT IS LATE.'],
+  ['sing it', 'It is late.', null],
+])('edits as asked: "%s"', (instruction, text, result) => {
+  expect(changed(text, instruction)).toBe(result)
+})
