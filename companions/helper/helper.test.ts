@@ -1,11 +1,11 @@
-import { copyFileSync, existsSync, readFileSync } from 'node:fs'
+import { copyFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'esbuild'
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
 import { readSpeech } from './audio/wav'
 import { HelperProcess, missingPrograms, until, VirtualDesktop } from './testing'
 
-const missing = missingPrograms(['zenity', 'xterm', 'xclip'])
+const missing = missingPrograms(['zenity', 'xterm', 'xclip', 'chromium'])
 if (missing.length > 0) console.warn(`The helper is not tested: ${missing.join(', ')} not installed`)
 
 const RIGHT_ALT = '108'
@@ -102,6 +102,17 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 3
     const box = await openBox('Note')
     expect(await helper.call('insert', { text: 'dictated' })).toMatchObject({ read: true })
     await until('the copy to come back', async () => expect(await clipboard()).toBe('my own copy'))
+
+    // Pictures are larger than the X server takes at once.
+    const picture = join(desktop.folder, 'picture.png')
+    writeFileSync(picture, Buffer.alloc(1_000_000, 'picture'))
+    desktop.spawn('xclip', ['-selection', 'clipboard', '-t', 'image/png', '-quiet', picture])
+    const copied = async () => {
+      await desktop.run('sh', '-c', `xclip -o -selection clipboard -t image/png | cmp - ${picture}`)
+    }
+    await until('the copied picture', copied)
+    expect(await helper.call('insert', { text: 'dictated' })).toMatchObject({ read: true })
+    await until('the picture to come back', copied)
     box.close()
   })
 
@@ -161,6 +172,39 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 3
       expect(await selection()).toMatchObject({ code: 'noFocusedElement' }),
     )
     box.kill()
+  })
+
+  it('has browsers describe their pages', async () => {
+    const page = join(desktop.folder, 'page.html')
+    writeFileSync(
+      page,
+      `<title>Mail</title><h1>New mail</h1><input type="password">
+      <div contenteditable autofocus><p>Dear <a href="x">Ada</a>,</p><p>see you</p></div><p>Send</p>`,
+    )
+    const root = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+    const quiet = ['--no-first-run', '--disable-background-networking', '--disable-component-update']
+    const browser = desktop.spawn('chromium', [...root, ...quiet, `--app=file://${page}`])
+    await desktop.windowInFront('Mail')
+    onTestFinished(() => void browser.kill())
+    const endOf = (before: string) => ({ textField: true, text: { before, after: '', selected: '' } })
+    const focus = () => helper.call('focus', { maxChars: 200 })
+    await until('the field', async () => expect(await focus()).toMatchObject({ textField: true }))
+    await desktop.run('xdotool', 'key', 'ctrl+End')
+    await until('the cursor', async () => expect(await focus()).toMatchObject(endOf('Dear Ada,\nsee you')))
+    expect(await helper.call('insert', { text: ' at nine' })).toMatchObject({ read: true, verified: true })
+    expect(await focus()).toMatchObject(endOf('Dear Ada,\nsee you at nine'))
+
+    await desktop.run('xdotool', 'key', 'shift+Tab')
+    await until('the password field', async () => expect(await focus()).toMatchObject({ secure: true }))
+    expect(await helper.call('insert', { text: 'hello' })).toMatchObject({ code: 'secureField' })
+
+    // A page reads what is pasted even when it has nowhere to put it.
+    await desktop.run('xdotool', 'mousemove', '500', '600', 'click', '1')
+    await until('no field', async () => expect(await focus()).toMatchObject({ textField: false }))
+    expect(await helper.call('insert', { text: 'nowhere' })).toMatchObject({ read: false })
+    await desktop.run('xdotool', 'key', 'ctrl+a')
+    const text = expect.stringMatching(/^New mail\s+Dear Ada,\s+see you at nine/)
+    expect(await helper.call('selection')).toMatchObject({ text, editable: false })
   })
 
   it('keeps away from passwords', async () => {
@@ -225,6 +269,14 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 3
     expect(last).toEqual({ left: 'silence', right: 'voice' })
   })
 
+  it('goes on with a meeting that was paused for a moment', async () => {
+    await helper.call('startMeeting', { dir: join(desktop.folder, 'paused') })
+    await Promise.all([helper.call('pauseMeeting'), helper.call('resumeMeeting')])
+    helper.events.length = 0
+    await helper.next('meetingLevel')
+    await helper.call('stopMeeting')
+  })
+
   it('notices a call by its use of the microphone', async () => {
     const zoom = join(desktop.folder, 'zoom')
     copyFileSync(await desktop.run('which', 'pacat'), zoom)
@@ -241,6 +293,21 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 3
     expect(await helper.call('dance')).toMatchObject({ event: 'error', code: 'unknownCommand' })
     expect(await helper.call('toString')).toMatchObject({ event: 'error', code: 'unknownCommand' })
     expect(await helper.call('insert')).toMatchObject({ event: 'error', code: 'badCommand' })
+    helper.process.stdin!.write('{"id":"nameless"}\n')
+    expect(await helper.next('error')).toMatchObject({ id: 'nameless', code: 'badCommand' })
+  })
+
+  it('goes on as before after a command that it refuses', async () => {
+    const shortcuts = [{ name: 'edit', keyCode: 69, modifiers: ['fn'] }]
+    expect(await helper.call('setShortcuts', { shortcuts })).toMatchObject({ code: 'badCommand' })
+    await desktop.run('xdotool', 'key', RIGHT_ALT)
+    expect(await helper.next('gesture')).toMatchObject({ kind: 'pressStart' })
+
+    const openMicrophones = () => desktop.run('pactl', 'list', 'short', 'source-outputs')
+    const before = await openMicrophones()
+    const path = join(desktop.folder, 'ravvel-helper/no-folder.wav')
+    expect(await helper.call('startRecording', { path })).toMatchObject({ event: 'error' })
+    expect(await openMicrophones()).toBe(before)
   })
 
   it('leaves a playable recording behind, and nothing else, when it is killed or told to end', async () => {

@@ -12,7 +12,6 @@ import { Inserter } from './desktop/insertion'
 import { CallWatch } from './desktop/meetingApps'
 import { readSelection } from './desktop/selection'
 import { Keyboard } from './keys/keyboard'
-import type { Shortcut } from './keys/keys'
 import { Typist } from './keys/typist'
 import {
   answerCommands,
@@ -64,7 +63,7 @@ const commands: Record<string, Command> = {
   setHotkey: ({ key }) => keyboard.setHotkey(String(key)),
   setMouseButton: ({ button }) => keyboard.setMouseButton(String(button)),
   setShortcutRecording: ({ on }) => keyboard.setRecording(on === true),
-  setShortcuts: ({ shortcuts }) => keyboard.setShortcuts(shortcuts as Shortcut[]),
+  setShortcuts: ({ shortcuts }) => keyboard.setShortcuts(shortcuts),
   startHotkey: async () => {
     await keyboard.start()
     return { state: 'active' }

@@ -34,26 +34,23 @@ export async function answerCommands(commands: Record<string, Command>): Promise
 async function answer(commands: Record<string, Command>, line: string): Promise<void> {
   let id: unknown
   try {
-    const request = parseRequest(line)
-    id = request.id
-    const command = Object.hasOwn(commands, request.cmd) ? commands[request.cmd] : undefined
-    if (!command) throw new Refusal('unknownCommand', `there is no command ${request.cmd}`)
-    say(request.cmd, { ...((await command(request.fields)) as Fields | undefined), id })
+    const fields = parseRequest(line)
+    id = fields.id
+    const cmd = requiredText(fields, 'cmd')
+    const command = Object.hasOwn(commands, cmd) ? commands[cmd] : undefined
+    if (!command) throw new Refusal('unknownCommand', `there is no command ${cmd}`)
+    say(cmd, { ...((await command(fields)) as Fields | undefined), id })
   } catch (error) {
     say('error', { ...failure(error), id })
   }
 }
 
-function parseRequest(line: string): { id: unknown; cmd: string; fields: Fields } {
-  let request: unknown
+function parseRequest(line: string): Fields {
   try {
-    request = JSON.parse(line)
+    return JSON.parse(line) ?? {}
   } catch {
     throw new Refusal('badCommand', 'the line is not JSON')
   }
-  const { id, cmd, ...fields } = (request ?? {}) as Fields
-  if (typeof cmd !== 'string') throw new Refusal('badCommand', 'the line names no command')
-  return { id, cmd, fields: { ...fields, id } }
 }
 
 function failure(error: unknown): Fields {

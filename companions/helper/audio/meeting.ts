@@ -18,35 +18,40 @@ interface Deps {
 /** Records meetings and voice notes: the microphone left, the computer's own sound right. */
 export class MeetingRecorder {
   private current: Meeting | null = null
+  private last: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly deps: Deps) {}
 
-  async start(fields: Fields): Promise<void> {
-    if (this.current) throw new Refusal('alreadyRecording', 'a meeting is being recorded')
-    const meeting = new Meeting(fields, this.deps, () => {
-      if (this.current === meeting) this.current = null
-    })
-    this.current = meeting
-    await meeting.resume().catch(async (error) => {
-      this.current = null
-      await meeting.pause()
-      throw error
+  start(fields: Fields): Promise<void> {
+    return this.inOrder(async () => {
+      if (this.current) throw new Refusal('alreadyRecording', 'a meeting is being recorded')
+      const meeting = new Meeting(fields, this.deps, () => {
+        if (this.current === meeting) this.current = null
+      })
+      this.current = meeting
+      await meeting.resume().catch(async (error) => {
+        this.current = null
+        await meeting.pause()
+        throw error
+      })
     })
   }
 
   pause(): Promise<void> {
-    return this.running().pause()
+    return this.inOrder(() => this.running().pause())
   }
 
   resume(): Promise<void> {
-    return this.running().resume()
+    return this.inOrder(() => this.running().resume())
   }
 
-  async stop(): Promise<Fields> {
-    const meeting = this.running()
-    this.current = null
-    await meeting.pause()
-    return { chunks: meeting.chunks, recordedSeconds: meeting.seconds }
+  stop(): Promise<Fields> {
+    return this.inOrder(async () => {
+      const meeting = this.running()
+      this.current = null
+      await meeting.pause()
+      return { chunks: meeting.chunks, recordedSeconds: meeting.seconds }
+    })
   }
 
   /** Follows the call when it moves to another loudspeaker, such as headphones just put on. */
@@ -56,6 +61,13 @@ export class MeetingRecorder {
 
   close(): void {
     this.current?.close()
+  }
+
+  /** Microphones take a moment to open and close; whoever resumes during a pause means it. */
+  private inOrder<T>(work: () => Promise<T>): Promise<T> {
+    const result = this.last.then(work)
+    this.last = result.catch(() => {})
+    return result
   }
 
   private running(): Meeting {
@@ -90,7 +102,7 @@ class Meeting {
   ) {
     this.dir = requiredText(fields, 'dir')
     this.prefix = text(fields.prefix) ?? 'm'
-    this.chunkSamples = Math.round((number(fields.segmentSeconds) ?? 12) * SAMPLE_RATE)
+    this.chunkSamples = Math.round(Math.max(0.1, number(fields.segmentSeconds) ?? 12) * SAMPLE_RATE)
     this.quietSeconds = number(fields.quietSeconds) ?? 20
     mkdirSync(this.dir, { recursive: true })
     const micFile = text(fields.micSourceFile)

@@ -28,12 +28,11 @@ interface Listener {
 export class Microphone {
   /** Resolves with the first sound; rejects with the refusal when none comes. */
   readonly heard: Promise<void>
-  /** Whether the system's microphone stands in for the chosen one. */
-  isFallback = false
 
   private capture: Capture
   private isHeard = false
   private isLost = false
+  private hasTriedAnother = false
   private confirm!: () => void
   private refuse!: (refusal: Refusal) => void
   private readonly tooLate: NodeJS.Timeout
@@ -61,6 +60,12 @@ export class Microphone {
     return this.capture.device
   }
 
+  /** Whether the system's microphone stands in for the chosen one. PipeWire puts it there without being asked. */
+  get isFallback(): boolean {
+    const { device } = this.choice
+    return Boolean(device && device !== COMPUTER_SOUND && this.device && this.device !== device)
+  }
+
   /** Closes it; resolves when everything heard until now has been delivered. */
   stop(): Promise<void> {
     clearTimeout(this.tooLate)
@@ -70,7 +75,7 @@ export class Microphone {
 
   private readonly ears = {
     samples: (samples: Int16Array) => {
-      if (this.hearsTheComputer()) {
+      if (this.hearsTheComputer() || (this.isFallback && !this.choice.orAnother)) {
         this.lose()
         return
       }
@@ -80,8 +85,8 @@ export class Microphone {
       this.listener.samples(samples)
     },
     ended: (device: string | null) => {
-      if (!this.isHeard && !device && !this.isFallback && this.choice.device && this.choice.orAnother) {
-        this.isFallback = true
+      if (!this.isHeard && !device && !this.hasTriedAnother && this.choice.device && this.choice.orAnother) {
+        this.hasTriedAnother = true
         this.capture = captureDevice(null, this.ears)
       } else {
         this.lose()

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import { type Fields, number, Refusal, requiredText, text } from '../lines'
@@ -6,7 +6,7 @@ import { FRAGMENT_MS } from './capture'
 import { Microphone } from './microphone'
 import { Segmenter } from './segments'
 import { SpeechMeter } from './speech'
-import { bytesOf, SAMPLE_RATE, WavFile } from './wav'
+import { bytesOf, SAMPLE_RATE, WavFile, writeWav } from './wav'
 
 const REPORT_SAMPLES = SAMPLE_RATE / 10
 
@@ -80,6 +80,9 @@ class Recording {
     const path = requiredText(fields, 'path')
     this.maxSamples = (number(fields.maxSeconds) ?? Number.POSITIVE_INFINITY) * SAMPLE_RATE
     this.segments = fields.segments ? new SegmentFiles(fields.segments as Fields, deps.say) : null
+    mkdirSync(dirname(path), { recursive: true })
+    // A microphone that opens for a file that can't be written would stay open.
+    this.file = new WavFile(path)
     this.microphone = new Microphone(
       {
         device: deps.chosenDevice(),
@@ -89,8 +92,6 @@ class Recording {
       },
       { samples: (samples) => this.hear(samples), lost: () => this.stopByItself('deviceLost') },
     )
-    mkdirSync(dirname(path), { recursive: true })
-    this.file = new WavFile(path)
     const left = new Promise<void>((resolve) => {
       this.giveUpWaiting = resolve
     })
@@ -129,7 +130,13 @@ class Recording {
     const samples = heard.subarray(0, this.maxSamples - this.samples)
     if (this.samples === 0) this.ready()
     this.samples += samples.length
-    this.file.write(samples)
+    try {
+      this.file.write(samples)
+    } catch (error) {
+      console.error(error)
+      this.stopByItself('writeFailed')
+      return
+    }
     this.meter.hear(samples)
     this.segments?.add(samples)
     this.unreported.push(samples)
@@ -207,10 +214,15 @@ class SegmentFiles {
   private write({ startMs, samples }: { startMs: number; samples: Int16Array }, final: boolean): void {
     const index = this.written++
     const path = join(this.dir, `${this.prefix}${index}.wav`)
-    const file = new WavFile(path)
-    file.write(samples)
-    file.close()
-    const { seconds } = file
-    this.say('segment', { index, path, final, seconds, format: 'wav', startMs, bytes: statSync(path).size })
+    try {
+      writeWav(path, samples)
+    } catch (error) {
+      // Told all the same: the application then finds no file, and takes these words from the whole recording.
+      console.error(error)
+      rmSync(path, { force: true })
+    }
+    const seconds = samples.length / SAMPLE_RATE
+    const bytes = samples.byteLength
+    this.say('segment', { index, path, final, seconds, format: 'wav', startMs, bytes })
   }
 }

@@ -24,7 +24,8 @@ export type Change = 'server' | 'source-output'
  * program when we are gone, however we went: by itself that program would only notice at the next change.
  */
 export function watchSoundServer(changed: (what: Change) => void): void {
-  const watcher = spawn('sh', ['-c', 'pactl subscribe & read -r _; kill $!'], {
+  // The shell closes its own output, so that ours ends when the sound server does.
+  const watcher = spawn('sh', ['-c', 'pactl subscribe & exec >&-; read -r _; kill $!'], {
     stdio: ['pipe', 'pipe', 'ignore'],
     env: { ...process.env, LC_ALL: 'C' },
   })

@@ -1,4 +1,4 @@
-import { closeSync, openSync, readFileSync, writeSync } from 'node:fs'
+import { closeSync, openSync, readFileSync, writeFileSync, writeSync } from 'node:fs'
 
 /** Everything the helper records has this rate, whatever the device runs at. */
 export const SAMPLE_RATE = 16_000
@@ -55,6 +55,10 @@ export class WavFile {
   close(): void {
     closeSync(this.file)
   }
+}
+
+export function writeWav(path: string, samples: Int16Array): void {
+  writeFileSync(path, Buffer.concat([wavHeader(samples.byteLength, 1), bytesOf(samples)]), { mode: 0o600 })
 }
 
 /** Reads a 16-bit WAV file of any rate as the one channel that a microphone would have given. */

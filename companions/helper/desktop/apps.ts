@@ -70,12 +70,14 @@ export async function quitApp(bundleId: string): Promise<boolean> {
   return false
 }
 
+/** The processes whose executable we may know, which are the person's own. */
 async function processes(): Promise<Array<{ pid: number; parent: number; bundleId: string }>> {
   const pids = (await readdir('/proc')).map(Number).filter(Boolean)
-  return Promise.all(
+  const all = await Promise.all(
     pids.map(async (pid) => {
       const status = await readFile(`/proc/${pid}/status`, 'utf8').catch(() => '')
       return { pid, parent: Number(/^PPid:\s*(\d+)/m.exec(status)?.[1]), bundleId: await executableOf(pid) }
     }),
   )
+  return all.filter(({ bundleId }) => bundleId)
 }

@@ -23,6 +23,11 @@ const KEPT_FORMATS = [
 ]
 
 const ANSWER_MS = 300
+/** The X server takes no more in one request. */
+const PIECE_BYTES = 200_000
+
+const REPLACE = 0
+const APPEND = 2
 
 /** Somebody asking for what we offer. */
 export interface Reader {
@@ -128,10 +133,13 @@ export class Clipboard {
     let answered = property
     if (contents && event.target === targets) {
       const atoms = await Promise.all([...contents.keys()].map((name) => display.atom(name)))
-      display.send('ChangeProperty', 0, event.requestor, property, atomType, 32, [targets, ...atoms])
+      display.send('ChangeProperty', REPLACE, event.requestor, property, atomType, 32, [targets, ...atoms])
     } else if (data) {
       const type = format === 'TEXT' ? await display.atom('UTF8_STRING') : event.target
-      display.send('ChangeProperty', 0, event.requestor, property, type, 8, data)
+      for (let at = 0; at === 0 || at < data.length; at += PIECE_BYTES) {
+        const piece = data.subarray(at, at + PIECE_BYTES)
+        display.send('ChangeProperty', at === 0 ? REPLACE : APPEND, event.requestor, property, type, 8, piece)
+      }
     } else {
       answered = 0
     }

@@ -1,6 +1,6 @@
 import type { Fields } from '../lines'
-import type { Field } from './accessibility'
 import type { Desktop } from './desktop'
+import type { Content, Field } from './field'
 
 /** Longer documents are not read over and over for a corrected word. */
 const MAX_CHARS = 20_000
@@ -27,11 +27,11 @@ export class Corrections {
     const desktop = await this.desktop()
     const window = await desktop.window()
     const field = window && (await desktop.field(window))
-    if (!field?.hasText || field.secure || (await field.length()) > MAX_CHARS) return
-    const [text, caret] = await Promise.all([field.text(), field.caret()])
-    const beforeCaret = [...text].slice(0, caret).join('')
-    const at = beforeCaret.lastIndexOf(watch.pasted)
-    if (at < 0) return
+    if (!field?.hasText || field.secure) return
+    const content = await field.content()
+    const text = whole(content)
+    const at = content.before.lastIndexOf(watch.pasted)
+    if (at < 0 || text.length > MAX_CHARS) return
     this.poll(field, watch, text, {
       id: watch.id,
       before: text.slice(0, at),
@@ -46,7 +46,7 @@ export class Corrections {
     let current = original
     let changedAt = startedAt
     const polling = setInterval(async () => {
-      const text = await field.text().catch(() => '')
+      const text = await field.content().then(whole, () => '')
       if (this.polling !== polling) return
       const now = performance.now()
       const isGone = text === ''
@@ -63,3 +63,5 @@ export class Corrections {
     this.polling = polling
   }
 }
+
+const whole = ({ before, selected, after }: Content): string => before + selected + after

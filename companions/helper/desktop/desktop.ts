@@ -1,6 +1,7 @@
-import { Accessibility, type Field } from './accessibility'
+import { Accessibility } from './accessibility'
 import { Clipboard } from './clipboard'
 import { Display } from './display'
+import type { Field } from './field'
 import { activeWindow, type Window } from './windows'
 
 /** The person's desktop: its display, its clipboard, and what applications tell about themselves. */
@@ -22,8 +23,8 @@ export class Desktop {
   }
 
   /** What has the keyboard focus in a window, or null when its application doesn't say. */
-  async field(window: Window): Promise<Field | null> {
-    return (await this.accessibility?.focused(window.app.pid).catch(() => null)) ?? null
+  async field({ app }: Window, patienceMs?: number): Promise<Field | null> {
+    return (await this.accessibility?.focused(app.pid, patienceMs).catch(() => null)) ?? null
   }
 
   async close(): Promise<void> {

@@ -1,13 +1,16 @@
 import type { Fields } from '../lines'
-import type { Field } from './accessibility'
 import type { Desktop } from './desktop'
+import type { Field } from './field'
 import type { Window } from './windows'
+
+/** Whoever wants to know the text around the cursor can wait for it a little. */
+export const DESCRIBE_MS = 300
 
 /** Answers where the person is: the application, the field, and up to `maxChars` on either side of the cursor. */
 export async function readFocus(desktop: Desktop, maxChars: number): Promise<Fields> {
   const window = await desktop.window()
   if (!window) return {}
-  const field = await desktop.field(window)
+  const field = await desktop.field(window, maxChars > 0 ? DESCRIBE_MS : 0)
   return {
     app: window.app,
     ...(field && { element: field.number, textField: field.editable, secure: field.secure }),
@@ -24,14 +27,10 @@ async function surroundings(window: Window, field: Field | null, maxChars: numbe
 }
 
 async function aroundCursor(field: Field, maxChars: number): Promise<Fields> {
-  const [caret, selected] = await Promise.all([field.caret(), field.selection()])
-  const length = [...selected].length
-  // The cursor stands at either end of what is selected.
-  const isAtEnd = length > 0 && caret >= length && (await field.text(caret - length, caret)) === selected
-  const from = isAtEnd ? caret - length : caret
-  const [before, after] = await Promise.all([
-    field.text(Math.max(0, from - maxChars), from),
-    field.text(from + length, from + length + maxChars),
-  ])
-  return { before, after, selected: selected.slice(0, maxChars) }
+  const { before, selected, after } = await field.content()
+  return {
+    before: before.slice(-maxChars),
+    after: after.slice(0, maxChars),
+    selected: selected.slice(0, maxChars),
+  }
 }

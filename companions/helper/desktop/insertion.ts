@@ -1,9 +1,9 @@
 import { setTimeout as sleep } from 'node:timers/promises'
 import type { Typist } from '../keys/typist'
 import { type Fields, Refusal } from '../lines'
-import type { Field } from './accessibility'
 import { type Contents, type Selection, textContents } from './clipboard'
 import type { Desktop } from './desktop'
+import type { Field } from './field'
 import { isTerminal, type Window } from './windows'
 
 /** How long a busy application may take to ask for the text that it has been told to paste. */
@@ -56,7 +56,8 @@ export class Inserter {
 
   async type(insertion: Insertion): Promise<Fields> {
     const target = await this.target()
-    if (!target) return this.copy(insertion.text)
+    // Keys that reach a web page outside its fields are commands.
+    if (!target || target.ignoresText) return this.copy(insertion.text)
     let steps = 0
     const landed = await this.put(target, insertion, async () => {
       steps = await this.typist.type(insertion.text)
@@ -75,7 +76,7 @@ export class Inserter {
     const landed = await this.put(target, insertion, async () => {
       const reading = this.readBy(target.window)
       if (insertion.post) await this.typist.press(...keys)
-      read = await reading
+      read = (await reading) && !target.ignoresText
       return read
     })
     this.giveBack(contents)
@@ -87,7 +88,8 @@ export class Inserter {
     if (!window) return null
     const field = await this.desktop.field(window)
     if (field?.secure) throw new Refusal('secureField', 'the focus is in a password field')
-    return { window, field: field?.hasText ? field : null }
+    const ignoresText = field !== null && !field.editable && (await field.isInPage().catch(() => false))
+    return { window, field: field?.hasText && !ignoresText ? field : null, ignoresText }
   }
 
   /** Inserts in one way or another and measures the field around it, before Return can empty it. */
@@ -161,7 +163,10 @@ export class Inserter {
 
 interface Target {
   window: Window
+  /** Where to see whether the text has landed. */
   field: Field | null
+  /** The focus is on a web page, but in none of its fields. The page reads what is pasted all the same. */
+  ignoresText: boolean
 }
 
 /** What a field holds, and whether a text stands before its cursor. */
@@ -171,10 +176,13 @@ interface Look {
 }
 
 async function look(field: Field, text: string): Promise<Look> {
-  const ending = [...text.trimEnd()].slice(-40).join('')
-  const [length, caret] = await Promise.all([field.length(), field.caret()])
-  const beforeCaret = await field.text(Math.max(0, caret - 60), caret)
-  return { length, endsWithText: beforeCaret.trimEnd().endsWith(ending) }
+  const { before, selected, after } = await field.content()
+  // Fields have their own ways to part lines.
+  const ending = text.trimEnd().split('\n').at(-1)!.slice(-40)
+  return {
+    length: before.length + selected.length + after.length,
+    endsWithText: before.trimEnd().endsWith(ending),
+  }
 }
 
 /** The same words may have stood there already. */

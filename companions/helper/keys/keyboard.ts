@@ -3,7 +3,16 @@ import type { Display } from '../desktop/display'
 import { type Fields, Refusal } from '../lines'
 import { Grabs } from './grabs'
 import { Keymap } from './keymap'
-import { completes, HOLD_MS, HOTKEYS, type KeyInput, NOTHING_PRESSED, nextKeys, type Shortcut } from './keys'
+import {
+  completes,
+  HOLD_MS,
+  HOTKEYS,
+  isShortcut,
+  type KeyInput,
+  NOTHING_PRESSED,
+  nextKeys,
+  type Shortcut,
+} from './keys'
 
 const MOUSE_BUTTONS: Record<string, number> = { off: 0, middle: 2, back: 8, forward: 9 }
 
@@ -46,11 +55,16 @@ export class Keyboard {
   }
 
   setMouseButton(name: string): void {
-    this.mouseButton = MOUSE_BUTTONS[name] ?? 0
+    if (!Object.hasOwn(MOUSE_BUTTONS, name))
+      throw new Refusal('unknownKey', `${name} can't start a dictation`)
+    this.mouseButton = MOUSE_BUTTONS[name]!
     this.grabs?.grabButton(this.mouseButton)
   }
 
-  setShortcuts(shortcuts: Shortcut[]): void {
+  setShortcuts(shortcuts: unknown): void {
+    if (!Array.isArray(shortcuts) || !shortcuts.every(isShortcut)) {
+      throw new Refusal('badCommand', 'a shortcut needs a name and modifiers that this keyboard has')
+    }
     this.shortcuts = shortcuts
     if (this.keymap) this.grabs?.grabShortcuts(shortcuts, this.keymap)
   }

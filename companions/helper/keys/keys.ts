@@ -34,6 +34,16 @@ export const SHORTCUT_MODIFIERS: Record<string, Modifier[]> = {
   shift: ['leftShift', 'rightShift'],
 }
 
+export function isShortcut(value: unknown): value is Shortcut {
+  const { name, keyCode, modifiers } = (value ?? {}) as Partial<Shortcut>
+  return (
+    typeof name === 'string' &&
+    (keyCode === undefined || typeof keyCode === 'number') &&
+    Array.isArray(modifiers) &&
+    modifiers.every((modifier) => Object.hasOwn(SHORTCUT_MODIFIERS, modifier))
+  )
+}
+
 /** The keys that have to be down together for each dictation key, one of each group. */
 export const HOTKEYS: Record<string, Modifier[][]> = {
   ...Object.fromEntries(MODIFIERS.map((key) => [key, [[key]]])),
