@@ -8,6 +8,9 @@ import { createFakeBridge, type FakeBridge } from './fake-bridge'
 /** The address decides what the made-up application is like: `?theme=light&accent=sky&platform=win32`. */
 const wish = new URLSearchParams(location.search)
 
+const platform = wish.get('platform') ?? 'darwin'
+const THIS_KIND: Record<string, string> = { darwin: 'mac', win32: 'windows' }
+
 const settings = {
   hotkey: 'rightOption',
   accent: wish.get('accent') ?? 'mono',
@@ -203,10 +206,10 @@ export function createWorld(): FakeBridge {
         )
         world.push('historyChanged')
       },
-      historySources: () => ({ thisDeviceId: 'this', thisKind: 'mac', kinds: {} }),
+      historySources: () => ({ thisDeviceId: 'this', thisKind: THIS_KIND[platform] ?? 'linux', kinds: {} }),
       analyticsBoot: () => ({ enabled: false, launchId: 'gallery', appVersion: '0.1.0' }),
     },
-    { platform: wish.get('platform') ?? 'darwin', locale: wish.get('locale') ?? 'en', appStore: false },
+    { platform, locale: wish.get('locale') ?? 'en', appStore: false },
   )
   return world
 }
