@@ -1,4 +1,4 @@
-import { createServer, type IncomingMessage, type ServerResponse } from 'node:http'
+import { createServer, type IncomingHttpHeaders, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
 import { Readable } from 'node:stream'
@@ -9,7 +9,7 @@ import { authenticate } from './accounts/sessions'
 import { AREAS } from './areas'
 import { befall, befallSocket, Faults } from './faults'
 import { type Migrate, migrations } from './migrations'
-import { Refusal, refusalFrom } from './refusal'
+import { Refusal, refusalFrom, refuse } from './refusal'
 import {
   type Call,
   type EventStream,
@@ -90,12 +90,13 @@ export async function startService({
 
   /** Finds the route and checks the caller: what has to hold before anything of the body is read. */
   function opened(request: IncomingMessage, signal: AbortSignal, upgrading = false) {
-    const url = new URL(request.url ?? '/', 'http://service')
-    const { route, params } = router.find(request.method ?? 'GET', url.pathname, upgrading)
+    refuseWebPages(request.headers)
+    const [path = '', query] = (request.url ?? '').split(/\?(.*)/s)
+    const { route, params } = router.find(request.method ?? 'GET', path, upgrading)
     const call: Call = {
       body: undefined,
       params,
-      query: url.searchParams,
+      query: new URLSearchParams(query),
       caller: authenticate(service, request.headers, route.auth),
       header: (name) => request.headers[name.toLowerCase()]?.toString(),
       bytes: (limit) => readBytes(request, limit),
@@ -106,12 +107,14 @@ export async function startService({
   }
 
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
-    const what = `${request.method} ${request.url}`
+    // For the log, which must not hold an address: some carry a token.
+    let what = `${request.method}`
     const hangUp = new AbortController()
     response.on('close', () => hangUp.abort())
     response.on('error', () => {})
     try {
       const { route, call } = opened(request, hangUp.signal)
+      what = route.signature
       const fault = route.signature.includes(' /test/') ? undefined : faults.take(route.signature)
       if (fault) await befall(fault, response)
       const body = route.body && (await readJson(request, route.body))
@@ -140,7 +143,7 @@ export async function startService({
         route.connect?.(open, call as never)
       })
     } catch (error) {
-      const refusal = refusalFrom(error, `Upgrade of ${request.url}`)
+      const refusal = refusalFrom(error, 'A socket')
       const body = JSON.stringify(refusal.body())
       const headers = {
         'Content-Type': 'application/json',
@@ -169,6 +172,17 @@ export async function startService({
       for (const close of closing) close()
     },
   }
+}
+
+const THIS_COMPUTER = /^(127\.0\.0\.1|localhost)(:\d+)?$/
+
+/**
+ * Web pages in the person's browser reach this port as well. They say where they are from, and one that gave its own
+ * name this computer's address calls us by that name.
+ */
+function refuseWebPages({ host = '', origin }: IncomingHttpHeaders): void {
+  if (!THIS_COMPUTER.test(host) || (origin && origin !== `http://${host}`))
+    refuse('forbidden', 'Only programs of this computer are answered')
 }
 
 /** An answer that breaks the contract is the service's fault, and must not reach the application. */

@@ -1,0 +1,23 @@
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { TestService } from './accounts/testing'
+
+let service: TestService
+beforeAll(async () => {
+  service = await TestService.start()
+})
+afterAll(() => service.close())
+
+it.each([
+  ['a page on another site', { Origin: 'https://evil.example' }],
+  ['a page on another port', { Origin: 'http://127.0.0.1:1' }],
+  ['a page without a site', { Origin: 'null' }],
+  ['a page whose name leads here', { Host: 'evil.example:80', Origin: 'http://evil.example:80' }],
+])('answers nothing to %s', async (_, headers) => {
+  const start = () => service.refusal('POST /v1/auth/email/start', { email: 'anna@example.com' }, headers)
+  expect(await start()).toBe('403 forbidden')
+})
+
+it('answers its own pages, and programs by either name of this computer', async () => {
+  expect(await service.refusal('GET /health', undefined, { Origin: service.address })).toBe('accepted')
+  expect(await service.refusal('GET /health', undefined, { Host: 'localhost:8790' })).toBe('accepted')
+})
