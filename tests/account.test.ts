@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
@@ -16,6 +16,7 @@ interface Answer {
 }
 
 const MINUTE = 60_000
+const DAY = 24 * 60 * MINUTE
 
 /** The application as one person uses it, through the calls of its pages. */
 class Desk {
@@ -96,9 +97,10 @@ class Desk {
   watchJoinCards = () => this.app.eval('app', 'ravvel.ws.onJoin((card) => { window.joinCard = card }); true')
 
   private async tokens(): Promise<string[]> {
-    const file = JSON.stringify(join(this.dataDir, 'secrets.bin'))
+    const file = join(this.dataDir, 'secrets.bin')
+    if (!existsSync(file)) return []
     const kept = await this.app.inMain<string>(
-      `return electron.safeStorage.decryptString(require('node:fs').readFileSync(${file}))`,
+      `return electron.safeStorage.decryptString(require('node:fs').readFileSync(${JSON.stringify(file)}))`,
     )
     const { accessToken, refreshToken } = JSON.parse(JSON.parse(kept).session)
     return [accessToken, refreshToken]
@@ -132,18 +134,21 @@ describe('a person', () => {
     expect(await ada.account()).toMatchObject({ status: 'signedIn', email: ada.email })
   })
 
-  it('renews an expired token once, however many calls wait for it', async () => {
+  it('renews an expired token for all calls that wait, also when the first answer is lost on its way', async () => {
     service.pass(16 * MINUTE)
-    // A second renewal with the same token would end the session.
+    await service.fail({ route: 'POST /v1/auth/refresh', cutAfterBytes: 40 })
+    await ada.ask('me.deletion')
     const calls = ['me.deletion', 'ws.load', 'me.deletion', 'calendar.get'].map((call) => ada.ask(call))
     expect((await Promise.all(calls)).map(({ ok }) => ok)).toEqual([true, true, true, true])
     expect(await ada.account()).toMatchObject({ status: 'signedIn', notice: null })
   })
 
   it('is told when the service can’t be reached, and stays signed in', async () => {
-    const unreachable = 'Couldn’t reach Ravvel. Check your connection and try again.'
     await ada.cutOff(true)
-    expect(await ada.ask('me.deletion')).toEqual({ ok: false, message: unreachable })
+    expect(await ada.ask('me.deletion')).toEqual({
+      ok: false,
+      message: 'Couldn’t reach Ravvel. Check your connection and try again.',
+    })
     expect(await ada.account()).toMatchObject({ status: 'signedIn', offline: true, notice: null })
 
     await ada.cutOff(false)
@@ -324,5 +329,34 @@ describe('two people', () => {
     expect(await ada.ask('ws.joinDomain', found!.id)).toMatchObject({ ok: true, status: 'joined' })
     expect((await ada.account()).workspace?.name).toBe('South Studio')
     expect((await ben.workspace()).members).toHaveLength(2)
+  })
+
+  it('delete an account once nobody loses a workspace by it, keep it, and see it go after two days', async () => {
+    const deletion = () => ben.ask('me.deletion')
+    const schedule = (typed: string) => ben.ask('me.scheduleDeletion', typed)
+    expect(await deletion()).toMatchObject({
+      deleteAt: null,
+      blockers: [{ name: 'South Studio', members: 2 }],
+    })
+    expect(await schedule(ben.email)).toEqual({
+      ok: false,
+      message: 'Transfer ownership of your workspaces with other people first, or delete them.',
+    })
+    const { personId } = await ada.account()
+    expect(await ben.act({ op: 'transfer', personId: personId! })).toEqual({ ok: true })
+
+    expect(await schedule(` ${ben.email.toUpperCase()}`)).toEqual({
+      ok: true,
+      deleteAt: service.now() + 2 * DAY,
+    })
+    expect(await deletion()).toMatchObject({ deleteAt: service.now() + 2 * DAY })
+    expect(await ben.ask('me.keepAccount')).toEqual({ ok: true })
+    expect(await deletion()).toMatchObject({ deleteAt: null })
+
+    await schedule(ben.email)
+    service.pass(2 * DAY)
+    expect(await deletion()).toEqual({ ok: false, message: 'You were signed out. Sign in again.' })
+    expect(await ben.account()).toMatchObject({ status: 'none', email: null })
+    expect((await ada.workspace()).members).toHaveLength(1)
   })
 })

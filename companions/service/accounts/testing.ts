@@ -4,6 +4,8 @@ import { join } from 'node:path'
 import { EmailStarted, Session } from '@ravvel/contract/account'
 import { type AccountFailure, refusalOf } from '@ravvel/contract/errors'
 import { Me } from '@ravvel/contract/workspaces'
+import type { z } from 'zod'
+import type { Fault } from '../faults'
 import { type RunningService, startService } from '../server'
 
 type Headers = Record<string, string>
@@ -22,7 +24,8 @@ export class TestService {
 
   async restart(): Promise<void> {
     await this.running?.close()
-    this.running = await startService({ dataFile: this.dataFile, port: 0, now: () => this.time })
+    const options = { dataFile: this.dataFile, port: 0, testing: true, now: () => this.time }
+    this.running = await startService(options)
   }
 
   get address(): string {
@@ -33,6 +36,11 @@ export class TestService {
 
   pass(milliseconds: number): void {
     this.time += milliseconds
+  }
+
+  /** Lets the next call of a route go wrong. */
+  fail(fault: z.input<typeof Fault>): Promise<unknown> {
+    return this.call('POST /test/faults', fault)
   }
 
   close(): Promise<void> {

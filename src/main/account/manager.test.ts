@@ -136,13 +136,18 @@ it.each([
 })
 
 it('keeps the session while the service can’t be reached, and ends it when it says no', async () => {
-  const answers: Record<string, Answer> = { refresh: [401, refusal('unauthorized', 'session_expired')] }
-  const { account, state } = await signedIn(answers, { life: SECOND })
+  // The network of a train refuses without a word of the service.
+  const answers: Answer[] = [[403], [503], [503], [401, refusal('unauthorized', 'session_expired')]]
+  const service = { refresh: () => answers.shift()!, home: expired }
+  const { account, state } = await signedIn(service, { life: SECOND })
   const address = state.url
   state.url = 'http://127.0.0.1:9'
   await expect(account.refresh()).rejects.toMatchObject({ code: 'offline' })
   expect(account.view()).toMatchObject({ status: 'signedIn', offline: true, notice: null })
   state.url = address
+  await expect(account.refresh()).rejects.toMatchObject({ status: 403 })
+  await expect(account.authed('GET', '/v1/home')).rejects.toMatchObject({ status: 503 })
+  expect(account.view().status).toBe('signedIn')
   await expect(account.refresh()).rejects.toMatchObject({ status: 401 })
   expect(account.view()).toMatchObject({ status: 'none', notice: SIGNED_OUT })
 })

@@ -157,7 +157,7 @@ export abstract class SessionKeeper {
   async recover(reason?: string): Promise<boolean> {
     if (!this.session) return this.device.recover()
     const { deviceCalls } = this.deps
-    if (reason && reason !== 'session_expired') {
+    if (!isExpired(reason)) {
       this.endSession(t('workspace.auth.error.signedOut'))
       return deviceCalls
     }
@@ -188,7 +188,12 @@ export abstract class SessionKeeper {
   authed(method: Method, path: string, body?: unknown, inWorkspace = false): Promise<unknown> {
     const { epoch } = this
     const isSameSession = () => this.session !== null && this.epoch === epoch
-    const recover = async (reason?: string) => isSameSession() && this.recover(reason)
+    const recover = async (reason?: string) => {
+      if (!isSameSession()) return false
+      // Should this fail, its reason is told: the person is still signed in.
+      if (isExpired(reason)) await this.refresh(true)
+      return this.recover(reason)
+    }
     return withRecovery({ recover }, async () => {
       await this.refresh().catch(() => {})
       if (!this.session || !isSameSession()) throw signInRequired()
@@ -332,7 +337,8 @@ export abstract class SessionKeeper {
       if (this.epoch !== epoch) return
       const { status, code, reason } = error as Partial<AccountFailure>
       if (code === 'offline') this.offline = true
-      if (status === 401 || status === 403) {
+      // "internal" has no word of the service in it: something on the way has refused, such as a train's network.
+      if ((status === 401 || status === 403) && code !== 'internal') {
         this.deps.log(`the session ended: ${reason ?? code}`)
         this.endSession(t('workspace.auth.error.signedOut'))
       }
@@ -374,6 +380,8 @@ export abstract class SessionKeeper {
     return call
   }
 }
+
+const isExpired = (reason?: string) => !reason || reason === 'session_expired'
 
 const signInRequired = () =>
   new AccountFailure(401, 'unauthorized', 'Sign in to continue', 'sign_in_required')

@@ -1,4 +1,5 @@
 import { AccountDeletion, ExportMailed, WebHandoff } from '@ravvel/contract/web'
+import { Deletion } from '@ravvel/contract/workspaces'
 import * as z from 'zod'
 import { t } from '../../shared/i18n'
 import type { AccountView, PhotoTarget } from '../../shared/records/account'
@@ -83,7 +84,8 @@ export function accountAnswers(deps: AccountChannelDeps) {
     meSchedule: (_asker, confirm) =>
       meCall(async () => {
         const answer = await account().authed('POST', '/v1/me/deletion', { confirm: String(confirm) })
-        return { ok: true as const, deleteAt: recordIn(AccountDeletion, answer).deleteAt }
+        // It is scheduled, also when the answer was cut off before the time.
+        return { ok: true as const, deleteAt: Deletion.safeParse(answer).data?.deleteAt ?? null }
       }),
     meKeep: () =>
       meCall(async () => {
