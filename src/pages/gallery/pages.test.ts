@@ -228,6 +228,19 @@ test('the hidden sidebar peeks and stays under the pointer', async () => {
   await page.close()
 })
 
+test('the sidebar keeps the focus while screens change, and when it is hidden', async () => {
+  const page = await gallery.open('show=app&page=home')
+  await page.focus('[data-test="nav-history"]')
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'History' }).waitFor()
+  expect(await focused(page)).toBe('nav-history')
+  await page.focus('[data-test="side-toggle"]')
+  await page.keyboard.press('Enter')
+  await page.locator('.peek-edge').waitFor({ state: 'attached' })
+  expect(await focused(page)).toBe('side-toggle')
+  await page.close()
+})
+
 test('the page follows the theme, the accent and the language while it runs', async () => {
   const page = await gallery.open('show=app&page=history')
   const root = () => page.evaluate(() => ({ ...document.documentElement.dataset }))

@@ -57,15 +57,18 @@ export function DictationItemActions({ item, menuOpen = false, onDeleted, onMore
   const [error, showError] = useMarkFor(ERROR_MS)
   const more = useRef<HTMLButtonElement>(null)
 
-  const copy = () =>
+  function copy() {
+    showError(null)
     ravvel.history.copy(item.formatted).then(
       () => markCopied('copied'),
       () => showError('library.dictation.error.copy'),
     )
+  }
 
   async function remove() {
     if (deleting) return
     setDeleting(true)
+    showError(null)
     await ravvel.history.delete(item.id).then(onDeleted, () => showError('library.dictation.error.delete'))
     setDeleting(false)
   }

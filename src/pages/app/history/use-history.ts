@@ -114,8 +114,8 @@ function useOpenItem(items: HistoryItem[] | null, id: string | null): HistoryIte
   return loaded ?? (fetched?.id === id ? fetched : null)
 }
 
-/** Marks one thing at a time, for a moment. */
-export function useMarkFor(ms: number): [marked: string | null, mark: (id: string) => void] {
+/** Marks one thing at a time, for a moment; null takes the mark away at once. */
+export function useMarkFor(ms: number): [marked: string | null, mark: (id: string | null) => void] {
   const [marked, setMarked] = useState<string | null>(null)
   const timer = useRef<number>(undefined)
   useEffect(() => () => clearTimeout(timer.current), [])
