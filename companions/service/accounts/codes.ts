@@ -56,7 +56,8 @@ export function useCode({ db, now }: Service, address: string, purpose: Purpose,
     purpose,
   )
   const valid = sent.filter((it) => it.expires_at > now())
-  if (valid.some((it) => it.wrong_tries >= WRONG_TRIES))
+  const open = valid.filter((it) => it.wrong_tries < WRONG_TRIES)
+  if (valid.length > 0 && open.length === 0)
     refuse('rate_limited', 'Too many wrong codes', { reason: 'code_locked' })
   const given = sent.find((it) => it.code === hashed(code))
   if (!given) {
@@ -67,6 +68,6 @@ export function useCode({ db, now }: Service, address: string, purpose: Purpose,
     )
     refuse('unauthorized', 'That code is wrong', { reason: 'code_invalid' })
   }
-  if (!valid.includes(given!)) refuse('unauthorized', 'That code has expired', { reason: 'code_expired' })
+  if (!open.includes(given!)) refuse('unauthorized', 'That code has expired', { reason: 'code_expired' })
   db.run('DELETE FROM mailed_code WHERE email = ? AND purpose = ?', email, purpose)
 }

@@ -78,7 +78,7 @@ interface Proven {
   local?: LocalIds
 }
 
-function signInAs(service: Service, caller: Caller | null, proven: Proven): Session {
+export function signInAs(service: Service, caller: Caller | null, proven: Proven): Session {
   const known = personFor(service, proven.email, proven)
   if (!known.person.proven) takeOver(service, known.person.id)
   return createSession(service, { ...known, deviceId: caller?.deviceId, device: proven.device })

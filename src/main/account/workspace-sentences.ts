@@ -20,16 +20,19 @@ const BY_REASON = new Map<string | undefined, MessageKey>([
 /** Why a change of a workspace was refused, in one sentence. */
 export function wsSentence(error: unknown, op?: string): string {
   if (!(error instanceof AccountFailure)) return sentenceFor(error)
-  const key = BY_REASON.get(error.reason)
+  const { code, reason } = error
+  const key = BY_REASON.get(reason)
   if (key) return t(key)
-  const sentTooOften = op === 'resend' && error.code === 'rate_limited'
+  // With another code it is about somebody else.
+  if (reason === 'not_member' && code === 'forbidden') return t('workspace.error.notMember')
+  const sentTooOften = op === 'resend' && code === 'rate_limited'
   return sentTooOften ? t('workspace.error.resendLimit') : sentenceFor(error)
 }
 
 /** Why something could not be read; a fault of ours is told as `fallback`. */
 export function readSentence(error: unknown, fallback: string): string {
-  if (!(error instanceof AccountFailure) || error.status >= 500) return fallback
-  return error.reason === 'not_member' ? t('workspace.error.notMember') : sentenceFor(error)
+  const isOurFault = !(error instanceof AccountFailure) || error.status >= 500
+  return isOurFault ? fallback : wsSentence(error)
 }
 
 export const workspaceLoadError = (): string => t('workspace.load.error')
