@@ -4,7 +4,7 @@ import { ErrorCode } from '@ravvel/contract/errors'
 import { email } from '@ravvel/contract/values'
 import type { WebSocket } from 'ws'
 import { z } from 'zod'
-import { createSession, personFor } from './accounts/sessions'
+import { signInAs } from './accounts/signIn'
 import { Refusal } from './refusal'
 import type { Service } from './server'
 
@@ -48,7 +48,7 @@ export class Faults {
     const { route } = service
     const SignIn = z.object({ email })
     route('POST /test/sign-in', { auth: 'anyone', body: SignIn, answer: Session }, ({ body }) =>
-      createSession(service, personFor(service, body.email)),
+      signInAs(service, null, body),
     )
     route('POST /test/faults', { auth: 'anyone', body: Fault }, ({ body }) => {
       this.waiting.push(body)

@@ -38,7 +38,7 @@ if (process.argv.includes(LISTEN)) void listen()
 else
   main().catch((error: NodeJS.ErrnoException) => {
     console.error(
-      error.code === 'EADDRINUSE' ? 'Another program uses this port; choose one with --port' : error,
+      error.code === 'EADDRINUSE' ? 'Another program uses this port; choose one with --port' : error.message,
     )
     process.exit(1)
   })

@@ -9,8 +9,6 @@ import { deleteWhatIsDue } from './deletions'
 import { type PersonRow, personRecord } from './people'
 import { workspaceFor } from './workspaces'
 
-export { personFor } from './people'
-
 const ACCESS_MS = 15 * 60_000
 const REFRESH_MS = 60 * 24 * 60 * 60_000
 
