@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'esbuild'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
@@ -229,20 +229,13 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 3
     const path = join(desktop.folder, 'unplugged.wav')
     await helper.call('startRecording', { path, maxSeconds: 60 })
     await desktop.speak('hello')
-    await desktop.run('pactl', 'unload-module', 'module-remap-source')
+    await desktop.unplugMicrophone()
     const stopped = await helper.next('recordingStopped')
     expect(stopped).toMatchObject({ path, reason: 'deviceLost' })
     expect(stopped.speechMs).toBeGreaterThan(0)
     expect(await helper.call('stopRecording')).toMatchObject({ code: 'notRecording' })
     expect(await helper.call('startRecording', { path, maxSeconds: 60 })).toMatchObject({ code: 'noDevice' })
-    await desktop.run(
-      'pactl',
-      'load-module',
-      'module-remap-source',
-      'source_name=mic',
-      'master=mouth.monitor',
-    )
-    await desktop.run('pactl', 'set-default-source', 'mic')
+    await desktop.plugInMicrophone()
     expect(await helper.call('startRecording', { path, maxSeconds: 60 })).toMatchObject({
       event: 'startRecording',
     })
@@ -295,6 +288,19 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 3
     expect(await helper.call('insert')).toMatchObject({ event: 'error', code: 'badCommand' })
     helper.process.stdin!.write('{"id":"nameless"}\n')
     expect(await helper.next('error')).toMatchObject({ id: 'nameless', code: 'badCommand' })
+  })
+
+  it('runs on the application’s own runtime, since people have no Node', async () => {
+    const resources = join(desktop.folder, 'Ravvel on trial/resources')
+    mkdirSync(resources, { recursive: true })
+    for (const file of ['ravvel-helper', 'index.cjs'])
+      copyFileSync(join(desktop.folder, file), join(resources, file))
+    const runtime = `#!/bin/sh\n[ "$ELECTRON_RUN_AS_NODE" = 1 ] && exec ${process.execPath} --title=runtime "$@"`
+    writeFileSync(join(resources, '../ravvel'), runtime, { mode: 0o755 })
+    const packaged = new HelperProcess(desktop.spawn('sh', [join(resources, 'ravvel-helper')]))
+    await packaged.next('ready')
+    expect(readFileSync(`/proc/${packaged.process.pid}/comm`, 'utf8')).toBe('runtime\n')
+    await packaged.end()
   })
 
   it('goes on as before after a command that it refuses', async () => {

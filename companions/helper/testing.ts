@@ -116,6 +116,15 @@ export class VirtualDesktop {
     await this.run('paplay', '--device=mouth', recording)
   }
 
+  async unplugMicrophone(): Promise<void> {
+    await this.run('pactl', 'unload-module', 'module-remap-source')
+  }
+
+  async plugInMicrophone(): Promise<void> {
+    await this.run('pactl', 'load-module', 'module-remap-source', 'source_name=mic', 'master=mouth.monitor')
+    await this.run('pactl', 'set-default-source', 'mic')
+  }
+
   /** Waits until a window with this title has the keyboard. */
   async windowInFront(title: string): Promise<void> {
     await until(`the window "${title}"`, async () => {

@@ -1,5 +1,4 @@
 import { homedir } from 'node:os'
-import { join } from 'node:path'
 import { app, dialog } from 'electron'
 import type { AppStatus } from '../../shared/records/app'
 import { push } from '../channels'
@@ -96,13 +95,9 @@ export function wireHelper(parts: Parts) {
 }
 
 function helperPath({ packaged }: Launch): string {
-  const { env, platform } = process
-  const appDir = app.getAppPath()
-  // On Linux, a run from the source tree uses the helper that its build has made.
-  const built = platform === 'linux' && !packaged ? join(appDir, 'out/helper/ravvel-helper') : undefined
-  const resourcesDir = process.resourcesPath ?? ''
-  const override = env.RAVVEL_HELPER || built
-  return resolveHelperBinary({ platform, packaged, resourcesDir, appDir, homeDir: homedir(), override })
+  const { env, platform, resourcesPath: resourcesDir = '' } = process
+  const place = { platform, packaged, resourcesDir, appDir: app.getAppPath(), homeDir: homedir() }
+  return resolveHelperBinary({ ...place, override: env.RAVVEL_HELPER })
 }
 
 /** Gives each new helper what it needs, and hears what it says. */

@@ -1,0 +1,117 @@
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
+import type { Permissions } from '../src/shared/records/permissions'
+import type { PublicSettings } from '../src/shared/records/settings'
+import { isAlive, type RunningApp, startApp } from './control'
+import { SpeakingService } from './service'
+
+const RIGHT_ALT = '108'
+const THANKS = 'Thank you for your help.'
+const PATIENCE = { timeout: 20_000 }
+
+const isHelper = (pid: number) => readFileSync(`/proc/${pid}/cmdline`, 'latin1').includes('out/helper')
+
+const missing = missingPrograms(['zenity', 'xclip', 'setxkbmap', 'ffmpeg', 'pocketsphinx_continuous'])
+if (missing.length > 0) console.warn(`The helper at work is not tested: ${missing.join(', ')} not installed`)
+
+describe.skipIf(missing.length > 0)('with a keyboard, a microphone and other windows', () => {
+  let desktop: VirtualDesktop
+  let service: SpeakingService
+  let app: RunningApp
+
+  const ask = <T>(call: string, ...args: unknown[]) =>
+    app.eval<T>('app', `ravvel.${call}(...${JSON.stringify(args)})`)
+  const toast = (text: string) =>
+    expect.poll(async () => (await app.state()).bar.toast, PATIENCE).toMatchObject({ text })
+
+  async function openField(title: string) {
+    const field = desktop.spawn('zenity', ['--entry', `--title=${title}`])
+    await desktop.windowInFront(title)
+    await expect.poll(() => app.helper('focus'), PATIENCE).toMatchObject({ textField: true })
+    return field
+  }
+
+  /** Holds the key and speaks; the key stays down. */
+  async function say(words: string): Promise<void> {
+    await desktop.run('xdotool', 'keydown', RIGHT_ALT)
+    await expect.poll(async () => (await app.state()).bar.phase, PATIENCE).toBe('listening')
+    await desktop.speak(words)
+  }
+
+  const letGo = () => desktop.run('xdotool', 'keyup', RIGHT_ALT)
+
+  beforeAll(async () => {
+    ;[desktop, service] = await Promise.all([VirtualDesktop.start(), SpeakingService.start()])
+    app = await startApp({ desktop, fake: false, settings: { serviceUrl: service.address } })
+    await app.logged(/hotkey tap active/)
+    await app.openApp('home')
+    const { devCode } = await ask<{ devCode: string }>('account.emailStart', 'ada@example.com')
+    await ask('account.emailVerify', 'ada@example.com', devCode)
+  })
+
+  afterAll(async () => {
+    await app?.quit()
+    await service?.close()
+    await desktop?.close()
+  })
+
+  it('keeps the words when the window is closed before they come', async () => {
+    const field = await openField('Closed')
+    await say(THANKS)
+    field.kill()
+    await letGo()
+    await toast('Copied · press Ctrl+V to paste')
+    expect(await desktop.run('xclip', '-o', '-selection', 'clipboard')).toBe(THANKS)
+  })
+
+  it('writes what was said until the microphone was unplugged, and says when there is none', async () => {
+    const field = await openField('Unplugged')
+    const text = () => app.helper('selection', { maxChars: 99, fallbackToField: true })
+    await say(THANKS)
+    await desktop.unplugMicrophone()
+    await expect.poll(text, PATIENCE).toMatchObject({ text: THANKS })
+    await letGo()
+    await desktop.run('xdotool', 'key', RIGHT_ALT)
+    await toast('No microphone found')
+    await desktop.plugInMicrophone()
+    field.kill()
+  })
+
+  it('leaves the letters to AltGr that it types, and tells the pages', async () => {
+    await app.eval('app', 'ravvel.settings.onChanged((now) => { window.told = now.shortcuts }); true')
+    await desktop.run('setxkbmap', 'de')
+    const keys = async () => (await ask<PublicSettings>('settings.get')).shortcuts.edit
+    expect(await keys()).toEqual(['right Alt', 'E'])
+    // A new helper is told the keys again. On this layout, AltGr types something with every letter.
+    const [helper] = app.processes().filter(isHelper)
+    process.kill(helper!, 'SIGKILL')
+    await expect.poll(keys, PATIENCE).toEqual(['Ctrl', 'Super', 'Alt'])
+    expect(await app.eval('app', 'told.edit')).toEqual(['Ctrl', 'Super', 'Alt'])
+    await expect.poll(async () => (await app.state()).app.hotkey, PATIENCE).toBe('active')
+    expect(app.processes().filter(isHelper)).toHaveLength(1)
+  })
+})
+
+describe('with a helper that hangs', () => {
+  it('opens its windows, hears what the person allows, and leaves nothing running when it quits', async () => {
+    const folder = mkdtempSync(join(tmpdir(), 'ravvel-hanging-'))
+    const RAVVEL_HELPER = join(folder, 'ravvel-helper')
+    writeFileSync(RAVVEL_HELPER, '#!/bin/sh\nexec sleep 600', { mode: 0o755 })
+    const app = await startApp({ env: { RAVVEL_HELPER, RAVVEL_SIMULATE_PERMISSIONS: '1' } })
+    await app.openApp('home')
+    expect((await app.state()).app).toMatchObject({ helper: 'starting', hotkey: 'waiting' })
+    await app.eval('app', 'ravvel.permissions.onChanged((now) => { window.told = now }); true')
+    await app.eval<Permissions>('app', `ravvel.permissions.request('accessibility')`)
+    await app.waitFor('app', `window.told?.accessibility === 'granted' && told.inputMonitoring === 'granted'`)
+
+    const processes = app.processes()
+    const started = performance.now()
+    expect(await app.quit()).toBe(0)
+    expect(performance.now() - started).toBeLessThan(6000)
+    expect(processes.filter(isAlive)).toEqual([])
+    rmSync(folder, { recursive: true })
+  })
+})
