@@ -116,11 +116,11 @@ export function segmentSessions(service: Service, recogniser: Recogniser): void 
 
   /** Answers whether the segment is new; understanding it goes on afterwards. */
   async function take(session: Session, index: number, { bytes, query }: SegmentCall): Promise<boolean> {
+    const samples = await samplesOf(await bytes())
     const known = session.segments.get(index)
     if (known && !known.failed) return false
     if (session.endedBy === 'session_limit') throw tooLong()
     if (session.state !== 'open') refuse('conflict', 'This dictation has ended', { reason: 'session_closed' })
-    const samples = await samplesOf(await bytes())
     expectSpeech(samples)
     const overlapMs = Math.min(Number(query.get('overlapMs')) || 0, MAX_SEGMENT_OVERLAP_MS)
     const ms = known ? 0 : Math.max(0, durationOf(samples) - overlapMs)

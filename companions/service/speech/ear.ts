@@ -15,7 +15,7 @@ export interface Decoder {
   begin(): void
   hear(samples: Uint8Array): boolean
   readonly text: string
-  end(): string
+  end(): Phrase[]
 }
 
 export const BYTES_PER_MS = 32
@@ -30,6 +30,10 @@ const LONG_PHRASE_MS = 8000
 const ENDLESS_PHRASE_MS = 30_000
 /** So much speech tells how a voice and its microphone sound. */
 const ACQUAINTANCE_MS = 1500
+
+/** The phrases with the silence that came after the last of them. */
+export const followedBy = (pauseMs: number, phrases: Phrase[]): Phrase[] =>
+  phrases.map((phrase, index) => (index === phrases.length - 1 ? { ...phrase, pauseMs } : phrase))
 
 /**
  * Cuts what it hears into phrases at the pauses, so that little is left to do when the person stops. The first
@@ -86,9 +90,8 @@ export class Ear {
   }
 
   private endPhrase(): void {
-    const text = this.decoder.end()
     const pauseMs = this.quietMs > 0 ? this.quietMs + SILENCE_MS : 0
-    if (text) this.phrases = [...this.phrases, { text, pauseMs }]
+    this.phrases = [...this.phrases, ...followedBy(pauseMs, this.decoder.end())]
     this.spokenMs = 0
     this.quietMs = 0
   }

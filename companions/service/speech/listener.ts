@@ -30,7 +30,7 @@ export async function listen(): Promise<void> {
       ear = new Ear(sphinx)
     } else if ('whole' in order) {
       ear.finish()
-      report({ said: [{ text: sphinx.read(order.whole), pauseMs: 0 }] })
+      report({ said: sphinx.read(order.whole) })
       ear = new Ear(sphinx)
     } else {
       ear.hear(order)

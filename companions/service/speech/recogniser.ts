@@ -1,7 +1,6 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { Refusal } from '../refusal'
-import { rawOf } from '../text/format'
-import type { Heard, Phrase } from './ear'
+import { followedBy, type Heard, type Phrase } from './ear'
 import type { Order, Report } from './listener'
 import { cutAtPauses } from './pauses'
 
@@ -61,18 +60,22 @@ export class Recogniser {
   /** Understands a whole recording, several phrases at once. */
   async understand(samples: Buffer): Promise<Phrase[]> {
     const pieces = cutAtPauses(samples)
-    const texts = await Promise.all(pieces.map((piece) => this.inTurn(() => this.read(piece.samples))))
-    return texts.flatMap((text, index) => (text ? [{ text, pauseMs: pieces[index]!.pauseMs }] : []))
+    const said = await Promise.all(
+      pieces.map(async ({ samples, pauseMs }) =>
+        followedBy(pauseMs, await this.inTurn(() => this.read(samples))),
+      ),
+    )
+    return said.flat()
   }
 
   close(): void {
     for (const listener of this.all) listener.close()
   }
 
-  private async read(samples: Buffer): Promise<string> {
+  private async read(samples: Buffer): Promise<Phrase[]> {
     const listener = this.take()
     try {
-      return rawOf(await listener.ask({ whole: samples }))
+      return await listener.ask({ whole: samples })
     } finally {
       this.release(listener)
     }

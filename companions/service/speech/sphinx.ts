@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import koffi from 'koffi'
+import type { Phrase } from './ear'
 import { EVERYDAY } from './everyday'
 import { languageModel } from './language-model'
 
@@ -74,17 +75,44 @@ export class Sphinx {
   }
 
   /** Understands a whole phrase, which it does better than one that is still going on. */
-  read(samples: Uint8Array): string {
+  read(samples: Uint8Array): Phrase[] {
     this.begin()
     this.call.processRaw(this.decoder, samples, samples.length >> 1, 0, 1)
     return this.end()
   }
 
-  end(): string {
+  end(): Phrase[] {
     this.call.endUtterance(this.decoder)
-    return this.text
+    const phrases: Phrase[] = []
+    let words: string[] = []
+    for (const { word, ms } of this.segments()) {
+      if (isSilence(word)) {
+        if (words.length === 0 || ms < BREATH_MS) continue
+        phrases.push({ text: words.join(' '), pauseMs: ms })
+        words = []
+      } else if (!isNoise(word)) words.push(word.replace(/\(\d+\)$/, ''))
+    }
+    return words.length > 0 ? [...phrases, { text: words.join(' '), pauseMs: 0 }] : phrases
+  }
+
+  /** Every word and silence, with its length. */
+  private *segments(): Generator<{ word: string; ms: number }> {
+    const { firstSegment, nextSegment, wordOf, framesOf } = this.call
+    for (let at = firstSegment(this.decoder, [0]); at; at = nextSegment(at)) {
+      const [first, last] = [[0], [0]]
+      framesOf(at, first, last)
+      yield { word: wordOf(at), ms: (last[0]! - first[0]! + 1) * FRAME_MS }
+    }
   }
 }
+
+const FRAME_MS = 10
+/** A shorter silence lies between any two words. */
+const BREATH_MS = 60
+
+const isSilence = (word: string): boolean => ['<s>', '</s>', '<sil>'].includes(word)
+/** Laughter, coughs and the like, as the model names them. */
+const isNoise = (word: string): boolean => /^[[+]/.test(word)
 
 function bindings() {
   const base = koffi.load('libsphinxbase.so.3')
@@ -104,6 +132,10 @@ function bindings() {
     processRaw: sphinx.func('int ps_process_raw(void *, const void *, size_t, int, int)'),
     inSpeech: sphinx.func('uint8_t ps_get_in_speech(void *)'),
     endUtterance: sphinx.func('int ps_end_utt(void *)'),
+    firstSegment: sphinx.func('void *ps_seg_iter(void *, _Out_ int32_t *)'),
+    nextSegment: sphinx.func('void *ps_seg_next(void *)'),
+    wordOf: sphinx.func('const char *ps_seg_word(void *)'),
+    framesOf: sphinx.func('void ps_seg_frames(void *, _Out_ int *, _Out_ int *)'),
     hypothesis: sphinx.func('const char *ps_get_hyp(void *, _Out_ int32_t *)') as (
       decoder: unknown,
       score: number[],

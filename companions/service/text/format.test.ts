@@ -25,6 +25,12 @@ it.each<[string[], string]>([
   expect(written(phrases, ['GitHub'])).toBe(text)
 })
 
+it('finds sentences in what is said without a pause between them', () => {
+  const phrases = ['when you are there', 'i will call you', 'please wait', 'for me', 'can you bring the key']
+  const text = format(phrases.map((text) => ({ text, pauseMs: 100 })))
+  expect(text).toBe('When you are there, I will call you. Please wait for me. Can you bring the key?')
+})
+
 it('follows the kind of application and its tone', () => {
   const phrases = ['hi anna', "i can't come", 'best regards tom']
   const words = 'Hello Anna,\n\nI cannot come.\n\nBest regards,\nTom'

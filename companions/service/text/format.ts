@@ -27,13 +27,20 @@ const SPOKEN_MARKS: Rule[] = [
 
 const GREETING = /^(hi|hello|hey|dear|good (?:morning|afternoon|evening)) ([a-z’']+|every(?:one|body))$/
 const QUESTION =
-  /^((hi|hello|hey) \S+ )?((and |but |so )?(what|when|where|who|whose|which|why|how)\b|(can|could|will|would|do|does|did|is|are|am|was|were|have|has|should|shall|may) (i|you|he|she|it|we|they|this|that|there|anyone|somebody|the|your|my)\b)/
+  /^((hi|hello|hey) \S+ )?((and |but |so )?(what|where|who|whose|which|why|how|when (?:is|are|was|were|do|does|did|can|could|will|would|should|has|have))\b|(can|could|will|would|do|does|did|is|are|am|was|were|have|has|should|shall|may) (i|you|he|she|it|we|they|this|that|there|anyone|somebody|the|your|my)\b)/
 const SALUTATION =
-  /^(?:Hi|Hello|Hey|Dear|Good (?:morning|afternoon|evening)) (?:\p{Lu}[\p{L}'-]+|all|everybody|everyone|there|world)(?= \p{L})/gmu
+  /(?<=^|[.?!] )(?:Hi|Hello|Hey|Dear|Good (?:morning|afternoon|evening)) (?:\p{Lu}[\p{L}'-]+|all|everybody|everyone|there|world)(?= \p{L})/gmu
 /** A sentence that ends with one of these goes on after the pause. */
 const UNFINISHED =
   /\b(a|an|and|as|at|because|but|by|for|from|if|in|into|is|my|of|on|or|our|so|than|that|the|their|to|was|with|your)$/
 const GOES_ON = /^(and|because|but|for|if|in|of|on|or|so|that|to|which|while|with)\b/
+/** How people begin a sentence; after a mere breath, only one of these is taken for a beginning. */
+const BEGINS =
+  /^(i|i'm|i'll|i've|we|we're|let's|please|thanks?|hello|hi|good (morning|afternoon|evening)|(can|could|would|do|are|will) (you|we|i)|(is|was) (it|there|that|this)|(here|there|this|that|it) (is|are)|(what|when|where|who|how|why) (is|are|do|does|did|can|will|should|time)|see you|sorry|yes|no|maybe|by the way|however)\b/
+/** "When you arrive": another part must follow. */
+const CONDITION = /^(after|although|as|before|if|once|since|when|while)\b[^,]*$/
+/** Fewer words than this rarely make a sentence. */
+const SENTENCE_WORDS = 4
 /** A pause this long may end a sentence. */
 const SENTENCE_PAUSE_MS = 800
 
@@ -64,13 +71,20 @@ function sentencesIn(phrases: Phrase[]): string[] {
     sentence = cleaned(`${sentence} ${text}`)
     if (!sentence) return
     const next = phrases[index + 1]?.text ?? ''
-    const ends = pauseMs >= SENTENCE_PAUSE_MS && !UNFINISHED.test(sentence) && !GOES_ON.test(next)
-    if (next && !ends) return
-    sentences.push(marked(sentence))
-    sentence = ''
+    if (next && CONDITION.test(sentence) && BEGINS.test(next)) sentence += ','
+    else if (!next || isOver(sentence, next, pauseMs)) {
+      sentences.push(marked(sentence))
+      sentence = ''
+    }
   })
   if (sentence) sentences.push(marked(sentence))
   return sentences
+}
+
+function isOver(sentence: string, next: string, pauseMs: number): boolean {
+  if (UNFINISHED.test(sentence) || GOES_ON.test(next)) return false
+  if (pauseMs >= SENTENCE_PAUSE_MS) return true
+  return BEGINS.test(next) && sentence.split(' ').length >= SENTENCE_WORDS
 }
 
 const cleaned = (text: string): string =>
