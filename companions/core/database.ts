@@ -18,7 +18,7 @@ export class Database {
   }
 
   all<T = Row>(sql: string, ...values: Value[]): T[] {
-    return this.using(sql, (statement) => statement.all(values.map(bound)) as T[])
+    return this.using(sql, (statement) => statement.all(values.map(bound)).map(withTexts) as T[])
   }
 
   get<T = Row>(sql: string, ...values: Value[]): T | undefined {
@@ -121,7 +121,7 @@ export class Database {
       try {
         let statement = this.statements.get(sql)
         if (!statement) {
-          statement = this.connection.prepare(sql)
+          statement = this.prepare(sql)
           this.statements.set(sql, statement)
         }
         return work(statement)
@@ -129,6 +129,17 @@ export class Database {
         throw explained(error)
       }
     })
+  }
+
+  /** The driver ends the process on a text that isn't UTF-8, as damage leaves it: so texts come out as bytes. */
+  private prepare(sql: string): Libsql.Statement {
+    const statement = this.connection.prepare(sql)
+    if (!/^\s*(SELECT|WITH)\b/i.test(sql)) return statement
+    const columns = statement.columns().map(({ name }) => {
+      const column = `"${name.replaceAll('"', '""')}"`
+      return `CASE typeof(${column}) WHEN 'text' THEN CAST(${column} AS BLOB) ELSE ${column} END AS ${column}`
+    })
+    return this.connection.prepare(`SELECT ${columns.join(', ')} FROM (${sql})`)
   }
 
   private refuseWhenClosed(): void {
@@ -149,6 +160,15 @@ function explained(error: unknown): unknown {
   const [code = ''] = /^SQLITE_[A-Z]+/.exec((error as { code?: string }).code ?? '') ?? []
   const explanation = EXPLANATIONS[code]
   return explanation ? new Error(explanation, { cause: error }) : error
+}
+
+function withTexts(row: unknown): unknown {
+  const columns = row as Row
+  for (const name in columns) {
+    const value = columns[name]
+    if (value instanceof ArrayBuffer) columns[name] = Buffer.from(value).toString()
+  }
+  return columns
 }
 
 /** The driver binds every number as a fraction, cuts a text at its first NUL, and ends the process on a boolean. */

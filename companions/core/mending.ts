@@ -36,13 +36,13 @@ export function mend(path: string, damaged: Database, open: (path: string) => Da
 
 /** SQLite refuses a file that has lost its end, but reads the rest once a copy has its former length. */
 export function withFormerLength<T>(path: string, read: (copy: Database) => T): T {
-  const header = readFileSync(path).subarray(0, 100)
-  if (!header.toString('latin1').startsWith('SQLite format 3')) throw new Error('there is no header')
+  const content = readFileSync(path)
+  if (!content.toString('latin1', 0, 15).startsWith('SQLite format 3')) throw new Error('there is no header')
   const copy = `${path}.copy`
   remove(copy)
-  copyFileSync(path, copy)
+  writeFileSync(copy, content)
   if (existsSync(`${path}-wal`)) copyFileSync(`${path}-wal`, `${copy}-wal`)
-  truncateSync(copy, header.readUInt16BE(16) * header.readUInt32BE(28))
+  truncateSync(copy, Math.max(content.length, content.readUInt16BE(16) * content.readUInt32BE(28)))
   let db: Database | undefined
   try {
     db = new Database(copy)
@@ -67,14 +67,20 @@ function copyReadable(from: Database, to: DataFile): void {
   for (const entity of ENTITIES) {
     for (const row of readableRows(from, entity)) {
       const id = String(row.id)
-      const isWhole = [row.id, row.owner_id, row.created_at, row.hlc].every(Boolean)
-      if (!isWhole || to.stored(entity, id)) continue
+      if (!isWhole(row) || to.stored(entity, id)) continue
       const waits = !waiting || waiting.has(`${entity} ${id}`)
       to.put(entity, waits ? row : { ...row, hlc: '' })
-      if (waits)
-        to.db.run('INSERT INTO outbox (entity, id, hlc) VALUES (?, ?, ?)', entity, id, String(row.hlc))
+      if (!waits) continue
+      to.db.run('INSERT INTO outbox (entity, id, hlc) VALUES (?, ?, ?)', entity, id, String(row.hlc))
     }
   }
+}
+
+/** What stands in damaged places may look like a row. */
+function isWhole(row: Row): boolean {
+  const texts = [row.id, row.owner_id, row.hlc, row.workspace_id ?? 'none']
+  const numbers = [row.created_at, row.duration_ms ?? 0, row.word_count ?? 0, row.saved_ms ?? 0]
+  return texts.every((value) => value && typeof value === 'string') && numbers.every(Number.isSafeInteger)
 }
 
 /**

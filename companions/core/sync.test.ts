@@ -191,7 +191,7 @@ test('when the service has forgotten deletions, a space is read anew without los
 
 test.each([
   ['lost its end', (content: Buffer) => content.subarray(0, content.length * 0.6)],
-  ['is overwritten in the middle', (content: Buffer) => content.fill(7, 200_000, 300_000)],
+  ['is overwritten in the middle', (content: Buffer) => content.fill(0xff, 200_100, 300_000)],
 ])('a database that %s is mended with what it has, and what the service has', async (_, damaged) => {
   const path = join(mkdtempSync(join(tmpdir(), 'ravvel-sync-')), 'a.db')
   const before = computer(ANNA, Store.open(path))
