@@ -79,7 +79,8 @@ test('shows a far match with a few words before it', () => {
   expect(snippetAround(near, ['budget'])).toBe(near)
   expect(snippetAround(`${'a'.repeat(114)}budget`, ['budget'])).toHaveLength(120)
   // A match longer than the window begins it.
-  expect(snippetAround(`${far}${'a'.repeat(300)}`, ['aa'])).toBe(`…${'a'.repeat(120)}…`)
+  for (const term of ['aa', 'a'.repeat(200)])
+    expect(snippetAround(`${far}${'a'.repeat(300)}`, [term])).toBe(`…${'a'.repeat(120)}…`)
 })
 
 test('never cuts an emoji in two', () => {

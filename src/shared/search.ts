@@ -97,8 +97,9 @@ export function snippetAround(text: string, terms: readonly string[], max = 120)
 function firstMatch(text: string, terms: readonly string[], max: number) {
   const { n, s, e } = search.prepare(text)
   const starts = terms.map((term) => n.indexOf(term)).filter((at) => at !== -1)
+  const reach = Math.max(max, ...terms.map((term) => term.length))
   return starts.length
-    ? search.ranges({ n: n.slice(0, Math.min(...starts) + max), s, e }, terms)[0]
+    ? search.ranges({ n: n.slice(0, Math.min(...starts) + reach), s, e }, terms)[0]
     : undefined
 }
 

@@ -141,6 +141,12 @@ const LIMITS: Record<string, Limits> = {
     passes: [{ shared_with: list(200, id) }],
     fails: [{ shared_with: list(201, id) }],
   },
+  'Listen row': {
+    record: SYNC_ROWS.listen_item,
+    base: { ...columns, title: '', body_text: '' },
+    passes: [{ body_text: letters(120_000) }],
+    fails: [{ body_text: letters(120_001) }],
+  },
   EditRequest: {
     record: EditRequest,
     base: { requestId: id, audio, selection: 'hello' },

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { LISTEN_FAVICON_URL_MAX_CHARS } from './listen'
+import { LISTEN_FAVICON_URL_MAX_CHARS, LISTEN_MAX_CHARS } from './listen'
 import { StyleCategory, Tone } from './styles'
 import { count, id, record, text, time } from './values'
 
@@ -98,7 +98,7 @@ export const SYNC_ROWS = {
   listen_item: z.looseObject({
     ...columns,
     title: z.string(),
-    body_text: z.string(),
+    body_text: text(0, LISTEN_MAX_CHARS),
     favicon_url: text(0, LISTEN_FAVICON_URL_MAX_CHARS).nullish(),
     /** A `ListenEmail`, sent back exactly as it came. */
     email: z.record(z.string(), z.unknown()).nullish(),
