@@ -10,7 +10,7 @@ import { refuse } from './refusal'
 import type { Caller } from './router'
 import type { Area, Service } from './server'
 import { changed } from './text/changes'
-import { format } from './text/format'
+import { format, phrasesOf } from './text/format'
 
 /** What people write about how their texts should sound, for each kind of application. */
 export const styles: Area = ({ db, migrate, now, route }) => {
@@ -57,7 +57,7 @@ export const styles: Area = ({ db, migrate, now, route }) => {
   route('POST /v1/styles/custom/try', { body: CustomStyleTry, answer: CustomStyleTryResult }, ({ body }) => {
     const { text, instructions, type, tone = 'neutral' } = body
     const kind = body.kind ?? KIND_OF_TYPE[type ?? 'social']
-    const before = format([{ text, pauseMs: 0 }], [], { kind, tone })
+    const before = format(phrasesOf(text), [], { kind, tone })
     return { before, after: changed(before, instructions) ?? before }
   })
 }

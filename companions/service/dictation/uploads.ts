@@ -13,11 +13,13 @@ import type { Service } from '../server'
 import { expectSpeech, samplesOf } from '../speech/audio'
 import type { Recogniser } from '../speech/recogniser'
 import { changed } from '../text/changes'
-import { rawOf } from '../text/format'
+import { phrasesOf, rawOf } from '../text/format'
 import { expectEnglish, pieceByPiece, polish, styleFor } from './polish'
 
 /** Five minutes at 48 kHz, and the form around them. */
 const UPLOAD_BYTES = 32 * 1024 * 1024
+/** Half an hour, the longest that a live dictation takes. */
+const RECORDING_BYTES = 64 * 1024 * 1024
 
 /** Recordings that come whole: dictations, instructions for an edit, and what was recorded of a live one. */
 export function uploads(service: Service, recogniser: Recogniser): void {
@@ -52,7 +54,7 @@ export function uploads(service: Service, recogniser: Recogniser): void {
     'POST /v1/dictations/repolish',
     { auth: 'device', body: RepolishRequest, answer: RepolishResult },
     (call) => {
-      const phrases = [{ text: call.body.raw, pauseMs: 0 }]
+      const phrases = phrasesOf(call.body.raw)
       const { formatted, fallback } = polish(service, call.caller, phrases, call.body)
       return { formatted, fallback, style: styleFor(call.body) }
     },
@@ -71,7 +73,7 @@ export function uploads(service: Service, recogniser: Recogniser): void {
       instruction,
       text: text ?? metadata.selection,
       changed: isChanged,
-      reason: isChanged ? null : text === null ? NOT_UNDERSTOOD : null,
+      reason: text === null ? NOT_UNDERSTOOD : null,
       language: metadata.language ?? 'en',
       timings: {
         recognitionMs: recognised - started,
@@ -83,7 +85,7 @@ export function uploads(service: Service, recogniser: Recogniser): void {
 
   // The answer is honest: this service keeps no recordings.
   route('PUT /v1/dictations/:id/raw-audio', { answer: Logged }, async ({ bytes }) => {
-    await bytes(UPLOAD_BYTES * 6)
+    await bytes(RECORDING_BYTES)
     return { logged: false }
   })
 }

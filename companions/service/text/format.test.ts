@@ -1,7 +1,7 @@
 import type { Style } from '@ravvel/contract/dictation'
 import { expect, it } from 'vitest'
 import { changed } from './changes'
-import { format } from './format'
+import { format, phrasesOf, rawOf } from './format'
 
 /** Each phrase ends in a pause. */
 const written = (phrases: string[], words?: string[], style?: Style) =>
@@ -27,7 +27,9 @@ it.each<[string[], string]>([
 
 it('finds sentences in what is said without a pause between them', () => {
   const phrases = ['when you are there', 'i will call you', 'please wait', 'for me', 'can you bring the key']
-  const text = format(phrases.map((text) => ({ text, pauseMs: 100 })))
+  const said = phrases.map((text) => ({ text, pauseMs: 100 }))
+  const text = format(said)
+  expect(format(phrasesOf(rawOf(said)))).toBe(text)
   expect(text).toBe('When you are there, I will call you. Please wait for me. Can you bring the key?')
 })
 

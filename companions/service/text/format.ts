@@ -46,7 +46,8 @@ const SENTENCE_PAUSE_MS = 800
 
 /** Turns what was said into written text: sentences, marks, lists, names and the person's own words. */
 export function format(phrases: Phrase[], words: string[] = [], { kind, tone }: Style = NEUTRAL): string {
-  const paragraphs = sentencesIn(phrases).join(' ').split('\n')
+  const sentences = sentencesIn(phrases).map(cleaned).filter(Boolean)
+  const paragraphs = sentences.map(marked).join(' ').split('\n')
   const written = asList(paragraphs.map((line) => capitalised(line.trim())).join('\n'))
   const named = spelled(properNames(written), words).replace(SALUTATION, '$&,')
   const laidOut = kind === 'email' ? capitalised(asLetter(named)) : named
@@ -61,23 +62,25 @@ export function format(phrases: Phrase[], words: string[] = [], { kind, tone }: 
 
 const NEUTRAL: Style = { kind: 'other', tone: 'neutral' }
 
-/** What was said as one text, without punctuation. */
-export const rawOf = (phrases: Phrase[]): string => phrases.map(({ text }) => text).join(' ')
+/** What was said, word for word, with a full stop between its sentences. */
+export const rawOf = (phrases: Phrase[]): string => sentencesIn(phrases).join('. ')
+
+/** The phrases of such a text again. */
+export const phrasesOf = (raw: string): Phrase[] =>
+  raw.split(/\.\s+|(?<=[?!])\s+|\n+/).map((text) => ({ text, pauseMs: SENTENCE_PAUSE_MS }))
 
 function sentencesIn(phrases: Phrase[]): string[] {
   const sentences: string[] = []
   let sentence = ''
   phrases.forEach(({ text, pauseMs }, index) => {
-    sentence = cleaned(`${sentence} ${text}`)
-    if (!sentence) return
-    const next = phrases[index + 1]?.text ?? ''
+    sentence = sentence ? `${sentence} ${text}` : text
+    const next = phrases[index + 1]?.text
     if (next && CONDITION.test(sentence) && BEGINS.test(next)) sentence += ','
     else if (!next || isOver(sentence, next, pauseMs)) {
-      sentences.push(marked(sentence))
+      sentences.push(sentence)
       sentence = ''
     }
   })
-  if (sentence) sentences.push(marked(sentence))
   return sentences
 }
 
