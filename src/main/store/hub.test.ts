@@ -185,15 +185,18 @@ test.runIf(existsSync('/dev/full'))(
 )
 
 describe('damaged files', () => {
-  test('a damaged device database gives way to the plain file, and still signs in', async () => {
+  test('a damaged device database gives way to the plain file until the next start or sign-in', async () => {
     writeFileSync(join(dataDir, 'ravvel.db'), 'no database '.repeat(500))
     const hub = openHub()
     expect(hub.kind).toBe('jsonl')
     expect(lines[0]).toMatch(/^the core store did not open \(damaged: .*\); using history.jsonl$/)
     await hub.add(said('kept'))
+    const next = openHub()
+    expect(next.kind).toBe('core')
+    await vi.waitFor(async () => expect(await texts(next)).toEqual(['kept']))
+    await hub.add(said('kept, too'))
     expect(hub.signIn(ANNA)).not.toBeNull()
-    expect(hub.kind).toBe('core')
-    await vi.waitFor(async () => expect(await texts(hub)).toEqual(['kept']))
+    await vi.waitFor(async () => expect(await texts(hub)).toContain('kept, too'))
     expect(readdirSync(dataDir)).toContain('ravvel.db')
   })
 

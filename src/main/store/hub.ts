@@ -112,12 +112,12 @@ export class StoreHub {
     try {
       this.open(file)
     } catch (error) {
-      if (!/^damaged/.test(messageOf(error))) throw error
+      if (!isDamage(error)) throw error
       this.log(`the person’s database did not open (${messageOf(error)}); started a new one`)
       return { handle: this.newFileFor(personId), returning }
     }
     if (!returning) {
-      this.saveMap({ device: `device-${randomUUID()}.db`, people: { ...this.map.people, [personId]: file } })
+      this.saveMap({ device: newDeviceFile(), people: { ...this.map.people, [personId]: file } })
       this.log('the device database became the person’s; History made before sign-in is adopted')
     }
     return { handle: this.usePersonFile(personId, file), returning }
@@ -357,9 +357,19 @@ export class StoreHub {
         return this.coreStore(this.map.device, () => null)
       } catch (error) {
         this.log(`the core store did not open (${messageOf(error)}); using history.jsonl`)
+        if (isDamage(error)) this.leaveDamagedDeviceFile()
       }
     }
     return new JsonlStore(this.path('history.jsonl'))
+  }
+
+  /** From the next start on, there is a whole database again. */
+  private leaveDamagedDeviceFile(): void {
+    try {
+      this.saveMap({ ...this.map, device: newDeviceFile() })
+    } catch (error) {
+      this.log(`a new device database has to wait: ${messageOf(error)}`)
+    }
   }
 
   private usePersonFile(personId: string, file: string): CoreHandle {
@@ -422,6 +432,10 @@ export class StoreHub {
     this.options.log?.(line)
   }
 }
+
+const newDeviceFile = (): string => `device-${randomUUID()}.db`
+
+const isDamage = (error: unknown): boolean => /^damaged/.test(messageOf(error))
 
 function isWithin(folder: string, path: string): boolean {
   return join(path).startsWith(join(folder, sep))
