@@ -12,6 +12,7 @@ export default defineConfig({
   base: './',
   define: buildSettings(),
   plugins: [react()],
+  clearScreen: false,
   server: { port: 5180 },
   build: {
     outDir: resolve(import.meta.dirname, process.env.RAVVEL_PAGES_OUT ?? 'out/pages'),
