@@ -33,6 +33,13 @@ it('finds sentences in what is said without a pause between them', () => {
   expect(text).toBe('When you are there, I will call you. Please wait for me. Can you bring the key?')
 })
 
+it('spells the person’s own words as they do', () => {
+  const words = ['Katherine', 'Ravvel', 'IT', 'GitHub Actions']
+  expect(written(['catherine says it is on git hub actions', 'ask ravel'], words)).toBe(
+    'Katherine says it is on GitHub Actions. Ask Ravvel.',
+  )
+})
+
 it('follows the kind of application and its tone', () => {
   const phrases = ['hi anna', "i can't come", 'best regards tom']
   const words = 'Hello Anna,\n\nI cannot come.\n\nBest regards,\nTom'

@@ -177,27 +177,46 @@ export const capitalised = (text: string): string =>
     )
     .replace(/\bi\b(?=$|[ ,.?!'’])/g, 'I')
 
-/** Writes the person's own words as they do, also where they were heard in two pieces ("git hub"). */
+/** Names like "IT" and "US" must not take the place of these. */
+const LITTLE_WORDS = new Set(
+  'a am an as at be do he i if in is it me my no of on or so to up us we who'.split(' '),
+)
+/** In so many pieces may one word be heard ("git hub"). */
+const MOST_PIECES = 4
+
+/** Writes the person's own words as they do, wherever something was heard that sounds the same. */
 export function spelled(text: string, words: string[]): string {
-  if (words.length === 0) return text
-  const squashed = (word: string) => word.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
-  const spellings = new Map(words.map((word) => [squashed(word), word]))
-  const longest = Math.min(5, Math.max(...words.map((word) => word.length / 2), 1) + 1)
-  const parts = text.split(/([\p{L}\p{N}'’]+)/u)
+  const spellings = new Map(
+    words.filter((word) => !LITTLE_WORDS.has(word.toLowerCase())).map((word) => [soundOf(word), word]),
+  )
+  if (spellings.size === 0) return text
   // Words stand at the odd places, and what separates them at the even ones.
+  const parts = text.split(/([\p{L}\p{N}'’]+)/u)
   for (let at = 1; at < parts.length; at += 2) {
-    for (let count = Math.floor(longest); count > 0; count--) {
-      const end = at + 2 * count - 1
-      const said = parts.slice(at, end)
-      if (said.length < 2 * count - 1 || said.some((part, index) => index % 2 === 1 && part !== ' ')) continue
-      const spelling = spellings.get(squashed(said.join('')))
+    for (let pieces = MOST_PIECES; pieces > 0; pieces--) {
+      const length = 2 * pieces - 1
+      const said = parts.slice(at, at + length)
+      if (said.length < length || said.some((part, index) => index % 2 === 1 && part !== ' ')) continue
+      const spelling = spellings.get(soundOf(said.join('')))
       if (!spelling) continue
-      parts.splice(at, 2 * count - 1, spelling)
+      parts.splice(at, length, spelling)
       break
     }
   }
   return parts.join('')
 }
+
+const SOUNDS: Rule[] = [
+  [/[^\p{L}\p{N}]/gu, ''],
+  [/ph/g, 'f'],
+  [/ck|[cq]/g, 'k'],
+  [/z/g, 's'],
+  [/y/g, 'i'],
+  [/(.)\1+/gu, '$1'],
+]
+
+/** Alike for spellings that sound alike, such as "Catherine" and "Katherine". */
+const soundOf = (word: string): string => apply(SOUNDS, word.toLowerCase())
 
 const apply = (rules: Rule[], text: string): string =>
   rules.reduce((result, [pattern, replacement]) => result.replace(pattern, replacement), text)
