@@ -210,6 +210,7 @@ describe('a person', () => {
   it('signs in with Google, whose answer comes to this computer', async () => {
     const signedIn = ada.ask('account.signInWith', 'google')
     const back = await ada.browse('google')
+    expect((await fetch(`${new URL(back).origin}//`)).status).toBe(404)
     expect((await fetch(back.replace(/state=[^&]*/, 'state=forged'))).status).toBe(400)
     expect(await (await fetch(back)).text()).toContain('You’re signed in. Return to Ravvel.')
     expect(await signedIn).toEqual({ ok: true })

@@ -10,6 +10,8 @@ export interface Loopback {
   close(): void
 }
 
+const HERE = 'http://127.0.0.1'
+
 /** Waits on this computer for the browser that comes back from a sign-in; `state` proves that it is the right one. */
 export async function loopback(path: string, state: string): Promise<Loopback> {
   let settle = (_code: string | null) => {}
@@ -19,13 +21,14 @@ export async function loopback(path: string, state: string): Promise<Loopback> {
   // Nobody may be waiting any more when the browser comes back.
   code.catch(() => {})
 
-  const server = createServer((request, response) => {
-    const { pathname, searchParams } = new URL(request.url ?? '/', 'http://127.0.0.1')
+  const server = createServer(({ url = '/' }, response) => {
+    // Any page may ask for anything here, also for what is no address, such as "//".
+    const asked = URL.canParse(url, HERE) ? new URL(url, HERE) : null
     response.setHeader('connection', 'close')
-    if (pathname !== path) response.writeHead(404).end()
-    else if (searchParams.get('state') !== state) response.writeHead(400).end()
+    if (asked?.pathname !== path) response.writeHead(404).end()
+    else if (asked.searchParams.get('state') !== state) response.writeHead(400).end()
     else {
-      const given = searchParams.get('code')
+      const given = asked.searchParams.get('code')
       response.once('close', () => settle(given))
       response.writeHead(200, { 'content-type': 'text/html; charset=utf-8' }).end(page(Boolean(given)))
     }
@@ -35,7 +38,7 @@ export async function loopback(path: string, state: string): Promise<Loopback> {
     server.listen(0, '127.0.0.1', resolve)
   })
   const { port } = server.address() as AddressInfo
-  return { address: `http://127.0.0.1:${port}${path}`, code, close: () => server.close() }
+  return { address: `${HERE}:${port}${path}`, code, close: () => server.close() }
 }
 
 /** The browser came back without the proof that was asked for. */

@@ -33,7 +33,7 @@ test('a mailed code signs in as soon as its last digit is there', async () => {
   await step(page, 'code')
   expect(await calls(page, 'accountEmailStart')).toEqual([['ada@example.com']])
 
-  await paste(page, '123-456')
+  await paste(page, ' １２３ 456 ')
   await page.getByText('That code isn’t right.').waitFor()
   await asked(page, 'accountEmailVerify', 'ada@example.com', '123456')
   await page.click('[data-test="resend-code"]')

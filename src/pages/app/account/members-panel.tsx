@@ -61,6 +61,8 @@ export function MembersPanel({ detail, act, reload, query, onClearQuery, invitin
     ({ email }) => [email],
   )
 
+  const isEmpty = query !== '' && people.length + waiting.length === 0
+
   /** Carries out what an invitation's menu offers, and says so. */
   async function onInvitation(operation: WorkspaceOp, done: string | null) {
     setNote(null)
@@ -92,45 +94,32 @@ export function MembersPanel({ detail, act, reload, query, onClearQuery, invitin
         </p>
       )}
 
-      <Group heading={solo ? undefined : t('workspace.members.title')}>
-        {people.map((member) => (
-          <MemberRow
-            key={member.personId}
-            member={member}
-            isMe={member.personId === me.personId}
-            query={query}
-            menu={
-              manager &&
-              !solo &&
-              member.personId !== me.personId &&
-              member.role !== 'owner' && (
-                <MemberMenu
-                  member={member}
-                  workspace={workspace.name}
-                  onRole={(role) => run({ op: 'role', personId: member.personId, role })}
-                  onRemove={() => setOpen({ kind: 'remove', personId: member.personId })}
-                />
-              )
-            }
-          />
-        ))}
-        {solo && (
-          <div className="person" data-test="ws-solo-invite">
-            <span className="person-blank">
-              <Icon name="people" />
-            </span>
-            <span className="person-name">
-              <span>{t('workspace.members.solo.inviteSomeone')}</span>
-              <small>{t('workspace.members.solo.sharedOnJoin')}</small>
-            </span>
-            {manager && (
-              <Button small look="primary" test="ws-invite" onClick={() => setOpen({ kind: 'invite' })}>
-                {t('workspace.members.inviteButton')}
-              </Button>
-            )}
-          </div>
-        )}
-      </Group>
+      {!isEmpty && (
+        <Group heading={solo ? undefined : t('workspace.members.title')}>
+          {people.map((member) => (
+            <MemberRow
+              key={member.personId}
+              member={member}
+              isMe={member.personId === me.personId}
+              query={query}
+              menu={
+                manager &&
+                !solo &&
+                member.personId !== me.personId &&
+                member.role !== 'owner' && (
+                  <MemberMenu
+                    member={member}
+                    workspace={workspace.name}
+                    onRole={(role) => run({ op: 'role', personId: member.personId, role })}
+                    onRemove={() => setOpen({ kind: 'remove', personId: member.personId })}
+                  />
+                )
+              }
+            />
+          ))}
+          {solo && <SoloInvite onInvite={manager ? () => setOpen({ kind: 'invite' }) : undefined} />}
+        </Group>
+      )}
       {waiting.length > 0 && (
         <Group heading={t('workspace.members.group.invited')}>
           {waiting.map((invitation) => (
@@ -144,7 +133,7 @@ export function MembersPanel({ detail, act, reload, query, onClearQuery, invitin
           ))}
         </Group>
       )}
-      {query && !people.length && !waiting.length && (
+      {isEmpty && (
         <SearchNoMatches
           what={t('workspace.members.title').toLocaleLowerCase()}
           query={query}
@@ -159,7 +148,8 @@ export function MembersPanel({ detail, act, reload, query, onClearQuery, invitin
           send={(emails) => act({ op: 'invite', emails })}
           onSent={(emails, answer) => {
             close()
-            setSent(answer.sent ?? emails.length)
+            // Who is a member or invited already gets no other invitation.
+            setSent((answer.sent ?? emails.length) || null)
             reload()
           }}
           onClose={close}
@@ -208,6 +198,23 @@ const Done = ({ test, children }: { test: string; children: ReactNode }) => (
     <Icon name="check" size={14} />
     {children}
   </p>
+)
+
+const SoloInvite = ({ onInvite }: { onInvite?: () => void }) => (
+  <div className="person" data-test="ws-solo-invite">
+    <span className="person-blank">
+      <Icon name="people" />
+    </span>
+    <span className="person-name">
+      <span>{t('workspace.members.solo.inviteSomeone')}</span>
+      <small>{t('workspace.members.solo.sharedOnJoin')}</small>
+    </span>
+    {onInvite && (
+      <Button small look="primary" test="ws-invite" onClick={onInvite}>
+        {t('workspace.members.inviteButton')}
+      </Button>
+    )}
+  </div>
 )
 
 interface MemberRowProps {

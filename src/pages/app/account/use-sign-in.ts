@@ -168,9 +168,9 @@ export function useSignIn(onSignedIn: () => void) {
     typeEmail: (typed: string) => change({ email: typed, error: stillWrong }),
     typePassword: (typed: string) => change({ password: typed, error: stillWrong }),
     typeNewPassword: (typed: string) => change({ newPassword: typed, error: null }),
-    /** Takes a pasted "123-456", too. */
+    /** Takes a pasted "123-456", too, and the wide digits of a Japanese keyboard. */
     typeCode(typed: string) {
-      const digits = typed.replace(/\D/g, '').slice(0, CODE_LENGTH)
+      const digits = typed.normalize('NFKC').replace(/\D/g, '').slice(0, CODE_LENGTH)
       change({ ...QUIET, code: digits })
       if (step === 'code' && digits !== code) verify(digits)
     },

@@ -92,7 +92,7 @@ export function WorkspaceSwitcher(props: Props) {
               <WorkspaceItem
                 key={it.id}
                 {...it}
-                line={memberCountText(it.memberCount)}
+                line={t('library.members.count', { count: it.memberCount })}
                 action={t(domainAction(it))}
                 test={`ws-domain-${it.name}`}
                 onClick={choose(() => onJoinDomain(it))}
