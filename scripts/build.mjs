@@ -93,6 +93,7 @@ export async function buildAll({ only, ifChanged = false } = {}) {
     'src',
     'packages',
     'companions',
+    'tests',
     'assets',
     'scripts',
     'package-lock.json',

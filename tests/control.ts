@@ -72,7 +72,7 @@ export class RunningApp {
   }
 
   async connect(path: string): Promise<void> {
-    this.socket = await until('the test control', () => this.tryConnect(path), 30_000)
+    this.socket = await this.reach(path)
     createInterface({ input: this.socket }).on('line', (line) => {
       const { __id, ok, result, error } = JSON.parse(line)
       const call = this.waiting.get(__id)
@@ -82,11 +82,11 @@ export class RunningApp {
     })
   }
 
-  private tryConnect(path: string): Promise<Socket> {
-    if (this.process.exitCode) throw new Error(`the application ended:\n${this.log.join('\n')}`)
-    return new Promise((resolve, reject) => {
-      const socket = connect(path, () => resolve(socket)).on('error', reject)
-    })
+  /** Connects to one of its sockets as soon as it is there. */
+  private async reach(path: string): Promise<Socket> {
+    const socket = await until(path, () => (this.process.exitCode ? null : connected(path)))
+    if (!socket) throw new Error(`the application ended:\n${this.log.join('\n')}`)
+    return socket
   }
 
   /** Gives any command of the test control. */
@@ -122,7 +122,7 @@ export class RunningApp {
 
   /** Runs code in the main process, where `electron` and `trays` are at hand; answers what it returns. */
   async inMain<T>(code: string): Promise<T> {
-    const socket = await until('the host’s control', () => this.tryConnect(join(this.folder, 'host')))
+    const socket = await this.reach(join(this.folder, 'host'))
     socket.write(`${JSON.stringify({ run: code })}\n`)
     for await (const line of createInterface({ input: socket })) {
       socket.destroy()
@@ -202,6 +202,11 @@ export class RunningApp {
     return code
   }
 }
+
+const connected = (path: string): Promise<Socket> =>
+  new Promise((resolve, reject) => {
+    const socket = connect(path, () => resolve(socket)).on('error', reject)
+  })
 
 /** State and parent of a process, among others. */
 function statOf(pid: number): string[] | null {

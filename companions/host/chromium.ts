@@ -65,26 +65,37 @@ export class Chromium extends EventEmitter<{ gone: [code: number | null, signal:
   #openerId?: string
   #opening: Promise<unknown> = Promise.resolve()
 
+  /** The end of what it has written; its reason, when it doesn't start. */
+  #lastWords = ''
+
   static async start(options: ChromiumOptions): Promise<Chromium> {
     await profileFree(options.profile)
     const chromium = new Chromium(options)
-    const caught = options.catchWindow?.(chromium.pid)
-    const opener = chromium.#nextPage()
-    await chromium.browser.send('Target.setAutoAttach', {
+    try {
+      await chromium.#attach()
+      return chromium
+    } catch (error) {
+      throw new Error(`${(error as Error).message}\n${chromium.#lastWords.trim()}`)
+    }
+  }
+
+  async #attach(): Promise<void> {
+    const caught = this.options.catchWindow?.(this.pid)
+    const opener = this.#nextPage()
+    await this.browser.send('Target.setAutoAttach', {
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
       filter: [{ type: 'page' }],
     })
     const first = await opener
-    chromium.#opener = first.session
-    chromium.#openerId = first.targetId
-    chromium.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, openerId } }) => {
-      if (openerId !== first.targetId) chromium.#shut(sessionId, targetId)
+    this.#opener = first.session
+    this.#openerId = first.targetId
+    this.browser.on('Target.attachedToTarget', ({ sessionId, targetInfo: { targetId, openerId } }) => {
+      if (openerId !== first.targetId) this.#shut(sessionId, targetId)
     })
-    await chromium.#opener.send('Runtime.runIfWaitingForDebugger')
+    await this.#opener.send('Runtime.runIfWaitingForDebugger')
     await caught
-    return chromium
   }
 
   private constructor(private readonly options: ChromiumOptions) {
@@ -101,11 +112,12 @@ export class Chromium extends EventEmitter<{ gone: [code: number | null, signal:
         `--app=${page}`,
       ],
       // A group of its own: what a terminal tells this process, Chromium hears from it alone.
-      {
-        detached: true,
-        stdio: ['ignore', 'ignore', process.env.RAVVEL_HOST_DEBUG ? 'inherit' : 'ignore', 'pipe', 'pipe'],
-      },
+      { detached: true, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },
     )
+    this.#process.stderr!.on('data', (chunk: Buffer) => {
+      this.#lastWords = (this.#lastWords + chunk).slice(-1000)
+      if (process.env.RAVVEL_HOST_DEBUG) process.stderr.write(chunk)
+    })
     this.pid = this.#process.pid ?? 0
     this.gone = new Promise((resolve) => {
       const end = (code: number | null, signal: string | null) => {
@@ -123,7 +135,7 @@ export class Chromium extends EventEmitter<{ gone: [code: number | null, signal:
         end(null, null)
       })
     })
-    const [, , , input, output] = this.#process.stdio as [null, null, null, Writable, Readable]
+    const [, , , input, output] = this.#process.stdio as [null, null, Readable, Writable, Readable]
     input.on('error', () => {})
     readMessages(output, (text) => this.#receive(JSON.parse(text)))
   }
