@@ -1,17 +1,28 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { resolve } from 'node:path'
 import react from '@vitejs/plugin-react'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
 import { buildSettings } from './scripts/build-settings.mjs'
 
 /** The gallery is for people who build screens: it is served, and built only for our own tests. */
 const PAGES = ['app', 'bar', 'nub', 'prompt', ...(process.env.RAVVEL_GALLERY ? ['gallery'] : [])]
 
+/** The fonts travel with their licence, as it demands; those of the packages stand in `licenses.md`. */
+const fontLicence: Plugin = {
+  name: 'font-licence',
+  generateBundle() {
+    const source = readFileSync(
+      resolve(import.meta.dirname, 'node_modules/@fontsource-variable/geist/LICENSE'),
+    )
+    this.emitFile({ type: 'asset', fileName: 'assets/geist-licence.txt', source })
+  },
+}
+
 export default defineConfig({
   root: resolve(import.meta.dirname, 'src/pages'),
   base: './',
   define: buildSettings(),
-  plugins: [react()],
+  plugins: [react(), fontLicence],
   clearScreen: false,
   server: { port: 5180 },
   build: {
@@ -19,6 +30,7 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'chrome120',
     modulePreload: false,
+    license: { fileName: 'licenses.md' },
     rollupOptions: {
       input: Object.fromEntries(
         PAGES.map((page) => [page, resolve(import.meta.dirname, 'src/pages', page, 'index.html')]).filter(

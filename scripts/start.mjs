@@ -21,7 +21,9 @@ if (!display) {
 
 const { startService } = await import('./service.mjs')
 const service = await startService()
-say(`Opening Ravvel${electron ? '' : ' in Chromium, since Electron’s own program isn’t here'}`)
+say(
+  `Opening Ravvel${electron ? '' : ' in Chromium, since Electron’s own program isn’t here'}; Ctrl+C ends it`,
+)
 const [program, ...first] = runtime(electron)
 // Google and Apple don't know this computer's service, so it plays their pages itself.
 const env = { ...process.env, RAVVEL_SIGN_IN_PAGES: service.address }
