@@ -2,20 +2,34 @@ import { app } from 'electron'
 import type { Launch } from './launch'
 import { isFresh, readUpdatesFile } from './updates/host'
 
-const AGAIN_MS = 100
+const LOOK_MS = 100
 const UPDATE_WAIT_MS = 10_000
 
 /**
- * Whether this is the one copy that may touch the data folder; macOS sees to that itself. After an update, the old copy may still be on its
- * way out: then this waits. Nothing else runs yet, so it may block.
+ * Whether this is the one copy that may touch the data folder; macOS sees to that itself. After an update, the old
+ * copy may still be on its way out: then this waits for its end. Nothing else runs yet, so it may block.
  */
 export function claimInstance({ dataDir, testing }: Launch): boolean {
   if (process.platform === 'darwin' || testing) return true
-  const followsUpdate = isFresh(readUpdatesFile(dataDir).resume, Date.now())
-  const deadline = Date.now() + (followsUpdate ? UPDATE_WAIT_MS : 0)
-  while (!app.requestSingleInstanceLock()) {
-    if (Date.now() >= deadline) return false
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, AGAIN_MS)
+  if (app.requestSingleInstanceLock()) return true
+  const { resume } = readUpdatesFile(dataDir)
+  if (!isFresh(resume, Date.now())) return false
+  // Whoever holds the lock hears of each request as of one more launch, so this asks just once more.
+  waitForEnd(resume.pid)
+  return app.requestSingleInstanceLock()
+}
+
+function waitForEnd(pid: number): void {
+  const deadline = Date.now() + UPDATE_WAIT_MS
+  while (isAlive(pid) && Date.now() < deadline) {
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, LOOK_MS)
   }
-  return true
+}
+
+function isAlive(pid: number): boolean {
+  try {
+    return process.kill(pid, 0)
+  } catch {
+    return false
+  }
 }

@@ -14,6 +14,8 @@ export interface Resume {
   fromVersion: string
   toVersion: string
   at: number
+  /** The process that the next copy follows. */
+  pid: number
 }
 
 interface UpdatesFile {
@@ -97,8 +99,12 @@ export class UpdateHost {
     })
   }
 
+  /** The application stays, and nobody follows it. */
   installFailed(): void {
     this.onlyByHand = true
+    this.change((file) => {
+      delete file.resume
+    })
   }
 
   /** Restarts when the moment is quiet; answers whether it does. */
@@ -215,6 +221,7 @@ export class UpdateHost {
       fromVersion: appVersion,
       toVersion,
       at: this.now(),
+      pid: process.pid,
     }
   }
 

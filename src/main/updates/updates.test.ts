@@ -245,5 +245,7 @@ describe('UpdateHost', () => {
     expect(failing.tick()).toBe(false)
     expect(failing.restart()).toBe(true)
     expect(install).toHaveBeenCalledOnce()
+    failing.installFailed()
+    expect(host('2.0.0').takeResume()).toBeNull()
   })
 })
