@@ -91,11 +91,21 @@ export class ServiceReporter implements Reporter {
   }
 
   /** Null when this run has said so already, or has said enough. */
-  private newReport(...[kind, ...what]: Tail<Parameters<typeof buildReport>>): AppReport | null {
-    const report = buildReport(this.deps, kind, ...what)
-    if (this.sentCount >= RUN_CAP || !this.isFirst(`${kind}\n${report.message}`)) return null
+  private newReport(...what: Tail<Parameters<typeof buildReport>>): AppReport | null {
+    const report = this.build(...what)
+    if (!report || this.sentCount >= RUN_CAP || !this.isFirst(`${report.kind}\n${report.message}`))
+      return null
     this.sentCount += 1
     return report
+  }
+
+  private build(...what: Tail<Parameters<typeof buildReport>>): AppReport | null {
+    try {
+      return buildReport(this.deps, ...what)
+    } catch {
+      // Anything can be thrown as an error, whatever its fields hold.
+      return null
+    }
   }
 
   private isFirst(key: string): boolean {

@@ -83,6 +83,7 @@ describe('ServiceReporter', () => {
     reports.error('main', 'same', 'It broke')
     for (let i = 0; i < 40; i++) reports.error('main', `code${i}`, 'It broke')
     reports.error('main', 'same', 'It broke')
+    reports.crash('main', 'odd', 'It broke', Object.assign(new Error(), { message: 5 }))
     await reports.settle()
     expect(sent).toHaveLength(30)
     expect(sent[0]).toMatchObject({ path: '/v1/reports', token: 'Bearer token' })

@@ -66,7 +66,7 @@ async function desktopIcon(platform: string, path: string | undefined, log: Tray
 
 /** The menu-bar item; `isDark` tells whether the menu bar is. */
 export function createMacTray(options: TrayOptions & { icon: MacTrayIcon; isDark(): boolean }): TrayIcon {
-  const { actions, listenItems, updateLine, icon, isDark } = options
+  const { actions, listenItems, updateLine, icon, isDark, log } = options
   const tray = new Tray(createMacTrayIcon(icon))
   let opening = false
 
@@ -87,10 +87,19 @@ export function createMacTray(options: TrayOptions & { icon: MacTrayIcon; isDark
   tray.on('click', open)
   tray.on('right-click', open)
 
+  let drawn = ''
   function refresh(): void {
     const update = updateLine()
-    tray.setImage(createMacTrayIcon(update ? { ...icon, badge: { dark: isDark() } } : icon))
-    tray.setToolTip(update ? t('main.tray.tooltipWithUpdate', { label: update.label }) : 'Ravvel')
+    const dark = isDark()
+    const key = `${getLocale()}|${update?.label ?? ''}|${dark}`
+    if (key === drawn) return
+    drawn = key
+    try {
+      tray.setImage(createMacTrayIcon(update ? { ...icon, badge: { dark } } : icon))
+      tray.setToolTip(update ? t('main.tray.tooltipWithUpdate', { label: update.label }) : 'Ravvel')
+    } catch (error) {
+      log(`tray update line failed: ${messageOf(error)}`)
+    }
   }
   refresh()
   return { refresh, destroy: () => tray.destroy() }

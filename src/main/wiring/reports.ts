@@ -1,4 +1,5 @@
 import { homedir, release } from 'node:os'
+import { format } from 'node:util'
 import { app, BrowserWindow } from 'electron'
 import type { PageErrorReport } from '../../shared/records/app'
 import { log } from '../log'
@@ -40,7 +41,7 @@ export function wireReports(parts: Parts) {
 
 /** The process goes on after a failure that nothing caught; the person loses less that way. */
 function catchFailures(parts: Parts, live: () => Reporter): void {
-  const shown = (value: unknown) => (value instanceof Error && value.stack) || String(value)
+  const shown = (value: unknown) => (value instanceof Error && value.stack) || format('%s', value)
   process.on('uncaughtException', (error) => {
     log(`uncaught exception: ${shown(error)}`)
     live().crash('main', 'uncaught_exception', 'Uncaught exception in main', error)
