@@ -1,4 +1,5 @@
 import { LISTEN_MAX_PASTE_CHARS } from '@ravvel/contract/listen'
+import type { BarReadReport } from '../shared/records/bar'
 import type { BarReading } from './bar'
 import type { BarAction } from './dictation/machine'
 import type { Reader } from './dictation/reading-pause'
@@ -10,7 +11,16 @@ export interface BarReader extends Reader, BarReading {
   /** Begins with what is selected. */
   start(): unknown
   skip(seconds: number): void
+  setRate(rate: number): void
+  /** How the bar's page gets on with playing. */
+  report(report: BarReadReport): void
 }
+
+/** What the speed button goes through. */
+const RATES = [1, 1.2, 1.5, 2, 2.5, 3, 3.5, 4, 4.5, 5, 0.5, 0.8]
+
+/** An unusual rate goes back to 1. */
+export const nextReadRate = (rate: number): number => RATES[(RATES.indexOf(rate) + 1) % RATES.length]!
 
 export interface BarActionHooks {
   isSignedIn(): boolean

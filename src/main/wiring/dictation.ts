@@ -17,6 +17,7 @@ import { placeBar } from '../windows'
 import { accountView } from './account'
 import { learnFromEdits, libraryForDictation } from './library'
 import { historyChanged, isSignedIn, type Parts } from './parts'
+import { cycleReadSpeed } from './settings'
 import { recordingsFolder } from './store'
 
 export const wireBar = (parts: Parts): Bar =>
@@ -39,6 +40,7 @@ export function wireBarActions(parts: Parts): (action: string) => unknown {
       selectionHelper: helper.link,
       listenBridge,
       reading: () => parts.reader,
+      cycleReadSpeed: () => void cycleReadSpeed(parts),
       openApp: (page) => windows.openApp(page),
       startNewMeetingNote: () => windows.openApp('notes', 'focus', notes.current?.id ?? 'new-meeting'),
       openSignIn: windows.activate,
