@@ -40,6 +40,14 @@ describe('the test control', () => {
     expect(await app.inMain('return electron.BrowserWindow.getAllWindows().length')).toBe(2)
   })
 
+  it('brings a page back whose process has ended', async () => {
+    await app.eval('app', 'window.isFormer = true')
+    await app.inMain(`electron.BrowserWindow.getAllWindows()
+      .find((it) => it.webContents.getURL().includes('/app/')).webContents.forcefullyCrashRenderer()`)
+    await app.logged(/renderer gone \(app\)/)
+    await app.waitFor('app', `!window.isFormer && document.querySelector('#root').childElementCount > 0`)
+  })
+
   it('answers later commands before slow ones, and refuses unknown ones', async () => {
     const order: string[] = []
     const slow = app.command('dockClick').then(() => order.push('dockClick'))

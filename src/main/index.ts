@@ -6,7 +6,7 @@ import { LearnedNotice } from './library/learned-notice'
 import { StoredSets } from './library/stored-sets'
 import { announceListenScheme } from './listen-scheme'
 import { log } from './log'
-import { keepPagesInPlace } from './page-guard'
+import { keepPagesInPlace, reloadLostPages } from './page-guard'
 import { messageOf } from './service/failure'
 import { claimInstance } from './single-instance'
 import { SmokeRun } from './smoke'
@@ -38,7 +38,7 @@ import { speechClients } from './wiring/speech'
 import { keepLoginItem, moveToApplications, openFirstWindow, setDockPresence } from './wiring/start'
 import { findCoreModule, openStore, wireFiles } from './wiring/store'
 import { wirePersonalData, wireRefreshes, wireSync } from './wiring/sync'
-import { serveTestRun } from './wiring/test-run'
+import { serveTestRun, showFieldsToTests } from './wiring/test-run'
 import { wireTraining } from './wiring/training'
 import { openTray } from './wiring/tray'
 import { wireUpdates } from './wiring/updates'
@@ -64,6 +64,7 @@ parts.loginItem = loginItemFor(parts.launch)
 parts.launchedAtLogin = wasLaunchedAtLogin(parts.launch)
 parts.outside = wireOutside(parts)
 keepPagesInPlace(parts.outside.open)
+reloadLostPages(() => parts.isQuitting)
 parts.windows = wireWindows(parts)
 
 parts.core = findCoreModule(parts.launch)
@@ -107,6 +108,7 @@ async function start(): Promise<void> {
   setDockPresence(parts)
   keepLoginItem(parts)
   if (await moveToApplications(parts)) return
+  showFieldsToTests(parts)
 
   parts.secrets = openSecrets(parts)
   parts.account = openAccount(parts)
@@ -124,11 +126,12 @@ async function start(): Promise<void> {
   refreshPerson(parts)
   parts.tray = await openTray(parts)
   openFirstWindow(parts)
-  links.firstWindowSettled()
   if (process.platform !== 'darwin') links.takeArguments(process.argv)
+  links.firstWindowSettled()
 
   await startHelper(parts)
-  links.ready()
+  if (parts.isQuitting) return
+  links.startIsOver()
   if (!launch.smokeReport) {
     updates.updater.start()
     updates.bundle.start()

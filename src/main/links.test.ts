@@ -21,20 +21,25 @@ it('keeps what comes during the start, and opens it in order', () => {
   const links = linksThatTell(told)
   links.handleUrl('ravvel://join/abc')
   links.handleUrl('ravvel-dev://note/12345678')
+  links.secondLaunch(['/app'], '/tmp')
   links.openFile('/tmp/a.PDF')
   links.openFile('/tmp/a.txt')
   expect(told).toEqual([])
   links.firstWindowSettled()
-  expect(told).toEqual(['page notes/12345678'])
-  links.ready()
-  expect(told).toEqual(['page notes/12345678', 'join ravvel://join/abc', 'pdf /tmp/a.PDF'])
+  expect(told.splice(0)).toEqual(['page notes/12345678', 'forward'])
+
+  // The helper may still be on its way.
+  links.openFile('/tmp/b.pdf')
+  links.handleUrl('ravvel://join/def')
+  expect(told.splice(0)).toEqual(['pdf /tmp/b.pdf', 'join ravvel://join/def'])
+  links.startIsOver()
+  expect(told).toEqual(['join ravvel://join/abc', 'pdf /tmp/a.PDF'])
 })
 
 it('routes a link by what it names', () => {
   const told: string[] = []
   const links = linksThatTell(told)
   links.firstWindowSettled()
-  links.ready()
   links.handleUrl('ravvel://sources/calendar?state=1')
   links.handleUrl('ravvel://note/abc')
   links.secondLaunch(['/app', 'ravvel://join/xyz'], '/tmp')

@@ -14,28 +14,28 @@ export interface LinkDeps {
 
 /** Takes links and files from outside; what comes before the application can open it waits. */
 export class Links {
-  private isSettled = false
-  private isReady = false
-  private readonly links: string[] = []
+  /** The first window is there, or there is none: from now on, others may open. */
+  isSettled = false
+  private readonly early: Array<() => void> = []
   private readonly joinLinks: string[] = []
   private readonly files: string[] = []
 
   constructor(private readonly deps: LinkDeps) {}
 
   readonly handleUrl = (link: string): void => {
-    if (!this.isSettled) this.links.push(link)
-    else this.route(link)
+    if (!this.isSettled && this.isInvitation(link)) this.joinLinks.push(link)
+    else this.whenSettled(() => this.route(link))
   }
 
   readonly openFile = (path: string): void => {
     if (!/\.pdf$/i.test(path)) return
-    if (this.isReady) this.deps.openPdf(path)
+    if (this.isSettled) this.deps.openPdf(path)
     else this.files.push(path)
   }
 
   /** What another launch was asked to open, or the person's wish to see the application. */
   secondLaunch(argv: string[], folder: string): void {
-    if (!this.takeArguments(argv, folder)) this.deps.windows.activate()
+    if (!this.takeArguments(argv, folder)) this.whenSettled(this.deps.windows.activate)
   }
 
   /** Answers whether there was anything to open. */
@@ -47,21 +47,28 @@ export class Links {
     return link !== null || files.length > 0
   }
 
-  /** The first window is there, or there is none: links may open theirs. */
   firstWindowSettled(): void {
     this.isSettled = true
-    for (const link of this.links.splice(0)) this.route(link)
+    for (const open of this.early.splice(0)) open()
   }
 
   /** The start is over: invitations first, then files. */
-  ready(): void {
-    this.isReady = true
+  startIsOver(): void {
     for (const link of this.joinLinks.splice(0)) this.deps.openJoinLink(link)
     for (const file of this.files.splice(0)) this.deps.openPdf(file)
   }
 
+  private whenSettled(open: () => void): void {
+    if (this.isSettled) open()
+    else this.early.push(open)
+  }
+
+  private isInvitation(link: string): boolean {
+    return link.includes('join/') && this.deps.joinToken(link) !== null
+  }
+
   private route(link: string): void {
-    const { windows, joinToken, openJoinLink, calendarConnected, deliverCallback } = this.deps
+    const { windows, openJoinLink, calendarConnected, deliverCallback } = this.deps
     const [, place = ''] = /^ravvel(?:-dev)?:\/\/(.*)$/s.exec(link) ?? []
     const note = /^note\/([\w-]{8,64})$/.exec(place)?.[1]
     if (place.startsWith('sources/calendar')) {
@@ -69,9 +76,8 @@ export class Links {
       windows.openApp('settings', 'focus', 'sources')
     } else if (note) {
       windows.openApp('notes', 'focus', note)
-    } else if (link.includes('join/') && joinToken(link)) {
-      if (this.isReady) openJoinLink(link)
-      else this.joinLinks.push(link)
+    } else if (this.isInvitation(link)) {
+      openJoinLink(link)
     } else {
       deliverCallback(link)
     }

@@ -16,8 +16,8 @@ export interface OpenWindowsDeps {
   windowMode: string | undefined
   /** This start was the computer's own, at login: on a Mac, there is no Dock icon yet. */
   startedHidden(): boolean
-  /** Until the account is there, nothing can come forward. */
-  accountReady(): boolean
+  /** Before the start has settled which window comes first, none comes forward. */
+  isSettled(): boolean
   setupDone(): boolean
   isQuitting(): boolean
   /** Whether closing the app window leaves it in the tray. */
@@ -56,7 +56,7 @@ export class OpenWindows {
 
   /** Brings the application forward, wherever the person left it. */
   readonly activate = (): void => {
-    if (!this.deps.accountReady()) return
+    if (!this.deps.isSettled()) return
     const open = [this.setup, this.app].filter(isLive)
     const front = open.find((window) => window.isFocused()) ?? open[0]
     if (front) this.show(front)
@@ -76,10 +76,12 @@ export class OpenWindows {
   readonly openApp = (page?: string, show: Show = 'focus', sub?: string, meeting?: MeetingContext): void => {
     const shown = normalizeAppPage(page)
     const open = isLive(this.app) ? this.app : null
-    if (open) this.bringUp(open, show)
     const window = open ?? this.createApp(shown, show)
     // A new window has its page in its address.
-    if (open || sub !== undefined) this.navigate(window, shown, sub, meeting)
+    if (open || sub !== undefined) {
+      whenLoaded(window, () => push(window, 'appNavigate', shown, sub, meeting))
+    }
+    if (open) this.bringUp(open, show)
   }
 
   readonly openSetup = (show: Show = 'focus'): void => {
@@ -141,10 +143,6 @@ export class OpenWindows {
   private bringUp(window: BrowserWindow, show: Show): void {
     if (show === 'focus') this.show(window)
     else if (!window.isVisible()) window.showInactive()
-  }
-
-  private navigate(window: BrowserWindow, page: AppPage, sub?: string, meeting?: MeetingContext): void {
-    whenLoaded(window, () => push(window, 'appNavigate', page, sub, meeting))
   }
 
   private createApp(page: AppPage, show: Show): BrowserWindow {

@@ -1,4 +1,4 @@
-import { app } from 'electron'
+import { app, type WebContents } from 'electron'
 
 const FOR_THE_SYSTEM = /^(https?|mailto):/i
 
@@ -18,5 +18,26 @@ export function keepPagesInPlace(open: (address: string) => Promise<void>): void
       event.preventDefault()
       leave(event.url)
     })
+  })
+}
+
+const AGAIN_MS = [0, 1000, 5000, 30_000]
+const LONG_AGO_MS = 60_000
+
+/** A page whose process has ended is loaded again; when it ends time after time, more and more rarely. */
+export function reloadLostPages(isQuitting: () => boolean): void {
+  const losses = new WeakMap<WebContents, { times: number; at: number }>()
+  app.on('render-process-gone', (_event, page, { reason }) => {
+    if (reason === 'clean-exit') return
+    const at = Date.now()
+    const last = losses.get(page)
+    const times = last && at - last.at < LONG_AGO_MS ? last.times + 1 : 0
+    losses.set(page, { times, at })
+    setTimeout(
+      () => {
+        if (!page.isDestroyed() && !isQuitting()) page.reload()
+      },
+      AGAIN_MS[Math.min(times, AGAIN_MS.length - 1)],
+    ).unref()
   })
 }

@@ -12,6 +12,7 @@ import type { AccountManager } from '../account/manager'
 import type { Secrets } from '../account/secrets'
 import type { WorkspaceClient } from '../account/workspace-client'
 import type { Bar } from '../bar'
+import type { BarReader } from '../bar-actions'
 import type { DictationController } from '../dictation/controller'
 import type { HelperKeys } from '../helper/keys'
 import type { HelperManager } from '../helper/manager'
@@ -26,6 +27,8 @@ import type { StoreHub } from '../store/hub'
 import type { SyncManager } from '../store/sync'
 import type { MenuItems } from '../tray/menu'
 import type { Update } from '../updates/policy'
+import type { Notes } from '../wiring/notes'
+import type { SetupSteps } from '../wiring/setup'
 import type { wireUpdates } from '../wiring/updates'
 import type { TestHandler } from './server'
 import type { PosedApp, TestTarget } from './target'
@@ -51,6 +54,9 @@ export interface TestCommandDeps {
   workspaces: WorkspaceClient
   /** The menu of the menu-bar icon, which only a Mac shows. */
   trayMenu(): MenuItems
+  reader: BarReader | null
+  notes: Notes
+  setupSteps: SetupSteps
   status(): AppStatus
   account(): AccountView | null
   libraryView(): Promise<LibraryView>
@@ -101,7 +107,7 @@ export function testCommands(deps: TestCommandDeps): TestHandler {
       dictation: dictation.current,
       bar: bar.compose(),
       timing: dictation.timing,
-      reading: null,
+      reading: deps.reader?.view ?? null,
       shortcuts: deps.keys.registeredShortcuts,
       app: deps.status(),
       permissions: deps.permissions.current,
@@ -231,6 +237,10 @@ export function testCommands(deps: TestCommandDeps): TestHandler {
       const page = id ? await deps.workspaces.load(id) : null
       return page?.ok ? page.detail : null
     },
+    setupQuiet: () => deps.setupSteps.simulateQuiet(),
+    notes: () => ({ current: deps.notes.current, notes: [] }),
+    listenItems: () => [],
+    listenAsked: () => [],
     home: () => store.homeSummary(Date.now()),
     timeSaved: () => store.timeSaved(Date.now()),
 

@@ -1,6 +1,8 @@
 import { app } from 'electron'
 import { tokenFromLink } from '../account/invitations'
 import { Links } from '../links'
+import { log } from '../log'
+import { messageOf } from '../service/failure'
 import { openJoinLink } from './account'
 import type { Parts } from './parts'
 
@@ -50,7 +52,9 @@ export function hearTheSystem(parts: Parts): void {
   app.on('window-all-closed', () => {})
 }
 
-/** Quits when `shutDown` is through, so that nothing is cut off. */
+const SHUT_DOWN_MS = 8000
+
+/** Quits when `shutDown` is through, so that nothing is cut off; should a part of it hang, all the same. */
 export function quitInOrder(parts: Parts, shutDown: () => Promise<void>): void {
   let isDown = false
   app.on('before-quit', () => {
@@ -59,9 +63,12 @@ export function quitInOrder(parts: Parts, shutDown: () => Promise<void>): void {
   app.on('will-quit', (event) => {
     if (isDown) return
     event.preventDefault()
-    void shutDown().finally(() => {
-      isDown = true
-      app.quit()
-    })
+    const late = new Promise((resolve) => setTimeout(resolve, SHUT_DOWN_MS))
+    void Promise.race([shutDown(), late])
+      .catch((error) => log(`shutting down failed: ${messageOf(error)}`))
+      .then(() => {
+        isDown = true
+        app.quit()
+      })
   })
 }

@@ -18,11 +18,15 @@ const NO_ACTIONS = {
   quitRavvel: nothing,
 }
 
+/** Test runs read the fields of their own window the way a screen reader does. */
+export function showFieldsToTests({ launch }: Parts): void {
+  if (launch.testing && process.env.RAVVEL_TEST_TARGET === '1') app.setAccessibilitySupportEnabled(true)
+}
+
 /** Opens the application to the commands of an automated run, when there is one. */
 export async function serveTestRun(parts: Parts): Promise<void> {
   const { launch, settings, helper, windows, links } = parts
   if (!launch.controlSocket) return
-  if (process.env.RAVVEL_TEST_TARGET === '1') app.setAccessibilitySupportEnabled(true)
   const commands = testCommands({
     ...parts,
     act: parts.barAct,

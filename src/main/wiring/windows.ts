@@ -1,4 +1,4 @@
-import { app, shell } from 'electron'
+import { shell } from 'electron'
 import { push } from '../channels'
 import { log } from '../log'
 import { type AppWindowEvent, OpenWindows } from '../open-windows'
@@ -22,7 +22,7 @@ export function wireWindows(parts: Parts): OpenWindows {
     testing: launch.testing,
     windowMode: process.env.RAVVEL_WINDOW,
     startedHidden: () => parts.launchedAtLogin && !launch.headless,
-    accountReady: () => app.isReady(),
+    isSettled: () => parts.links.isSettled,
     setupDone: () => settings.get().setupDone,
     isQuitting: () => parts.isQuitting,
     hidesOnClose: staysInTray,
