@@ -44,6 +44,6 @@ const WAYS: Record<string, (url: string) => ConnectWay> = {
 
 export function connectWay(tool: string, url: string): ConnectWay {
   const way = Object.hasOwn(WAYS, tool) ? WAYS[tool] : undefined
-  if (!way) throw new Error(`there is no way to connect ${tool}`)
+  if (!way) throw new Error('this assistant can’t be connected')
   return way(url)
 }

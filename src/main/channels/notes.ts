@@ -48,7 +48,7 @@ export const notesAnswers = {
   notesRotateShare: refused,
   notesCopyEnhanced: refused,
   notesOpenExternal: ignored,
-  notesAllowAudio: (_asker, state) => state,
+  notesAllowAudio: () => 'granted',
   notesAsk: refused,
   notesAskAll: refused,
   notesConnections: refused,

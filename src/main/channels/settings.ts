@@ -107,8 +107,9 @@ export function settingsAnswers(deps: SettingsChannelDeps) {
       const value = await training.load()
       return { training: value, pendingOptOut: training.noLog, unavailable: training.unavailable }
     },
-    async settingsSet(_asker, given: SettingsPatch) {
-      const { deviceKey, training: wish, microphone, openAtLogin: atLogin, ...rest } = given ?? {}
+    async settingsSet(_asker, given) {
+      const asked: SettingsPatch = typeof given === 'object' ? (given ?? {}) : {}
+      const { deviceKey, training: wish, microphone, openAtLogin: atLogin, ...rest } = asked
       const patch: Partial<Settings> = rest
       for (const field of OWN_FIELDS) delete patch[field]
       if (launch.releaseBuild) for (const field of RELEASE_FIELDS) delete patch[field]

@@ -85,7 +85,7 @@ export function answerPages(parts: Parts): void {
       dictated: false,
       words: 0,
     }),
-    setTimeRange: async (range) => range,
+    setTimeRange: async () => 'week',
     insights: async () => null,
 
     openJoinLink: (link) => openJoinLink(parts, link),
