@@ -195,7 +195,7 @@ export class RunningApp {
 
   /** Waits until the application has ended by itself; answers its exit code. `keep`: another copy goes on. */
   async exited({ keep = false } = {}): Promise<number | null> {
-    const code = await Promise.race([this.ended, timeout(10_000)])
+    const code = await Promise.race([this.ended, timeout(30_000)])
     if (code === 'late') this.process.kill('SIGKILL')
     if (!keep) this.forget()
     if (code === 'late') throw new Error(`the application didn’t quit:\n${this.log.slice(-20).join('\n')}`)

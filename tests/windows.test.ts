@@ -30,7 +30,7 @@ describe('the interface language', () => {
     await app.openApp('home')
     expect(await app.eval('app', 'ravvel.locale')).toBe('de')
     expect(await app.settings()).toMatchObject({ uiLanguage: 'de', readRate: 2, accent: 'mono' })
-    rmSync(dataDir, { recursive: true })
+    rmSync(dataDir, { recursive: true, maxRetries: 10 })
   })
 
   it('shows the pseudo-locale in all windows, whatever the settings say', async () => {

@@ -48,10 +48,20 @@ export class XDesktop {
         this.#caught.add(wid)
         display.off('event', follow)
         display.do('UnmapWindow', wid)
+        await this.#givenBack(wid)
         resolve(wid)
       }
       display.on('event', follow)
     })
+  }
+
+  /** As long as the window manager's frame is around a window, its place counts from there. */
+  async #givenBack(window: number): Promise<void> {
+    for (let tries = 0; tries < 200; tries++) {
+      const { parent } = await this.display.ask<{ parent: number }>('QueryTree', window)
+      if (parent === this.display.root) return
+      await new Promise((resolve) => setTimeout(resolve, 10))
+    }
   }
 
   /** Floating windows are raised again whenever another one comes up. */
