@@ -33,12 +33,13 @@ export function expectEnglish({ language }: DictationFields): void {
 
 /** The written text of what was said, with what every route tells about it. */
 export function polish(service: Service, caller: Caller, phrases: Phrase[], fields: DictationFields) {
-  if (phrases.length === 0) refuse('no_speech', 'No words could be understood')
+  const raw = rawOf(phrases)
+  if (!raw) refuse('no_speech', 'No words could be understood')
   const style = styleFor(fields)
   const text = format(phrases, fields.words, style)
   const own = changed(text, instructionsFor(service, caller, style.kind))
   return {
-    raw: rawOf(phrases),
+    raw,
     formatted: own ?? text,
     language: fields.language ?? 'en',
     style,

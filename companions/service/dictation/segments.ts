@@ -171,6 +171,8 @@ export function segmentSessions(service: Service, recogniser: Recogniser): void 
     call: SegmentCall,
     started: number,
   ): Promise<DictationSessionResult> {
+    if (session.state === 'cancelled')
+      refuse('conflict', 'This dictation was cancelled', { reason: 'session_closed' })
     const asked = await lastSegment(session, call)
     // What came after the session had closed is no part of it.
     const count = session.state === 'closed' ? Math.min(asked, session.segments.size) : asked
@@ -178,8 +180,6 @@ export function segmentSessions(service: Service, recogniser: Recogniser): void 
     const missing = wanted.flatMap((segment, index) => (!segment || segment.failed ? [index] : []))
     if (missing.length > 0)
       refuse('conflict', `Segments are missing: ${missing.join(',')}`, { reason: 'segments_missing' })
-    if (session.state === 'cancelled')
-      refuse('conflict', 'This dictation was cancelled', { reason: 'session_closed' })
     const { state } = session
     session.state = 'finishing'
     session.result ??= written(session, wanted as Segment[], started)

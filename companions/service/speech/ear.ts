@@ -23,8 +23,8 @@ const SLICE_MS = 100
 
 /** The recogniser reports silence only after this much of it. */
 const SILENCE_MS = 500
-/** A pause this long ends a phrase; one that is long already ends at any silence. */
-const PAUSE_MS = 800
+/** A pause this long ends a phrase, and mostly a sentence; a long phrase ends at any silence. */
+export const PAUSE_MS = 800
 const LONG_PHRASE_MS = 8000
 /** Noise can hide every pause, and the time to finish a phrase grows with its length. */
 const ENDLESS_PHRASE_MS = 30_000
@@ -75,6 +75,7 @@ export class Ear {
       this.spokenMs += ms
       this.quietMs = 0
     } else if (this.spokenMs > 0) this.quietMs += ms
+    else this.phrases = followedBy((this.phrases.at(-1)?.pauseMs ?? 0) + ms, this.phrases)
 
     if (!this.acquainted && this.spokenMs >= ACQUAINTANCE_MS) this.startOver()
     if (this.phraseIsOver()) {

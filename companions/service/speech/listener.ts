@@ -20,7 +20,7 @@ export async function listen(): Promise<void> {
     return void report({ unable: error instanceof Error ? error.message : String(error) })
   }
   let ear = new Ear(sphinx)
-  let last = ''
+  let last = '0 '
   process.on('message', (order: Order) => {
     if (order === 'begin') {
       ear.finish()

@@ -1,4 +1,4 @@
-import { BYTES_PER_MS } from './ear'
+import { BYTES_PER_MS, PAUSE_MS } from './ear'
 
 /** A part of a recording, and the silence after it. */
 export interface Piece {
@@ -7,8 +7,6 @@ export interface Piece {
 }
 
 const WINDOW_MS = 50
-/** A shorter silence is a breath, not the end of a phrase. */
-const PAUSE_MS = 800
 /** The recogniser's last step takes longer the longer a piece is. */
 const LONGEST_MS = 20_000
 /** Next to the recording's average loudness. */
@@ -32,7 +30,7 @@ export function cutAtPauses(samples: Buffer): Piece[] {
       continue
     }
     const pauseMs = silence * WINDOW_MS
-    if (pauseMs >= PAUSE_MS && at - silence > start) cut(at - Math.floor(silence / 2), pauseMs)
+    if (pauseMs >= PAUSE_MS) cut(at - Math.floor(silence / 2), pauseMs)
     silence = 0
     if ((at - start) * WINDOW_MS >= LONGEST_MS) cut(quietest(loudness, (start + at) >> 1, at), 0)
   }

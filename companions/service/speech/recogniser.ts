@@ -57,13 +57,14 @@ export class Recogniser {
     }
   }
 
-  /** Understands a whole recording, several phrases at once. */
+  /** Understands a whole recording, several phrases at once. A long silence before the first is a phrase too. */
   async understand(samples: Buffer): Promise<Phrase[]> {
     const pieces = cutAtPauses(samples)
     const said = await Promise.all(
-      pieces.map(async ({ samples, pauseMs }) =>
-        followedBy(pauseMs, await this.inTurn(() => this.read(samples))),
-      ),
+      pieces.map(async ({ samples, pauseMs }) => {
+        const phrases = await this.inTurn(() => this.read(samples))
+        return phrases.length > 0 ? followedBy(pauseMs, phrases) : [{ text: '', pauseMs }]
+      }),
     )
     return said.flat()
   }

@@ -2,7 +2,7 @@ import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import koffi from 'koffi'
-import type { Phrase } from './ear'
+import { PAUSE_MS, type Phrase } from './ear'
 import { EVERYDAY } from './everyday'
 import { languageModel } from './language-model'
 
@@ -87,8 +87,9 @@ export class Sphinx {
     let words: string[] = []
     for (const { word, ms } of this.segments()) {
       if (isSilence(word)) {
-        if (words.length === 0 || ms < BREATH_MS) continue
-        phrases.push({ text: words.join(' '), pauseMs: ms })
+        if (words.length === 0 || (ms < BREATH_MS && word !== NEW_SENTENCE)) continue
+        const pauseMs = word === NEW_SENTENCE ? Math.max(ms, PAUSE_MS) : ms
+        phrases.push({ text: words.join(' '), pauseMs })
         words = []
       } else if (!isNoise(word)) words.push(word.replace(/\(\d+\)$/, ''))
     }
@@ -108,9 +109,11 @@ export class Sphinx {
 
 const FRAME_MS = 10
 /** A shorter silence lies between any two words. */
-const BREATH_MS = 60
+const BREATH_MS = 40
+/** Heard where the language model expects a new sentence, however short the silence is. */
+const NEW_SENTENCE = '<s>'
 
-const isSilence = (word: string): boolean => ['<s>', '</s>', '<sil>'].includes(word)
+const isSilence = (word: string): boolean => [NEW_SENTENCE, '</s>', '<sil>'].includes(word)
 /** Laughter, coughs and the like, as the model names them. */
 const isNoise = (word: string): boolean => /^[[+]/.test(word)
 

@@ -33,6 +33,15 @@ it('finds sentences in what is said without a pause between them', () => {
   expect(text).toBe('When you are there, I will call you. Please wait for me. Can you bring the key?')
 })
 
+it('ends a sentence at a pause that two segments share', () => {
+  const said = [
+    { text: 'the doors open at nine', pauseMs: 100 },
+    { text: '', pauseMs: 900 },
+    { text: 'nobody was late', pauseMs: 0 },
+  ]
+  expect(format(said)).toBe('The doors open at nine. Nobody was late.')
+})
+
 it('spells the person’s own words as they do', () => {
   const words = ['Katherine', 'Ravvel', 'IT', 'GitHub Actions']
   expect(written(['catherine says it is on git hub actions', 'ask ravel'], words)).toBe(

@@ -1,5 +1,5 @@
 import type { Style } from '@ravvel/contract/dictation'
-import type { Phrase } from '../speech/ear'
+import { PAUSE_MS, type Phrase } from '../speech/ear'
 import { properNames } from './names'
 
 type Rule = [pattern: RegExp, replacement: string]
@@ -41,8 +41,6 @@ const BEGINS =
 const CONDITION = /^(after|although|as|before|if|once|since|when|while)\b[^,]*$/
 /** Fewer words than this rarely make a sentence. */
 const SENTENCE_WORDS = 4
-/** A pause this long may end a sentence. */
-const SENTENCE_PAUSE_MS = 800
 
 /** Turns what was said into written text: sentences, marks, lists, names and the person's own words. */
 export function format(phrases: Phrase[], words: string[] = [], { kind, tone }: Style = NEUTRAL): string {
@@ -67,9 +65,10 @@ export const rawOf = (phrases: Phrase[]): string => sentencesIn(phrases).join('.
 
 /** The phrases of such a text again. */
 export const phrasesOf = (raw: string): Phrase[] =>
-  raw.split(/\.\s+|(?<=[?!])\s+|\n+/).map((text) => ({ text, pauseMs: SENTENCE_PAUSE_MS }))
+  raw.split(/\.\s+|(?<=[?!])\s+|\n+/).map((text) => ({ text, pauseMs: PAUSE_MS }))
 
-function sentencesIn(phrases: Phrase[]): string[] {
+function sentencesIn(heard: Phrase[]): string[] {
+  const phrases = withoutGaps(heard)
   const sentences: string[] = []
   let sentence = ''
   phrases.forEach(({ text, pauseMs }, index) => {
@@ -84,9 +83,18 @@ function sentencesIn(phrases: Phrase[]): string[] {
   return sentences
 }
 
+/** Adds a silence that came on its own to the pause before it. */
+const withoutGaps = (phrases: Phrase[]): Phrase[] =>
+  phrases.reduce<Phrase[]>((said, phrase) => {
+    const last = said.at(-1)
+    if (phrase.text) said.push(phrase)
+    else if (last) said[said.length - 1] = { ...last, pauseMs: last.pauseMs + phrase.pauseMs }
+    return said
+  }, [])
+
 function isOver(sentence: string, next: string, pauseMs: number): boolean {
   if (UNFINISHED.test(sentence) || GOES_ON.test(next)) return false
-  if (pauseMs >= SENTENCE_PAUSE_MS) return true
+  if (pauseMs >= PAUSE_MS) return true
   return BEGINS.test(next) && sentence.split(' ').length >= SENTENCE_WORDS
 }
 
