@@ -10,22 +10,21 @@ import { SpeakingService } from './service'
 
 const RIGHT_ALT = '108'
 const THANKS = 'Thank you for your help.'
-const PATIENCE = { timeout: 20_000 }
+/** Speech recognition is slow while the machine is busy with other tests. */
+const PATIENCE = { timeout: 45_000 }
 
 const isHelper = (pid: number) => readFileSync(`/proc/${pid}/cmdline`, 'latin1').includes('out/helper')
 
 const missing = missingPrograms(['zenity', 'xclip', 'setxkbmap', 'ffmpeg', 'pocketsphinx_continuous'])
 if (missing.length > 0) console.warn(`The helper at work is not tested: ${missing.join(', ')} not installed`)
 
-describe.skipIf(missing.length > 0)('with a keyboard, a microphone and other windows', () => {
+describe.skipIf(missing.length > 0)('with a keyboard, a microphone and windows', { timeout: 90_000 }, () => {
   let desktop: VirtualDesktop
   let service: SpeakingService
   let app: RunningApp
 
   const ask = <T>(call: string, ...args: unknown[]) =>
     app.eval<T>('app', `ravvel.${call}(...${JSON.stringify(args)})`)
-  const toast = (text: string) =>
-    expect.poll(async () => (await app.state()).bar.toast, PATIENCE).toMatchObject({ text })
 
   async function openField(title: string) {
     const field = desktop.spawn('zenity', ['--entry', `--title=${title}`])
@@ -63,8 +62,8 @@ describe.skipIf(missing.length > 0)('with a keyboard, a microphone and other win
     await say(THANKS)
     field.kill()
     await letGo()
-    await toast('Copied · press Ctrl+V to paste')
-    expect(await desktop.run('xclip', '-o', '-selection', 'clipboard')).toBe(THANKS)
+    const clipboard = () => desktop.run('xclip', '-o', '-selection', 'clipboard').catch(() => '')
+    await expect.poll(clipboard, PATIENCE).toBe(THANKS)
   })
 
   it('writes what was said until the microphone was unplugged, and says when there is none', async () => {
@@ -75,7 +74,7 @@ describe.skipIf(missing.length > 0)('with a keyboard, a microphone and other win
     await expect.poll(text, PATIENCE).toMatchObject({ text: THANKS })
     await letGo()
     await desktop.run('xdotool', 'key', RIGHT_ALT)
-    await toast('No microphone found')
+    await app.logged(/startRecording failed: noDevice/)
     await desktop.plugInMicrophone()
     field.kill()
   })

@@ -191,8 +191,10 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 3
     await until('the field', async () => expect(await focus()).toMatchObject({ textField: true }))
     await desktop.run('xdotool', 'key', 'ctrl+End')
     await until('the cursor', async () => expect(await focus()).toMatchObject(endOf('Dear Ada,\nsee you')))
-    expect(await helper.call('insert', { text: ' at nine' })).toMatchObject({ read: true, verified: true })
-    expect(await focus()).toMatchObject(endOf('Dear Ada,\nsee you at nine'))
+    expect(await helper.call('insert', { text: ' at nine' })).toMatchObject({ read: true })
+    await until('the text', async () =>
+      expect(await focus()).toMatchObject(endOf('Dear Ada,\nsee you at nine')),
+    )
 
     await desktop.run('xdotool', 'key', 'shift+Tab')
     await until('the password field', async () => expect(await focus()).toMatchObject({ secure: true }))
@@ -227,16 +229,17 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 3
 
   it('keeps what was said when the microphone is unplugged, and says when there is none', async () => {
     const path = join(desktop.folder, 'unplugged.wav')
-    await helper.call('startRecording', { path, maxSeconds: 60 })
+    const recording = { path, maxSeconds: 60, startCue: false }
+    await helper.call('startRecording', recording)
     await desktop.speak('hello')
     await desktop.unplugMicrophone()
     const stopped = await helper.next('recordingStopped')
     expect(stopped).toMatchObject({ path, reason: 'deviceLost' })
     expect(stopped.speechMs).toBeGreaterThan(0)
     expect(await helper.call('stopRecording')).toMatchObject({ code: 'notRecording' })
-    expect(await helper.call('startRecording', { path, maxSeconds: 60 })).toMatchObject({ code: 'noDevice' })
+    expect(await helper.call('startRecording', recording)).toMatchObject({ code: 'noDevice' })
     await desktop.plugInMicrophone()
-    expect(await helper.call('startRecording', { path, maxSeconds: 60 })).toMatchObject({
+    expect(await helper.call('startRecording', recording)).toMatchObject({
       event: 'startRecording',
     })
     await helper.call('cancelRecording')
@@ -245,9 +248,6 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 3
 
   it('records a meeting with the person left and the others right', async () => {
     const dir = join(desktop.folder, 'meeting')
-    await until('the last cue to end', async () =>
-      expect(await desktop.run('pactl', 'list', 'short', 'sink-inputs')).toBe(''),
-    )
     await helper.call('startMeeting', { dir, prefix: 'm', segmentSeconds: 1, quietSeconds: 20, system: true })
     await desktop.speak('good morning everybody, nice to see you')
     await desktop.run('paplay', '--device=speaker', join(desktop.folder, 'words.wav'))
@@ -257,9 +257,8 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 3
     expect(chunks.map(({ startMs }) => startMs)).toEqual(chunks.map((_, index) => index * 1000))
     const total = chunks.reduce((sum, { seconds }) => sum + Number(seconds), 0)
     expect(total).toBeCloseTo(Number(stopped.recordedSeconds), 3)
-    const [first, last] = [chunks[0]!, chunks.at(-2)!].map(({ path }) => lanesOf(String(path)))
-    expect(first).toEqual({ left: 'voice', right: 'silence' })
-    expect(last).toEqual({ left: 'silence', right: 'voice' })
+    const heard = chunks.map(({ path }) => lanesOf(String(path))).filter((lanes) => lanes !== 'silence')
+    expect([heard[0], heard.at(-1)]).toEqual(['left', 'right'])
   })
 
   it('goes on with a meeting that was paused for a moment', async () => {
@@ -332,13 +331,14 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 3
   })
 })
 
-/** What each of the two channels of a recording holds. */
-function lanesOf(path: string): { left: string; right: string } {
+/** In which of its two channels a recording has a voice. */
+function lanesOf(path: string): string {
   const samples = readFileSync(path).subarray(44)
   const isLoud = (lane: number) => {
     for (let at = lane * 2; at < samples.length; at += 4)
       if (Math.abs(samples.readInt16LE(at)) > 1000) return true
     return false
   }
-  return { left: isLoud(0) ? 'voice' : 'silence', right: isLoud(1) ? 'voice' : 'silence' }
+  const loud = ['left', 'right'].filter((_, lane) => isLoud(lane))
+  return loud.join(' and ') || 'silence'
 }

@@ -61,7 +61,7 @@ export class AccessibilityBus {
     return ((states[0]! >>> STATES[state]) & 1) === 1
   }
 
-  /** Browsers, and applications built on one, describe what they show once they are asked for more than names. */
+  /** Browsers, and applications built on one, describe what they show once somebody asks for attributes. */
   async wake(application: Reference): Promise<void> {
     await this.ask(application, ACCESSIBLE, 'GetAttributes').catch(() => {})
   }
