@@ -93,7 +93,11 @@ export class SmokeRun {
     const deadline = Date.now() + PAGES_MS
     const windows = BrowserWindow.getAllWindows()
     if (windows.length === 0) throw new Error('startup opened no window')
-    if (smokeFault('renderer-crash')) windows[0]!.webContents.forcefullyCrashRenderer()
+    if (smokeFault('renderer-crash')) {
+      // A process that ends while its page is still on the way is replaced unnoticed.
+      await pingRenderer(windows[0]!, deadline)
+      windows[0]!.webContents.forcefullyCrashRenderer()
+    }
     const pages: string[] = []
     for (const window of windows) {
       const { title } = await pingRenderer(window, deadline)
@@ -136,9 +140,9 @@ export class SmokeRun {
   }
 }
 
-/** Only a build made with `BUILD_SMOKE_FAULTS` breaks something on purpose. */
-const smokeFault = (point: 'renderer-crash'): boolean =>
-  typeof BUILD_SMOKE_FAULTS === 'string' && process.env.RAVVEL_SMOKE_FAULT === point
+/** Only a build made with `RAVVEL_BUILD_SMOKE_FAULTS=1` breaks something on purpose. */
+const mayBreak = typeof BUILD_SMOKE_FAULTS === 'string'
+const smokeFault = (point: 'renderer-crash'): boolean => mayBreak && process.env.RAVVEL_SMOKE_FAULT === point
 
 interface DrawnPage {
   readyState: string
