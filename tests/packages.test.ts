@@ -55,6 +55,14 @@ it('puts the helper and the icons where the application looks for them', () => {
   )
 })
 
+it('takes along the packages that its bundles load', () => {
+  const bundles = ['main', 'core'].map((name) => readFileSync(join(root, 'out', name, 'index.cjs'), 'utf8'))
+  const loaded = bundles.flatMap((code) => [...code.matchAll(/require\("([\w@/-]+)"\)/g)].map((it) => it[1]!))
+  expect(loaded).toContain('libsql')
+  const [, left = ''] = /!node_modules\/\{(.*)\}/.exec(configuration.files.join()) ?? []
+  expect(left.split(',').filter((name) => loaded.includes(name))).toEqual([])
+})
+
 it('names only files that exist', () => {
   const sources = [mac, win, linux].flatMap(({ extraResources, icon }) => [
     ...extraResources.map(({ from }) => from),
