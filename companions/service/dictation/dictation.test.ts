@@ -118,28 +118,33 @@ describe('a recording sent whole', () => {
 })
 
 describe('a live dictation', () => {
-  async function dictate(sound: Buffer, encoding: string, pace = 0): Promise<StreamServerMessage[]> {
+  /** A dictation that has begun; `over` answers everything that was said to it. */
+  async function begin(encoding = 'pcm16') {
     const socket = new WebSocket(`${address.replace('http', 'ws')}/v1/dictation/stream`, { headers })
     const messages: StreamServerMessage[] = []
-    const over = new Promise<void>((resolve, reject) => {
+    const over = new Promise<StreamServerMessage[]>((resolve, reject) => {
       socket.on('message', (data) => {
         const message = StreamServerMessage.parse(JSON.parse(data.toString()))
         messages.push(message)
-        if (message.type === 'final' || message.type === 'error') resolve()
+        if (message.type === 'final' || message.type === 'error') socket.close(1000, 'done')
       })
       socket.on('error', reject)
-      socket.on('close', () => resolve())
+      socket.on('close', () => resolve(messages))
     })
     await once(socket, 'open')
-    socket.send(JSON.stringify({ type: 'start', sessionId: randomUUID(), encoding }))
-    for (let at = 0; at < sound.length; at += 3200) {
-      socket.send(sound.subarray(at, at + 3200))
-      if (pace) await new Promise((resolve) => setTimeout(resolve, pace))
+    const tell = (message: object) => socket.send(JSON.stringify(message))
+    const hear = (sound: Buffer) => {
+      for (let at = 0; at < sound.length; at += 3200) socket.send(sound.subarray(at, at + 3200))
     }
-    socket.send(JSON.stringify({ type: 'endStream' }))
-    await over
-    socket.close(1000, 'done')
-    return messages
+    tell({ type: 'start', sessionId: randomUUID(), encoding })
+    return { tell, hear, over, close: () => socket.close() }
+  }
+
+  async function dictate(sound: Buffer, encoding?: string): Promise<StreamServerMessage[]> {
+    const { hear, tell, over } = await begin(encoding)
+    hear(sound)
+    tell({ type: 'endStream' })
+    return over
   }
 
   it.each([
@@ -155,6 +160,26 @@ describe('a live dictation', () => {
   it('ends in an error when nobody speaks', async () => {
     const messages = await dictate(silence.subarray(HEADER_BYTES), 'pcm16')
     expect(messages.at(-1)).toMatchObject({ type: 'error', code: 'no_speech' })
+  })
+
+  it('hears nothing of one that was cancelled before it', async () => {
+    const sound = spoken(SENTENCE).subarray(HEADER_BYTES)
+    const cancelled = await begin()
+    cancelled.hear(spoken('What time does the train to London leave?').subarray(HEADER_BYTES))
+    cancelled.tell({ type: 'cancel' })
+
+    const next = await begin()
+    next.hear(sound.subarray(0, 32_000))
+    cancelled.hear(sound)
+    cancelled.tell({ type: 'endStream' })
+    cancelled.close()
+    next.hear(sound.subarray(32_000))
+    next.tell({ type: 'endStream' })
+
+    const messages = await next.over
+    expect(messages.at(-1)).toMatchObject({ type: 'final', formatted: SENTENCE })
+    expect(JSON.stringify(messages)).not.toContain('train')
+    expect((await cancelled.over).filter(({ type }) => type === 'final' || type === 'error')).toEqual([])
   })
 })
 

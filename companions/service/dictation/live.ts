@@ -21,12 +21,19 @@ export function liveStream(service: Service, recogniser: Recogniser): void {
   service.socket('GET /v1/dictation/stream', { auth: 'device' }, (socket, { caller }) => {
     recogniser.warm()
     let turn: Turn | undefined
-    const say = (message: StreamServerMessage) => socket.send(JSON.stringify(message))
-
-    const fail = (error: unknown) => {
+    /** After a final, an error, a cancel or the close, nothing counts any more in either direction. */
+    let over = false
+    const say = (message: StreamServerMessage) => {
+      if (!over) socket.send(JSON.stringify(message))
+    }
+    const end = (last?: StreamServerMessage) => {
+      if (last) say(last)
+      over = true
       turn?.stop()
+    }
+    const fail = (error: unknown) => {
       const { code, message, reason } = refusalFrom(error, 'Live dictation')
-      say({ type: 'error', code, message, ...(reason && { reason }) })
+      end({ type: 'error', code, message, ...(reason && { reason }) })
     }
 
     const take: { [T in Message['type']]: (message: Extract<Message, { type: T }>) => void | Promise<void> } =
@@ -39,12 +46,13 @@ export function liveStream(service: Service, recogniser: Recogniser): void {
         context_update: () => {},
         endStream: async ({ durationMs }) => {
           if (!turn) refuse('bad_request', 'Start first')
-          else say(await turn.finish(durationMs))
+          else end(await turn.finish(durationMs))
         },
-        cancel: () => turn?.stop(),
+        cancel: () => end(),
       }
 
     socket.on('message', async (data: Buffer, isBinary) => {
+      if (over) return
       try {
         if (isBinary) turn?.hear(data)
         else {
@@ -55,7 +63,7 @@ export function liveStream(service: Service, recogniser: Recogniser): void {
         fail(error)
       }
     })
-    socket.on('close', () => turn?.stop())
+    socket.on('close', () => end())
   })
 }
 
@@ -65,7 +73,6 @@ class Turn {
   private readonly decoder: LiveDecoder | null
   private receivedMs = 0
   private ackedMs = 0
-  private over = false
 
   constructor(
     private readonly service: Service,
@@ -81,13 +88,11 @@ class Turn {
   }
 
   hear(sound: Buffer): void {
-    if (this.over) return
     if (this.decoder) this.decoder.write(sound)
     else this.hearSamples(sound)
   }
 
   async finish(durationMs = this.receivedMs): Promise<StreamServerMessage> {
-    this.over = true
     const { now } = this.service
     const ended = now()
     await this.decoder?.finish()
@@ -108,7 +113,6 @@ class Turn {
   }
 
   stop(): void {
-    this.over = true
     this.decoder?.stop()
     this.listening.stop()
   }
@@ -116,7 +120,6 @@ class Turn {
   private hearSamples(samples: Buffer): void {
     this.receivedMs += samples.length / BYTES_PER_MS
     if (this.receivedMs > MAX_SESSION_MS) this.fail(tooLong())
-    if (this.over && !this.decoder) return
     this.listening.hear(samples)
     if (this.receivedMs - this.ackedMs < ACK_MS) return
     this.ackedMs = this.receivedMs

@@ -59,6 +59,7 @@ export class LiveDecoder {
   }
 
   stop(): void {
+    this.decoder.stdout!.removeAllListeners('data')
     this.decoder.kill()
   }
 }

@@ -1,8 +1,8 @@
 import { Ear, type Heard, type Phrase } from './ear'
 import type { Sphinx } from './sphinx'
 
-/** What a listening process is told: more samples of a recording, its end, a new beginning, or one whole phrase. */
-export type Order = Uint8Array | 'finish' | 'begin' | { whole: Uint8Array }
+/** What a listening process is told: more samples of a recording, its end, or one whole phrase. */
+export type Order = Uint8Array | 'finish' | { whole: Uint8Array }
 
 /** What it answers: that it can't listen at all, what it hears so far, or everything that was said. */
 export type Report = { unable: string } | { heard: Heard } | { said: Phrase[] }
@@ -22,10 +22,7 @@ export async function listen(): Promise<void> {
   let ear = new Ear(sphinx)
   let last = '0 '
   process.on('message', (order: Order) => {
-    if (order === 'begin') {
-      ear.finish()
-      ear = new Ear(sphinx)
-    } else if (order === 'finish') {
+    if (order === 'finish') {
       report({ said: ear.finish() })
       ear = new Ear(sphinx)
     } else if ('whole' in order) {

@@ -36,24 +36,18 @@ export class Recogniser {
   listen(onHeard: (heard: Heard) => void = () => {}): Listening {
     const listener = this.take()
     listener.onHeard = onHeard
-    let over = false
-    let finishing = false
-    const end = () => {
-      if (over) return
-      over = true
-      this.release(listener)
+    // Whatever the process reports before it has answered is about this recording: nobody else may have it yet.
+    let said: Promise<Phrase[]> | undefined
+    const finish = () => {
+      said ??= listener.ask('finish').finally(() => this.release(listener))
+      return said
     }
     return {
-      hear: (samples) => listener.tell(samples),
-      finish: () => {
-        finishing = true
-        return listener.ask('finish').finally(end)
+      hear: (samples) => {
+        if (!said) listener.tell(samples)
       },
-      stop: () => {
-        if (over || finishing) return
-        listener.tell('begin')
-        end()
-      },
+      finish,
+      stop: () => void finish().catch(() => {}),
     }
   }
 
