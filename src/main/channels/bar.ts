@@ -1,14 +1,18 @@
 import type { BarReader } from '../bar-actions'
 import type { Listeners } from '../channels'
+import type { OpenWindows } from '../open-windows'
 
 export interface BarChannelDeps {
   barAct(action: string): unknown
   reader: BarReader | null
+  windows: OpenWindows
 }
 
-export const barListeners = ({ barAct, reader }: BarChannelDeps) =>
+export const barListeners = ({ barAct, reader, windows }: BarChannelDeps) =>
   ({
     barReadReport: (_asker, report) => reader?.report(report),
     barAction: (_asker, action) => void barAct(String(action)),
-    barInteractive: ({ window }, on) => window?.setIgnoreMouseEvents(on !== true, { forward: true }),
+    barInteractive({ window }, on) {
+      if (window === windows.bar) window?.setIgnoreMouseEvents(on !== true, { forward: true })
+    },
   }) satisfies Listeners

@@ -88,14 +88,15 @@ export async function cycleReadSpeed(parts: Parts): Promise<void> {
 async function followPersonal(parts: Parts, changed: Changed, sounds: { preview: boolean }): Promise<void> {
   const { settings, helper, windows, notes, reader } = parts
   const { appearance, readRate, soundEffects } = settings.get()
+  if (changed('keepHistory')) prune(parts)
+  if (changed('readRate')) reader?.setRate(readRate)
+  const heard = changed('soundEffects') && syncSoundEffectsToHelper(helper.manager, soundEffects, sounds)
   if (changed('appearance')) {
     nativeTheme.themeSource = appearance
     windows.applyTheme()
   }
-  if (changed('keepHistory')) prune(parts)
-  if (changed('readRate')) reader?.setRate(readRate)
   if (changed(...MEETING_FIELDS)) notes.look()
-  if (changed('soundEffects')) await syncSoundEffectsToHelper(helper.manager, soundEffects, sounds)
+  await heard
 }
 
 export function followAppearance(parts: Parts): void {
