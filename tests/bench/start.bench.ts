@@ -4,6 +4,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { missingPrograms, VirtualDesktop } from '../../companions/helper/testing'
+import { TestService } from '../../companions/service/accounts/testing'
 import { ROOT, type RunningApp, type StartOptions, startApp } from '../control'
 
 interface Figure {
@@ -17,6 +18,8 @@ interface Figure {
 const SPINE = readFileSync(join(ROOT, 'src/main/index.ts'), 'utf8')
 const STEP_MS = 20
 const IDLE_S = 60
+/** After a start, the engines tidy up their memory. */
+const SETTLE_S = 20
 
 /** What these steps spend their time on is the platform's or the system's. */
 const NOT_OURS: Record<string, string> = {
@@ -37,7 +40,7 @@ export async function run(): Promise<Figure[]> {
     const first = await startApp({ ...options, settings: {} })
     await first.logged(/hotkey tap active/, 30_000)
     await first.quit()
-    return [...(await timeStart(options)), ...(await costOfSteps(options, folder)), await idleLoad(options)]
+    return [...(await timeStart(options)), ...(await costOfSteps(options, folder)), await idleLoad(desktop)]
   } finally {
     await desktop.close()
     rmSync(folder, { recursive: true, force: true })
@@ -113,16 +116,25 @@ function stepsOf({ nodes, samples, timeDeltas }: Profile): Map<string, number> {
   return steps
 }
 
-async function idleLoad(options: StartOptions): Promise<Figure> {
-  const app = await startApp(options)
-  await app.logged(/hotkey tap active/, 30_000)
-  await pause(10)
+/** As on most days: somebody is signed in, sync is on, Home is open, and nobody touches anything. */
+async function idleLoad(desktop: VirtualDesktop): Promise<Figure> {
+  const service = await TestService.start()
+  const app = await startApp({ desktop, fake: false, settings: { serviceUrl: service.address } })
+  await app.openApp('home')
+  await app.eval(
+    'app',
+    `ravvel.account.emailStart('amy@example.com')
+    .then(({ devCode }) => ravvel.account.emailVerify('amy@example.com', devCode))`,
+  )
+  await app.logged(/sync started/)
+  await pause(SETTLE_S)
   const before = cpuSeconds(app)
   await pause(IDLE_S)
   const percent = ((cpuSeconds(app) - before) / IDLE_S) * 100
   await app.quit()
+  await service.close()
   return {
-    name: `Idle for ${IDLE_S} s: main process, pages and helper`,
+    name: `Idle for ${IDLE_S} s, signed in: main process, pages and helper`,
     value: percent,
     unit: '% of a core',
     target: 'under 1 %',
