@@ -35,7 +35,7 @@ export class XDisplay extends EventEmitter<{ event: [event: XEvent]; gone: [] }>
     const x11 = require('x11')
     return new Promise((resolve, reject) => {
       x11.createClient((error: Error | null, display: { client: Client; screen: { root: number }[] }) => {
-        if (error) reject(error)
+        if (error) reject(new Error(`The display ${process.env.DISPLAY} can't be reached: ${error.message}`))
         else resolve(new XDisplay(display.client, display.screen[0]!.root, x11.eventMask))
       })
     })
