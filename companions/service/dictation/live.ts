@@ -2,6 +2,7 @@ import { MAX_SESSION_MS } from '@ravvel/contract/segments'
 import {
   type StreamClientMessage as Message,
   StreamClientMessage,
+  StreamFinal,
   type StreamServerMessage,
   type StreamStart,
 } from '@ravvel/contract/stream'
@@ -92,14 +93,14 @@ class Turn {
     else this.hearSamples(sound)
   }
 
-  async finish(durationMs = this.receivedMs): Promise<StreamServerMessage> {
+  async finish(durationMs = this.receivedMs): Promise<StreamFinal> {
     const { now } = this.service
     const ended = now()
     await this.decoder?.finish()
     const phrases = await this.listening.finish()
     const recognised = now()
     const text = polish(this.service, this.caller, phrases, this.start)
-    return {
+    return StreamFinal.parse({
       type: 'final',
       sessionId: this.start.sessionId,
       ...text,
@@ -109,7 +110,7 @@ class Turn {
         formattingMs: now() - recognised,
         totalMs: now() - ended,
       },
-    }
+    })
   }
 
   stop(): void {

@@ -161,7 +161,7 @@ export function segmentSessions(service: Service, recogniser: Recogniser): void 
       if (!wantsEvents(call)) return result
       return events(async (send) => {
         for (const text of pieceByPiece(result.formatted)) send('delta', { text })
-        send('result', result)
+        send('result', DictationSessionResult.parse(result))
       })
     },
   )
