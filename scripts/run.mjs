@@ -4,6 +4,10 @@ import { root } from './install.mjs'
 
 /** The program and first arguments that run the built application. */
 export function runtime(electron) {
+  if (!electron && process.platform !== 'linux') {
+    console.error('Electron could not be fetched. Connect this computer to the internet and try again.')
+    process.exit(1)
+  }
   if (!electron) return [process.execPath, join(root, 'out/host/launch.cjs'), root]
   // Chromium keeps its sandbox from root.
   return [electron, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), root]
