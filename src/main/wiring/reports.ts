@@ -1,10 +1,11 @@
 import { homedir, release } from 'node:os'
 import { format } from 'node:util'
-import { app, BrowserWindow } from 'electron'
+import { app, BrowserWindow, dialog } from 'electron'
 import type { PageErrorReport } from '../../shared/records/app'
 import { log } from '../log'
 import { offReporter, type Reporter, ServiceReporter } from '../reports/reporter'
 import { osName } from '../reports/text'
+import { messageOf } from '../service/failure'
 import { type Parts, useFake } from './parts'
 
 const FLUSH_AFTER_MS = 5000
@@ -45,6 +46,7 @@ function catchFailures(parts: Parts, live: () => Reporter): void {
   process.on('uncaughtException', (error) => {
     log(`uncaught exception: ${shown(error)}`)
     live().crash('main', 'uncaught_exception', 'Uncaught exception in main', error)
+    if (!app.isReady()) giveUp(error)
   })
   process.on('unhandledRejection', (reason) => {
     log(`unhandled rejection: ${shown(reason)}`)
@@ -63,6 +65,12 @@ function catchFailures(parts: Parts, live: () => Reporter): void {
     const code = `${type}_${reason}`.toLowerCase()
     live().crash('process', code, `A ${type} process ended (exit code ${exitCode})`)
   })
+}
+
+/** Half an application would only keep the next one from starting. */
+function giveUp(error: unknown): void {
+  dialog.showErrorBox(app.getName(), messageOf(error))
+  app.exit(1)
 }
 
 const TOKEN = /^[\w.:-]{1,48}$/
