@@ -142,6 +142,22 @@ describe('a start as people make it', () => {
   })
 })
 
+it('opens again when somebody asks for it while it quits', async () => {
+  const app = await startApp({ testing: false })
+  await app.logged(/helper .* ready/)
+  // A helper that doesn't answer takes two seconds to end.
+  const isHelper = (pid: number) => readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes('/helper/')
+  process.kill(app.processes().find(isHelper)!, 'SIGSTOP')
+  app.process.kill()
+  expect(await app.launchAgain([])).toBe(0)
+  expect(await app.exited({ keep: true })).toBe(0)
+  const next = await app.inMain<number>('return process.pid')
+  expect(next).not.toBe(app.process.pid)
+  await app.inMain('setTimeout(() => electron.app.quit())')
+  await until('the end', () => expect(isAlive(next)).toBe(false))
+  app.forget()
+}, 40_000)
+
 it('passes the launch smoke run', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'ravvel-smoke-'))
   const report = join(folder, 'report.json')

@@ -26,7 +26,7 @@ export function calendarChanged({ notes, windows }: Parts): void {
 
 /** Hears what the system asks of the application: links, files, further launches, a click on its icon. */
 export function hearTheSystem(parts: Parts): void {
-  const { launch, links, windows, refreshes } = parts
+  const { launch, links, windows, refreshes, updates } = parts
   if (launch.packaged && !launch.testing) {
     app.setAsDefaultProtocolClient('ravvel-dev')
     if (launch.appName === 'Ravvel') app.setAsDefaultProtocolClient('ravvel')
@@ -40,8 +40,9 @@ export function hearTheSystem(parts: Parts): void {
     links.openFile(path)
   })
   app.on('second-instance', (_event, argv, folder) => {
-    // The next copy asks while this one makes room for it.
     if (!parts.isQuitting) links.secondLaunch(argv, folder)
+    // The person wants it back already. After an update, the next copy waits for this one by itself.
+    else if (updates.updater.current.state !== 'installing') app.relaunch({ args: argv.slice(1) })
   })
   app.on('browser-window-focus', refreshes.focused)
   app.on('activate', () => {
