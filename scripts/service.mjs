@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { createInterface } from 'node:readline'
 import { root, say } from './install.mjs'
 import { start } from './run.mjs'
 
@@ -16,7 +17,10 @@ export async function startService() {
   say(`Starting the local service on ${ADDRESS}`)
   // Over the channel, the service notices when this process is gone.
   const child = start(process.execPath, [join(root, 'out/service/index.cjs')], {
-    stdio: ['ignore', 'ignore', 'inherit', 'ipc'],
+    stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
+  })
+  createInterface({ input: child.stdout }).on('line', (line) => {
+    if (line.startsWith('Mail to')) say(line)
   })
   for (let tries = 0; tries < 200 && child.exitCode === null; tries++) {
     if (await answers()) return { address: ADDRESS, stop: () => child.kill() }

@@ -44,6 +44,8 @@ export function sendCode({ db, now }: Service, address: string, purpose: Purpose
     purpose,
     expiresAt,
   )
+  // Nothing is mailed from here: whoever runs this service reads the code beside it.
+  console.log(`Mail to ${email}: the code is ${devCode}`)
   return { expiresAt, devCode }
 }
 
