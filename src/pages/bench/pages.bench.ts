@@ -20,7 +20,8 @@ export async function run(): Promise<Measure[]> {
     const levels = await levelFrames(bar)
     const resting = await restingWork(bar)
     return [
-      atMost('first rows of a list of 100,000', first, 'ms', 50),
+      atMost('first rows of a list of 100,000', first.work, 'ms', 50),
+      { name: 'the same by the clock, which counts other programs, too', value: first.clock, unit: 'ms' },
       atMost('scroll step: script, style and layout (95th percentile)', percentile(scrolling, 95), 'ms', 8),
       {
         name: 'scroll step: script, style and layout (median)',
@@ -49,36 +50,43 @@ function percentile(values: number[], percent: number): number {
 }
 
 /** From the press of the button until the frame with the first rows is done, on the least disturbed of fresh pages. */
-async function firstRows(page: Page): Promise<number> {
-  const times: number[] = []
+async function firstRows(page: Page): Promise<{ work: number; clock: number }> {
+  const session = await threadTime(page)
+  const rounds: Array<{ work: number; clock: number }> = []
   for (let round = 0; round < 7; round++) {
     await page.reload()
     await page.waitForSelector('[data-test="draw-list"]')
     await page.waitForTimeout(300)
-    times.push(
-      await page.evaluate(
-        () =>
-          new Promise<number>((resolve) => {
-            const start = performance.now()
-            document.querySelector<HTMLElement>('[data-test="draw-list"]')!.click()
-            const look = () => {
-              if (!document.querySelector('[data-testid="history-row"]')) return requestAnimationFrame(look)
-              const drawn = new MessageChannel()
-              drawn.port1.onmessage = () => resolve(performance.now() - start)
-              drawn.port2.postMessage(null)
-            }
-            requestAnimationFrame(look)
-          }),
-      ),
+    const before = await workOf(session, ['TaskDuration'])
+    const clock = await page.evaluate(
+      () =>
+        new Promise<number>((resolve) => {
+          const start = performance.now()
+          document.querySelector<HTMLElement>('[data-test="draw-list"]')!.click()
+          const look = () => {
+            if (!document.querySelector('[data-testid="history-row"]')) return requestAnimationFrame(look)
+            const drawn = new MessageChannel()
+            drawn.port1.onmessage = () => resolve(performance.now() - start)
+            drawn.port2.postMessage(null)
+          }
+          requestAnimationFrame(look)
+        }),
     )
+    rounds.push({ work: (await workOf(session, ['TaskDuration'])) - before, clock })
   }
-  return Math.min(...times)
+  const least = (part: 'work' | 'clock') => Math.min(...rounds.map((it) => it[part]))
+  return { work: least('work'), clock: least('clock') }
+}
+
+/** Time of the page's thread itself: what else the machine does at that moment doesn't count. */
+async function threadTime(page: Page): Promise<CDPSession> {
+  const session = await page.context().newCDPSession(page)
+  await session.send('Performance.enable', { timeDomain: 'threadTicks' })
+  return session
 }
 
 async function scrollSteps(page: Page): Promise<number[]> {
-  const session = await page.context().newCDPSession(page)
-  // Time of the thread itself: what else the machine does at that moment doesn't count.
-  await session.send('Performance.enable', { timeDomain: 'threadTicks' })
+  const session = await threadTime(page)
   const measure = async (pixels: number, rounds: number) => {
     const steps: number[] = []
     let before = await workOf(session)
@@ -102,11 +110,11 @@ async function scrollSteps(page: Page): Promise<number[]> {
   return (await measure(120, 150)).map((step) => Math.max(0, step - asking))
 }
 
-async function workOf(session: CDPSession): Promise<number> {
+const DRAWING = ['ScriptDuration', 'RecalcStyleDuration', 'LayoutDuration']
+
+async function workOf(session: CDPSession, parts = DRAWING): Promise<number> {
   const { metrics } = await session.send('Performance.getMetrics')
-  const seconds = ['ScriptDuration', 'RecalcStyleDuration', 'LayoutDuration'].map(
-    (name) => metrics.find((it) => it.name === name)?.value ?? 0,
-  )
+  const seconds = parts.map((name) => metrics.find((it) => it.name === name)?.value ?? 0)
   return seconds.reduce((sum, it) => sum + it, 0) * 1000
 }
 
