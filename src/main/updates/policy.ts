@@ -155,7 +155,7 @@ const WORKSHOP_WORDS = [
 const WORKSHOP = [
   /\(#\d+\)/,
   /(^|\s)#\d{2,}/,
-  new RegExp(`(?<![\\w.-])(${WORKSHOP_WORDS})(?![\\w-])`, 'i'),
+  new RegExp(`\\b(${WORKSHOP_WORDS})\\b`, 'i'),
   /[`{}<>]/,
   /\b[a-z]+_[a-z_]+\b/,
   /[\w-]+\.(ts|js|rs|swift|kt|yml|yaml|json|md)\b/,

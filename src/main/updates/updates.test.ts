@@ -174,7 +174,8 @@ describe('release notes', () => {
     ['Add tests for History', false],
     ['Rename user_id everywhere', false],
     ['Update settings.ts', false],
-    ['Fix the ravvel.app page', false],
+    ['Sign in at api.ravvel.app', false],
+    ['Run the test-suite faster', false],
   ])('are for the people who use the application: %s', (line, isPublic) => {
     expect(isPublicNote(line)).toBe(isPublic)
   })
