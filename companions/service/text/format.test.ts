@@ -21,6 +21,12 @@ it.each<[string[], string]>([
     'We need:\n1. The milk\n2. The bread\n3. Some eggs',
   ],
   [['shopping bullet point milk bullet point eggs'], 'Shopping\n• Milk\n• Eggs'],
+  [
+    ['the period was short and my first try was better than the second'],
+    'The period was short and my first try was better than the second.',
+  ],
+  [['hello there'], 'Hello there.'],
+  [['what a day'], 'What a day.'],
 ])('writes %j as people write', (phrases, text) => {
   expect(written(phrases, ['GitHub'])).toBe(text)
 })

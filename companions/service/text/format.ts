@@ -10,24 +10,30 @@ const FILLERS: Rule[] = [
   [/\b(a|an|and|i|in|is|it|of|the|to|we|you) \1\b/g, '$1'],
 ]
 
+/** "The period of the war", "my first house": after one of these words the next is no mark, nor an item's number. */
+const notNamed = (said: RegExp): RegExp =>
+  new RegExp(`(?<!\\b(?:a|an|the|every|my|your|his|its|our|their) ?)${said.source}`, said.flags)
+
 /** Marks that people say. The rarer meanings of these words lose. */
-const SPOKEN_MARKS: Rule[] = [
-  [/ *\b(new|next) paragraph\b */g, '\n\n'],
-  [/ *\b(new|next) line\b */g, '\n'],
-  [/ *\b(new )?bullet point\b */g, '\n• '],
-  [/ +(full stop|period)(?= |\n|$)/g, '.'],
-  [/ +question mark\b/g, '?'],
-  [/ +exclamation (mark|point)\b/g, '!'],
-  [/ +comma\b/g, ','],
-  [/ +(semicolon|semi colon)\b/g, ';'],
-  [/ +colon\b/g, ':'],
-  [/ *\bopen (quote|quotes)\b */g, ' “'],
-  [/ *\b(close quote|close quotes|unquote)\b/g, '”'],
-]
+const SPOKEN_MARKS = (
+  [
+    [/ *\b(new|next) paragraph\b */g, '\n\n'],
+    [/ *\b(new|next) line\b */g, '\n'],
+    [/ *\b(new )?bullet point\b */g, '\n• '],
+    [/ +(full stop|period)(?! of\b)(?= |\n|$)/g, '.'],
+    [/ +question mark\b/g, '?'],
+    [/ +exclamation (mark|point)\b/g, '!'],
+    [/ +comma\b/g, ','],
+    [/ +(semicolon|semi colon)\b/g, ';'],
+    [/ +colon\b/g, ':'],
+    [/ *\bopen (quote|quotes)\b */g, ' “'],
+    [/ *\b(close quote|close quotes|unquote)\b/g, '”'],
+  ] satisfies Rule[]
+).map<Rule>(([said, mark]) => [notNamed(said), mark])
 
 const GREETING = /^(hi|hello|hey|dear|good (?:morning|afternoon|evening)) ([a-z’']+|every(?:one|body))$/
 const QUESTION =
-  /^((hi|hello|hey) \S+ )?((and |but |so )?(what|where|who|whose|which|why|how|when (?:is|are|was|were|do|does|did|can|could|will|would|should|has|have))\b|(can|could|will|would|do|does|did|is|are|am|was|were|have|has|should|shall|may) (i|you|he|she|it|we|they|this|that|there|anyone|somebody|the|your|my)\b)/
+  /^((hi|hello|hey) \S+ )?((and |but |so )?(what(?! an?\b)|where|who|whose|which|why|how|when (?:is|are|was|were|do|does|did|can|could|will|would|should|has|have))\b|(can|could|will|would|do|does|did|is|are|am|was|were|have|has|should|shall|may) (i|you|he|she|it|we|they|this|that|there|anyone|somebody|the|your|my)\b)/
 const SALUTATION =
   /(?<=^|[.?!] )(?:Hi|Hello|Hey|Dear|Good (?:morning|afternoon|evening)) (?:\p{Lu}[\p{L}'-]+|all|everybody|everyone|there|world)(?= \p{L})/gmu
 /** A sentence that ends with one of these goes on after the pause. */
@@ -45,7 +51,11 @@ const SENTENCE_WORDS = 4
 /** Turns what was said into written text: sentences, marks, lists, names and the person's own words. */
 export function format(phrases: Phrase[], words: string[] = [], { kind, tone }: Style = NEUTRAL): string {
   const sentences = sentencesIn(phrases).map(cleaned).filter(Boolean)
-  const paragraphs = sentences.map(marked).join(' ').split('\n')
+  const goesOn = (index: number) => kind === 'email' || index < sentences.length - 1
+  const paragraphs = sentences
+    .map((sentence, index) => marked(sentence, goesOn(index)))
+    .join(' ')
+    .split('\n')
   const written = asList(paragraphs.map((line) => capitalised(line.trim())).join('\n'))
   const named = spelled(properNames(written), words).replace(SALUTATION, '$&,')
   const laidOut = kind === 'email' ? capitalised(asLetter(named)) : named
@@ -101,9 +111,9 @@ function isOver(sentence: string, next: string, pauseMs: number): boolean {
 const cleaned = (text: string): string =>
   apply([...FILLERS, ...SPOKEN_MARKS], text.toLowerCase()).replace(/^ +| +$|(?<= ) +/g, '')
 
-function marked(sentence: string): string {
+function marked(sentence: string, goesOn: boolean): string {
   if (/[.,;:?!\n]$/.test(sentence)) return sentence
-  if (GREETING.test(sentence)) return `${sentence},`
+  if (goesOn && GREETING.test(sentence)) return `${sentence},`
   const last = sentence.split(/[.?!\n] */).at(-1) ?? ''
   return `${sentence}${QUESTION.test(last) ? '?' : '.'}`
 }
@@ -116,7 +126,7 @@ function asList(text: string): string {
     /\b(?:third(?:ly)?|number three)[,:]? /i,
     /\b(?:fourth|number four)[,:]? /i,
     /\b(?:fifth|number five)[,:]? /i,
-  ]
+  ].map(notNamed)
   let rest = text
   const parts: string[] = []
   for (const mark of marks) {
