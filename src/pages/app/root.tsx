@@ -14,6 +14,7 @@ import { useWorkspaces } from './account/use-workspaces'
 import { WorkspaceScreen } from './account/workspace-screen'
 import { Frame, type FrameProps } from './frame'
 import { type History, useHistory } from './history/use-history'
+import { useNotesFolders } from './notes/use-notes-folders'
 import { PAGES } from './pages'
 import { followRequest, navigate, openWorkspace, type Place, startPlace, type WorkspacePlace } from './place'
 import { HomePlaceholder, PlaceholderPage } from './placeholder'
@@ -54,6 +55,7 @@ export function AppRoot() {
     setPlace((it) => openWorkspace(it, page, inviting))
   const workspaces = useWorkspaces(account, place.workspace !== null, { go, openWorkspace: showWorkspace })
 
+  const notes = useNotesFolders(place, { go, move })
   useEffect(
     () =>
       ravvel.app.onNavigate((page, sub, meeting) => setPlace((it) => followRequest(it, page, sub, meeting))),
@@ -106,6 +108,7 @@ export function AppRoot() {
       }}
       person={account}
       workspaceRow={workspaces.row}
+      folders={notes.folders}
       invite={invite}
       sync={account.syncFairUseNotice ?? account.syncFailing}
     />
@@ -121,6 +124,7 @@ export function AppRoot() {
         )}
       </AppWindow>
       {workspaces.dialogs}
+      {notes.dialog}
       <WhatsNewNotice onMore={() => go('settings', 'about')} />
     </>
   )

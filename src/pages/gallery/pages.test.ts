@@ -241,6 +241,30 @@ test('the sidebar keeps the focus while screens change, and when it is hidden', 
   await page.close()
 })
 
+test('notes folders are made, renamed and deleted in the sidebar', async () => {
+  const page = await gallery.open('show=app&page=home&folders=1&platform=linux')
+  const folder = (name: string) => page.locator('.folder-row', { hasText: name })
+  await page.click('[data-test="folders-toggle"]')
+  await page.click('[data-test="folder-new"]')
+  await page.keyboard.type('customer CALLS')
+  await page.locator('[data-test="folder-name-error"]').getByText('already exists').waitFor()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type('Autumn')
+  await page.keyboard.press('Enter')
+  await page.getByRole('heading', { name: 'Notes' }).waitFor()
+  await expect.poll(() => folder('Autumn').getAttribute('aria-current')).toBe('page')
+
+  await page.getByRole('button', { name: 'Autumn menu' }).click()
+  await page.getByRole('menuitem', { name: 'Rename folder' }).click()
+  await page.keyboard.type('Winter')
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: 'Winter menu', exact: true }).click()
+  await page.getByRole('menuitem', { name: 'Delete folder' }).click()
+  await page.click('[data-test="folder-delete-go"]')
+  await expect.poll(() => folder('Winter').count()).toBe(0)
+  await page.close()
+})
+
 test('the page follows the theme, the accent and the language while it runs', async () => {
   const page = await gallery.open('show=app&page=history')
   const root = () => page.evaluate(() => ({ ...document.documentElement.dataset }))

@@ -158,6 +158,7 @@ export function madeUpHistory(count: number, hoursApart = 5, now = Date.now()): 
 
 export function createWorld(): FakeBridge {
   const theme = wish.get('theme') === 'light' ? 'light' : 'dark'
+  const folders = [{ id: 'f-calls', name: 'Customer calls' }]
   const dictations = madeUpHistory(Number(wish.get('dictations') ?? 60))
   const world = createFakeBridge(
     {
@@ -176,7 +177,26 @@ export function createWorld(): FakeBridge {
       workspaceInvite: () => ({ ok: true }),
       workspaceJoin: () => ({ ok: true, status: 'joined' }),
       notesMeetingPanel: () => false,
-      notesPage: () => ({ signedIn: true, rows: [], folders: [], nextCursor: null }),
+      notesPage: () => ({ signedIn: wish.has('folders'), rows: [], folders, nextCursor: null }),
+      notesFolderCreate: (name) => {
+        const folder = { id: `f-${name}`, name }
+        folders.push(folder)
+        world.push('notesChanged', '')
+        return { ok: true, folder }
+      },
+      notesFolderRename: (id, name) => {
+        folders.find((it) => it.id === id)!.name = name
+        world.push('notesChanged', '')
+        return { ok: true }
+      },
+      notesFolderDelete: (id) => {
+        folders.splice(
+          folders.findIndex((it) => it.id === id),
+          1,
+        )
+        world.push('notesChanged', '')
+        return { ok: true }
+      },
       permissionsGet: () => ({
         microphone: wish.get('microphone') === 'denied' ? 'denied' : 'granted',
         accessibility: 'granted',

@@ -78,8 +78,10 @@ function useFocusWithin(box: React.RefObject<HTMLElement | null>) {
       (it): it is HTMLElement => it instanceof HTMLElement && !it.inert && !it.contains(dialog),
     )
     if (!hasFocus) {
-      const field = dialog.querySelector<HTMLElement>(TEXT_FIELDS)
+      const field = dialog.querySelector<HTMLInputElement | HTMLTextAreaElement>(TEXT_FIELDS)
       ;(field ?? dialog).focus()
+      // A name that is there already is there to be replaced.
+      field?.select()
     }
     for (const it of behind) it.inert = true
     return () => {

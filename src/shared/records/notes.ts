@@ -18,9 +18,18 @@ export interface NotesList {
   folders: NoteFolder[]
 }
 
+export interface NoteCounts {
+  all: number
+  meetings: number
+  quickNotes: number
+  unfiled: number
+  byFolder: Record<string, number>
+}
+
 export interface NotesPage extends NotesList {
   nextCursor: string | null
-  counts?: Record<string, number> | null
+  /** Comes with the first page, from a store that can count. */
+  counts?: NoteCounts | null
   scopeCounts?: Record<string, number> | null
 }
 

@@ -1,0 +1,94 @@
+import { type ReactNode, useState } from 'react'
+import { localeTag } from '../../../shared/i18n'
+import type { NoteAnswer, NoteFolder, NotesPage } from '../../../shared/records/notes'
+import { ravvel } from '../../kit/bridge'
+import { ALL_NOTES, type FolderScope, type Place } from '../place'
+import type { NotesFolders } from '../sidebar'
+import { DeleteFolderDialog, FolderNameDialog } from './folder-dialogs'
+import { useNotesOverview } from './use-notes-overview'
+
+interface FolderAction {
+  kind: 'create' | 'rename' | 'delete'
+  id?: string
+}
+
+interface Ways {
+  go: (page: 'notes') => void
+  move: (change: { folder: FolderScope }) => void
+}
+
+/** The folders under the sidebar's Notes entry, and the dialogs that make, rename and delete them. */
+export function useNotesFolders(
+  { page, note, folder: scope }: Place,
+  { go, move }: Ways,
+): { folders?: NotesFolders; dialog?: ReactNode } {
+  const overview = useNotesOverview()
+  const [action, setAction] = useState<FolderAction | null>(null)
+  if (!overview?.signedIn) return {}
+
+  const counts = overview.counts ?? countRows(overview)
+  const byName = new Intl.Collator(localeTag(), { sensitivity: 'base' })
+  const folders = overview.folders
+    .map(({ id, name }) => ({ id, name, count: counts.byFolder[id] ?? 0 }))
+    .sort((a, b) => byName.compare(a.name, b.name))
+  const open = (folder: FolderScope) => {
+    go('notes')
+    move({ folder })
+  }
+
+  /** Closes the dialog once its change has been made. */
+  async function finish(request: Promise<NoteAnswer>): Promise<NoteAnswer> {
+    const answer = await request
+    if (answer.ok) setAction(null)
+    return answer
+  }
+  async function create(name: string) {
+    const answer = await finish(ravvel.notes.createFolder(name))
+    if (answer.ok) open((answer.folder as NoteFolder).id)
+    return answer
+  }
+  async function remove(id: string) {
+    const answer = await finish(ravvel.notes.deleteFolder(id))
+    if (answer.ok && scope === id) move({ folder: ALL_NOTES })
+    return answer
+  }
+
+  function dialog({ kind, id }: FolderAction): ReactNode {
+    const close = () => setAction(null)
+    if (kind === 'create') return <FolderNameDialog folders={folders} onSave={create} onClose={close} />
+    const folder = folders.find((it) => it.id === id)
+    if (!folder) return null
+    if (kind === 'delete') {
+      const { name, count } = folder
+      return (
+        <DeleteFolderDialog name={name} count={count} onDelete={() => remove(folder.id)} onClose={close} />
+      )
+    }
+    const rename = (name: string) => finish(ravvel.notes.renameFolder(folder.id, name))
+    return <FolderNameDialog folder={folder} folders={folders} onSave={rename} onClose={close} />
+  }
+
+  return {
+    folders: {
+      folders,
+      unfiled: counts.unfiled,
+      active: page === 'notes' && !note && scope !== ALL_NOTES ? scope : null,
+      open,
+      create: () => setAction({ kind: 'create' }),
+      rename: (id) => setAction({ kind: 'rename', id }),
+      remove: (id) => setAction({ kind: 'delete', id }),
+    },
+    dialog: action && dialog(action),
+  }
+}
+
+/** For a store that doesn't count: what the loaded notes tell. */
+function countRows({ rows, folders }: NotesPage): { unfiled: number; byFolder: Record<string, number> } {
+  const byFolder: Record<string, number> = Object.fromEntries(folders.map(({ id }) => [id, 0]))
+  let unfiled = 0
+  for (const { folderId } of rows) {
+    if (typeof folderId === 'string' && folderId in byFolder) byFolder[folderId]!++
+    else unfiled++
+  }
+  return { unfiled, byFolder }
+}
