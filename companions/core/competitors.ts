@@ -2,12 +2,12 @@ import { createHash } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { parseCsvRecords } from '@ravvel/contract/csv'
-import type { Row } from './database'
+import type { DataFile, Scope } from '@ravvel/database/file'
+import { refuse } from '@ravvel/database/refusal'
+import type { Row } from '@ravvel/database/sqlite'
 import { dictationRow } from './dictations'
-import type { DataFile, Scope } from './file'
 import { libraryCalls } from './library'
 import { noteCalls } from './notes'
-import { refuse } from './refusal'
 
 const SOURCES = ['wispr_flow', 'typeless'] as const
 type Source = (typeof SOURCES)[number]

@@ -1,8 +1,8 @@
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { Scope } from '@ravvel/database/file'
 import { beforeEach, describe, expect, test } from 'vitest'
-import type { Scope } from './file'
 import { type Handle, Store } from './index'
 
 let core: Handle

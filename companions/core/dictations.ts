@@ -1,11 +1,11 @@
 import { search } from '@ravvel/contract/search'
 import { StyleCategory } from '@ravvel/contract/styles'
-import type { Row } from './database'
-import type { DataFile, Scope } from './file'
+import type { DataFile, Scope } from '@ravvel/database/file'
+import { oneOf } from '@ravvel/database/refusal'
+import { PLACES_PER_MS } from '@ravvel/database/schema'
+import type { Row } from '@ravvel/database/sqlite'
+import { countWords } from '@ravvel/database/words'
 import { type Page, type PageRequest, pageOf, record, wholeLimit } from './paging'
-import { oneOf } from './refusal'
-import { PLACES_PER_MS } from './schema'
-import { countWords } from './words'
 
 export interface DictationInput {
   rawText: string

@@ -5,10 +5,10 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
+import { DataFile } from '@ravvel/database/file'
 import { build } from 'esbuild'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { dictationCalls } from './dictations'
-import { DataFile } from './file'
 import { type Handle, Store } from './index'
 
 const here = fileURLToPath(new URL('.', import.meta.url))

@@ -1,10 +1,10 @@
 import { StyleCategory, Tone } from '@ravvel/contract/styles'
 import { Visibility } from '@ravvel/contract/sync'
-import type { Row } from './database'
-import { folded } from './derived'
-import type { DataFile, Scope } from './file'
+import { folded } from '@ravvel/database/derived'
+import type { DataFile, Scope } from '@ravvel/database/file'
+import { ofLength, oneOf, refuse } from '@ravvel/database/refusal'
+import type { Row } from '@ravvel/database/sqlite'
 import { newestFirst, type Page, type PageRequest, record } from './paging'
-import { ofLength, oneOf, refuse } from './refusal'
 
 type Entry = 'word' | 'snippet'
 

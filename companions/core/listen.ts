@@ -1,10 +1,10 @@
 import { LISTEN_MAX_CHARS } from '@ravvel/contract/listen'
 import { search } from '@ravvel/contract/search'
-import type { Row, Value } from './database'
-import type { DataFile, Scope } from './file'
+import type { DataFile, Scope } from '@ravvel/database/file'
+import { ofLength, refuse } from '@ravvel/database/refusal'
+import type { Row, Value } from '@ravvel/database/sqlite'
+import { countWords } from '@ravvel/database/words'
 import { newestFirst, type Page, type PageRequest, record } from './paging'
-import { ofLength, refuse } from './refusal'
-import { countWords } from './words'
 
 const GROUPS = {
   in_progress: { condition: 'finished_at IS NULL AND position_chars > 0', order: 'updated_at' },

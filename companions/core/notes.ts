@@ -1,9 +1,9 @@
 import { search } from '@ravvel/contract/search'
 import { NoteVisibility, Visibility } from '@ravvel/contract/sync'
-import type { Row, Value } from './database'
-import type { DataFile, Scope } from './file'
+import type { DataFile, Scope } from '@ravvel/database/file'
+import { ofLength, oneOf } from '@ravvel/database/refusal'
+import type { Row, Value } from '@ravvel/database/sqlite'
 import { newestFirst, type Page, type PageRequest, record } from './paging'
-import { ofLength, oneOf } from './refusal'
 
 export interface NoteInput {
   kind: 'meeting' | 'voice'

@@ -1,4 +1,4 @@
-import type { Database, Row, Value } from './database'
+import type { Database, Row, Value } from '@ravvel/database/sqlite'
 
 export interface PageRequest {
   limit: number

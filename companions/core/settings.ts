@@ -1,7 +1,7 @@
-import type { Row } from './database'
-import type { DataFile } from './file'
+import type { DataFile } from '@ravvel/database/file'
+import { ofLength } from '@ravvel/database/refusal'
+import type { Row } from '@ravvel/database/sqlite'
 import { record } from './paging'
-import { ofLength } from './refusal'
 
 /** Settings that follow the account; those with a device id tell of one device only. */
 export function settingCalls(file: DataFile) {

@@ -1,8 +1,8 @@
 import { setImmediate as otherWork, setTimeout as pause } from 'node:timers/promises'
 import { AccountFailure, offlineFailure, refusalOf } from '@ravvel/contract/errors'
 import { PullResponse, PushResponse, SYNC_PATHS } from '@ravvel/contract/sync'
-import type { DataFile } from './file'
-import { Replica } from './replica'
+import type { DataFile } from '@ravvel/database/file'
+import { Replica } from '@ravvel/database/replica'
 
 export interface SyncConfig {
   baseUrl: string

@@ -8,9 +8,9 @@ import {
   SetHomeTimeRangeRequest,
 } from '@ravvel/contract/home'
 import type { SyncRow } from '@ravvel/contract/sync'
-import { DataFile } from '../core/file'
-import { homeCalls } from '../core/home'
-import { Replica } from '../core/replica'
+import { DataFile } from '@ravvel/database/file'
+import { homeCalls } from '@ravvel/database/home'
+import { Replica } from '@ravvel/database/replica'
 import { workspaceFor, workspacesOf } from './accounts/workspaces'
 import type { Area } from './server'
 import { setSetting } from './sync/changes'
@@ -32,8 +32,8 @@ const withoutText = (row: SyncRow): SyncRow =>
     : row
 
 /**
- * What Home shows of all the person's devices. The figures have to agree with the core module's to the millisecond, so
- * that module counts them here as well, in a copy of the person's rows that follows their changes.
+ * What Home shows of all the person's devices. The figures have to agree with each device's own to the millisecond, so
+ * they are counted here as they are there: in a database of the person's rows, which follows their changes.
  */
 export const home: Area = (service) => {
   const { route, now, onClose } = service

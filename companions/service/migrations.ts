@@ -1,4 +1,4 @@
-import type { Database } from '../core/database'
+import type { Database } from '@ravvel/database/sqlite'
 
 /** Brings an area's tables up to date: each of its steps runs once, in order, and is never changed afterwards. */
 export type Migrate = (area: string, steps: string[]) => void

@@ -1,5 +1,5 @@
+import { Database } from '@ravvel/database/sqlite'
 import { afterAll, beforeAll, expect, it } from 'vitest'
-import { Database } from '../core/database'
 import { TestService } from './accounts/testing'
 
 let service: TestService

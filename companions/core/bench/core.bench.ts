@@ -1,10 +1,10 @@
 import { mkdtempSync, rmSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Row } from '../database'
+import { DataFile } from '@ravvel/database/file'
+import { homeCalls } from '@ravvel/database/home'
+import type { Row } from '@ravvel/database/sqlite'
 import { dictationCalls } from '../dictations'
-import { DataFile } from '../file'
-import { homeCalls } from '../home'
 
 interface Figure {
   name: string

@@ -5,7 +5,7 @@ import {
   SYNC_PATHS,
   type SyncEntity,
 } from '@ravvel/contract/sync'
-import { Clock } from '../../core/clock'
+import { Clock } from '@ravvel/database/clock'
 import { ownWorkspace, workspaceFor } from '../accounts/workspaces'
 import { refuse } from '../refusal'
 import type { SignedIn } from '../router'

@@ -1,6 +1,6 @@
 import { search } from '@ravvel/contract/search'
 import type { SyncEntity } from '@ravvel/contract/sync'
-import type { Row } from './database'
+import type { Row } from './sqlite'
 import { countWrittenNoteWords } from './words'
 
 /** The columns that follow from a row's others and never travel. */

@@ -1,4 +1,4 @@
-import type { Database } from './database'
+import type { Database } from './sqlite'
 import { ENTITIES, OTHER_COLUMNS, ROW_COLUMNS, TABLES } from './tables'
 
 const VERSION = 1

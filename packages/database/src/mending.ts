@@ -1,7 +1,7 @@
 import { copyFileSync, existsSync, readFileSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import type { SyncEntity } from '@ravvel/contract/sync'
-import { Database, type Row } from './database'
 import type { DataFile } from './file'
+import { Database, type Row } from './sqlite'
 import { ENTITIES } from './tables'
 
 /*

@@ -7,9 +7,9 @@ import {
   type SyncEntity,
   type SyncRow,
 } from '@ravvel/contract/sync'
-import type { Row, Value } from './database'
 import type { DataFile } from './file'
 import { refuse } from './refusal'
+import type { Row, Value } from './sqlite'
 import { type ColumnType, ENTITIES, OTHER_COLUMNS, ROW_COLUMNS, TABLES } from './tables'
 
 /** The service takes at most this many changes at once, and bodies of a few megabytes. */

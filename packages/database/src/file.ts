@@ -1,11 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import type { SyncEntity } from '@ravvel/contract/sync'
 import { Clock } from './clock'
-import { Database, isDamage, type Row, type Value } from './database'
 import { DERIVED } from './derived'
 import { mend, presentPath, withFormerLength } from './mending'
 import { refuse } from './refusal'
 import { PLACES_PER_MS, prepareSchema } from './schema'
+import { Database, isDamage, type Row, type Value } from './sqlite'
 import { ENTITIES, OTHER_COLUMNS, ROW_COLUMNS, TABLES } from './tables'
 
 /** The workspace that a call works in, and the person who makes it. */
