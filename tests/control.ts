@@ -15,6 +15,8 @@ import type { Settings } from '../src/shared/records/settings'
 /** This file runs from `tests/`, and bundled from `out/`. */
 export const ROOT = __dirname.replace(/([\\/]out)?[\\/](tests|bench)$/, '')
 
+const RIGHT_ALT = '108'
+
 export type WindowName = 'app' | 'setup' | 'bar'
 
 export interface AppState {
@@ -113,6 +115,17 @@ export class RunningApp {
   seed = (items: Array<Partial<HistoryItem>>) => this.command<HistoryItem[]>('seed', { items })
   history = () => this.command<HistoryItem[]>('history')
   helper = (cmd: string, fields = {}) => this.command<Record<string, unknown>>('helper', { cmd, fields })
+  /** Says something while the dictation key is held. */
+  async dictate(desktop: VirtualDesktop, words: string): Promise<void> {
+    await desktop.run('xdotool', 'keydown', RIGHT_ALT)
+    await until('the microphone', async () => {
+      const { bar } = await this.state()
+      if (bar.phase !== 'listening') throw new Error(`the bar is ${bar.phase}`)
+    })
+    await desktop.speak(words)
+    await desktop.run('xdotool', 'keyup', RIGHT_ALT)
+  }
+
   /** Waits until a dictation has landed; answers the History, the newest first. */
   dictated = async () => {
     await this.logged(/dictation inserting → done/)

@@ -75,9 +75,7 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
   it('goes from the held key to the text in the posed application and History', async () => {
     await app.command('fakeAnswer', { formatted: 'See you at nine.' })
     await app.command('target', { app: { name: 'Mail' }, text: 'Hi! ', start: 4 })
-    await desktop.run('xdotool', 'keydown', '108')
-    await desktop.speak('see you at nine')
-    await desktop.run('xdotool', 'keyup', '108')
+    await app.dictate(desktop, 'see you at nine')
     const history = await app.dictated()
     expect(await app.command('targetRead')).toMatchObject({ value: 'Hi! See you at nine.' })
     expect(history).toMatchObject([{ formatted: 'See you at nine.', appName: 'Mail' }])
@@ -88,9 +86,7 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     await app.command('richTarget')
     await desktop.windowInFront('Ravvel rich test')
     await app.command('fakeAnswer', { formatted: '• one\n• "two"\nIt\'s a < b' })
-    await desktop.run('xdotool', 'keydown', '108')
-    await desktop.speak('one two')
-    await desktop.run('xdotool', 'keyup', '108')
+    await app.dictate(desktop, 'one two')
     await until('the paste', async () =>
       expect(await app.command('richRead')).toMatchObject({
         html: '<ul><li>one</li><li>“two”</li></ul><p>It’s a &lt; b</p>',

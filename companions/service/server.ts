@@ -87,6 +87,8 @@ export async function startService({
   const server = createServer((request, response) => void answer(request, response))
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 1024 * 1024, perMessageDeflate: false })
   server.on('upgrade', (request, socket, head) => void upgrade(request, socket, head))
+  // An application that has been busy for some seconds still finds its connection open.
+  server.keepAliveTimeout = 60_000
 
   /** Finds the route and checks the caller: what has to hold before anything of the body is read. */
   function opened(request: IncomingMessage, signal: AbortSignal, upgrading = false) {
