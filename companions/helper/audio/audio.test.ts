@@ -1,10 +1,10 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { SAMPLE_RATE, SpeechMeter } from '@ravvel/contract/speech'
 import { afterAll, describe, expect, it } from 'vitest'
 import { Segmenter } from './segments'
-import { SpeechMeter } from './speech'
-import { readSpeech, SAMPLE_RATE, WavFile } from './wav'
+import { readSpeech, WavFile } from './wav'
 
 /** A tone of so many seconds, as loud as so many dB below full scale. */
 function tone(seconds: number, db: number): Int16Array {

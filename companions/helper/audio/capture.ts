@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { SAMPLE_RATE } from './wav'
+import { SAMPLE_RATE } from '@ravvel/contract/speech'
 
 export interface Listener {
   samples(samples: Int16Array): void

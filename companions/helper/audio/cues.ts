@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
+import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import { Refusal } from '../lines'
-import { bytesOf, SAMPLE_RATE } from './wav'
+import { bytesOf } from './wav'
 
 /** The notes of each cue, in Hertz, played one after the other. */
 const CUES: Record<string, number[]> = { start: [660, 880], stop: [880, 660] }

@@ -1,7 +1,7 @@
+import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import type { Fields } from '../lines'
 import { isBuiltIn } from './devices'
 import { Microphone, type MicrophoneChoice } from './microphone'
-import { SAMPLE_RATE } from './wav'
 
 /** Sound may arrive this late without leaving a hole in the recording. */
 export const SLACK = SAMPLE_RATE / 5

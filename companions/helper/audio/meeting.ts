@@ -1,10 +1,11 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import { type Fields, number, Refusal, requiredText, text } from '../lines'
 import { Lane, SLACK } from './lane'
 import { COMPUTER_SOUND } from './microphone'
 import { askSoundServer } from './soundServer'
-import { SAMPLE_RATE, WavFile } from './wav'
+import { WavFile } from './wav'
 
 const TICK_MS = 100
 /** About -50 dB below full scale. */

@@ -1,6 +1,6 @@
+import { SpeechMeter } from '@ravvel/contract/speech'
 import { type Fields, Refusal } from '../lines'
 import { Microphone } from './microphone'
-import { SpeechMeter } from './speech'
 
 const LEVEL_MS = 100
 const LONGEST_MS = 60_000

@@ -1,12 +1,12 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { SAMPLE_RATE, SpeechMeter } from '@ravvel/contract/speech'
 import { type Fields, number, Refusal, requiredText, text } from '../lines'
 import { FRAGMENT_MS } from './capture'
 import { Microphone } from './microphone'
 import { Segmenter } from './segments'
-import { SpeechMeter } from './speech'
-import { bytesOf, SAMPLE_RATE, WavFile, writeWav } from './wav'
+import { bytesOf, WavFile, writeWav } from './wav'
 
 const REPORT_SAMPLES = SAMPLE_RATE / 10
 

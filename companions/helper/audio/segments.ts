@@ -1,5 +1,4 @@
-import { SpeechMeter } from './speech'
-import { SAMPLE_RATE } from './wav'
+import { SAMPLE_RATE, SpeechMeter } from '@ravvel/contract/speech'
 
 /** A stretch of a recording, cut where the person paused. */
 export interface Cut {

@@ -1,7 +1,6 @@
 import { closeSync, openSync, readFileSync, writeFileSync, writeSync } from 'node:fs'
-
-/** Everything the helper records has this rate, whatever the device runs at. */
-export const SAMPLE_RATE = 16_000
+import { SAMPLE_RATE } from '@ravvel/contract/speech'
+import { samplesOfWav } from '@ravvel/contract/wav'
 
 const HEADER_BYTES = 44
 
@@ -61,33 +60,4 @@ export function writeWav(path: string, samples: Int16Array): void {
   writeFileSync(path, Buffer.concat([wavHeader(samples.byteLength, 1), bytesOf(samples)]), { mode: 0o600 })
 }
 
-/** Reads a 16-bit WAV file of any rate as the one channel that a microphone would have given. */
-export function readSpeech(path: string): Int16Array {
-  const file = readFileSync(path)
-  let channels = 0
-  let rate = 0
-  for (let at = 12; at + 8 <= file.length; ) {
-    const name = file.toString('latin1', at, at + 4)
-    const size = file.readUInt32LE(at + 4)
-    const body = at + 8
-    if (name === 'fmt ') {
-      if (file.readUInt16LE(body + 14) !== 16) break
-      channels = file.readUInt16LE(body + 2)
-      rate = file.readUInt32LE(body + 4)
-    } else if (name === 'data' && channels > 0 && rate > 0) {
-      return toMicrophone(file.subarray(body, body + size), channels, rate)
-    }
-    at = body + size + (size % 2)
-  }
-  throw new Error(`${path} is not a 16-bit WAV file`)
-}
-
-function toMicrophone(data: Buffer, channels: number, rate: number): Int16Array {
-  const frames = Math.floor(data.length / 2 / channels)
-  const at = (frame: number) => data.readInt16LE(Math.min(frame, frames - 1) * channels * 2)
-  return Int16Array.from({ length: Math.floor((frames * SAMPLE_RATE) / rate) }, (_, index) => {
-    const place = (index * rate) / SAMPLE_RATE
-    const before = Math.floor(place)
-    return at(before) + (at(before + 1) - at(before)) * (place - before)
-  })
-}
+export const readSpeech = (path: string): Int16Array => samplesOfWav(readFileSync(path))

@@ -1,4 +1,5 @@
 import { MAX_SESSION_MS } from '@ravvel/contract/segments'
+import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import {
   type StreamClientMessage as Message,
   StreamClientMessage,
@@ -137,5 +138,5 @@ class Turn {
 function decoderFor({ encoding, sampleRateHz }: StreamStart, onSamples: (samples: Buffer) => void) {
   if (encoding === 'ogg_opus') return new LiveDecoder(['-f', 'ogg'], onSamples)
   const raw = ['-f', 's16le', '-ar', String(sampleRateHz), '-ac', '1']
-  return sampleRateHz === 16_000 ? null : new LiveDecoder(raw, onSamples)
+  return sampleRateHz === SAMPLE_RATE ? null : new LiveDecoder(raw, onSamples)
 }

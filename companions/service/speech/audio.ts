@@ -3,8 +3,8 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
-import { SpeechMeter } from '../../helper/audio/speech'
-import { bytesOf, readSpeech } from '../../helper/audio/wav'
+import { SpeechMeter } from '@ravvel/contract/speech'
+import { isWav, samplesOfWav } from '@ravvel/contract/wav'
 import { Refusal, refuse } from '../refusal'
 import { BYTES_PER_MS } from './ear'
 
@@ -14,25 +14,26 @@ export const durationOf = (samples: Buffer): number => Math.round(samples.length
 
 /** The samples of a recording, WAV or M4A, at 16 kHz. */
 export async function samplesOf(file: Uint8Array): Promise<Buffer> {
+  try {
+    return isWav(file) ? Buffer.from(samplesOfWav(file).buffer) : await decoded(file)
+  } catch (error) {
+    if (error instanceof Refusal) throw error
+    return refuse('unsupported_format', 'This recording can’t be read')
+  }
+}
+
+/** Ffmpeg has to go back and forth in an M4A file, so it gets one. */
+async function decoded(file: Uint8Array): Promise<Buffer> {
   const folder = await mkdtemp(join(tmpdir(), 'ravvel-audio-'))
   const path = join(folder, 'audio')
   try {
     await writeFile(path, file, { mode: 0o600 })
-    return isWav(file) ? bytesOf(readSpeech(path)) : await decoded(path)
-  } catch (error) {
-    if (error instanceof Refusal) throw error
-    return refuse('unsupported_format', 'This recording can’t be read')
+    const decoder = ffmpeg(['-i', path, ...RAW])
+    const [samples] = await Promise.all([buffer(decoder.stdout!), ended(decoder)])
+    return samples
   } finally {
     await rm(folder, { recursive: true, force: true })
   }
-}
-
-const isWav = (file: Uint8Array): boolean => Buffer.from(file.subarray(0, 4)).toString('latin1') === 'RIFF'
-
-async function decoded(path: string): Promise<Buffer> {
-  const decoder = ffmpeg(['-i', path, ...RAW])
-  const [samples] = await Promise.all([buffer(decoder.stdout!), ended(decoder)])
-  return samples
 }
 
 /** Decodes sound as it arrives. `kind` tells ffmpeg what comes in. */

@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import { dictatedText, dictationFields, sampleRate } from './dictation'
+import { SAMPLE_RATE } from './speech'
 import { count, id, record, text } from './values'
 
 /** "pcm16": mono, signed, little-endian, at the start message's rate. "ogg_opus": one Ogg page a frame. */
@@ -27,7 +28,7 @@ export const StreamStart = record(() => ({
   type: z.literal('start'),
   sessionId: id,
   encoding: StreamEncoding,
-  sampleRateHz: sampleRate.default(16_000),
+  sampleRateHz: sampleRate.default(SAMPLE_RATE),
   ...dictationFields,
   context: StreamContext.optional(),
 }))

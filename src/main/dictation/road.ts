@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { CreateDictationSession } from '@ravvel/contract/segments'
+import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import type { StreamContext } from '@ravvel/contract/stream'
 import { messageOf } from '../service/failure'
 import { appMember, wordsMember } from '../service/metadata'
@@ -108,7 +109,7 @@ export class LiveRoad {
       this.desk.clock.after(FOCUS_PATIENCE_MS, resolve)
     })
     const [encoding] = await Promise.all([context.encoding.promise, Promise.race([focus, patience])])
-    return { sessionId, encoding, sampleRateHz: 16_000, ...(await metaOf(this.desk, context)) }
+    return { sessionId, encoding, sampleRateHz: SAMPLE_RATE, ...(await metaOf(this.desk, context)) }
   }
 
   /** Tells the stream what stands around the cursor. A password field's text is never read. */
@@ -186,7 +187,7 @@ async function sessionMeta(
   await context.focus
   const { app, words, ...meta } = await metaOf(desk, context)
   return {
-    audio: { format: formatOf(desk.tuning), sampleRateHz: 16_000 },
+    audio: { format: formatOf(desk.tuning), sampleRateHz: SAMPLE_RATE },
     ...meta,
     ...appMember(app),
     ...wordsMember(words),

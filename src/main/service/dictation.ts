@@ -4,6 +4,7 @@ import {
   MAX_DICTATION_MS,
   type Style,
 } from '@ravvel/contract/dictation'
+import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import type { ServiceAuth } from './auth'
 import { appMember, wholeMs, wordsMember } from './metadata'
 import type { Fetch } from './request'
@@ -106,7 +107,7 @@ export function metadataFor(input: DictationInput): DictationRequest {
     requestId: input.requestId,
     audio: {
       format: input.m4aPath ? 'm4a' : 'wav',
-      sampleRateHz: 16_000,
+      sampleRateHz: SAMPLE_RATE,
       durationMs: wholeMs(input.durationMs, MAX_DICTATION_MS),
     },
     ...(input.language && { language: input.language }),

@@ -1,3 +1,4 @@
+import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import {
   type EditRequest,
   EditResult,
@@ -67,7 +68,7 @@ export function editMetadata(input: EditInput): EditRequest {
     requestId: input.requestId,
     audio: {
       format: 'wav',
-      sampleRateHz: 16_000,
+      sampleRateHz: SAMPLE_RATE,
       durationMs: wholeMs(input.durationMs, MAX_EDIT_INSTRUCTION_MS),
     },
     selection: input.selection,

@@ -1,4 +1,5 @@
 import { Style } from '@ravvel/contract/dictation'
+import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import type { StreamContext, StreamEncoding } from '@ravvel/contract/stream'
 import { WebSocket } from 'ws'
 import { z } from 'zod'
@@ -113,7 +114,7 @@ export class DictationStreamClient {
   private started = false
   private ended = false
   private hasRecovered = false
-  private sampleRateHz = 16_000
+  private sampleRateHz = SAMPLE_RATE
   private sentMs: number | null = null
   private held: Frame[] = []
   private heldBytes = 0
@@ -276,7 +277,7 @@ export class DictationStreamClient {
   /** Sends the start, the held audio and the waiting context in one go, so that nothing overtakes them. */
   private start(meta: StreamMeta | null): void {
     this.encoding = meta?.encoding === 'ogg_opus' ? 'ogg_opus' : 'pcm16'
-    this.sampleRateHz = meta?.sampleRateHz ?? 16_000
+    this.sampleRateHz = meta?.sampleRateHz ?? SAMPLE_RATE
     this.started = true
     this.sendMessage(startMessage(meta, this.options.sessionId, this.encoding, this.options.auth.noLog()))
     for (const frame of this.held.splice(0)) this.sendFrame(frame)
@@ -402,7 +403,7 @@ function startMessage(
     type: 'start',
     sessionId: meta?.sessionId ?? sessionId,
     encoding,
-    sampleRateHz: meta?.sampleRateHz ?? 16_000,
+    sampleRateHz: meta?.sampleRateHz ?? SAMPLE_RATE,
     ...(meta?.language && { language: meta.language }),
     ...(meta?.locale && { locale: meta.locale.slice(0, 35) }),
     ...(meta?.translateTo && { translateTo: meta.translateTo }),

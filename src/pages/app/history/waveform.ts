@@ -1,8 +1,8 @@
+import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import { useEffect, useState } from 'react'
 
 export const WAVEFORM_BARS = 72
 
-const SAMPLE_RATE = 16_000
 const SILENCE = 0.0001
 
 /** The loudness of each bar, from 0 to 1, relative to the loudest. */

@@ -1,4 +1,5 @@
-import { SAMPLE_RATE } from './wav'
+/** Speech is recorded and understood at this rate, whatever the device runs at. */
+export const SAMPLE_RATE = 16_000
 
 /** The service hears speech in a recording that has any 20 ms as loud as this. */
 const SPEECH_DB = -50
