@@ -1,5 +1,5 @@
 import MiniSearch from 'minisearch'
-import { filterBy } from '../../../src/shared/search'
+import { filterBy } from '../search'
 
 const ROUNDS = 51
 
