@@ -2,7 +2,7 @@ import { readdirSync, readFileSync } from 'node:fs'
 import { join, relative } from 'node:path'
 import { expect, it } from 'vitest'
 
-/** What each folder may import besides itself. Tests beside their files may import anything. */
+/** What each folder may import besides itself. Tests and benchmarks may import anything. */
 const LAYERS: Record<string, string[]> = {
   'packages/contract': [],
   'packages/i18n': [],
@@ -36,7 +36,7 @@ it('nothing imports upwards', () => {
   expect(Object.keys(LAYERS).sort()).toEqual(folders.sort())
   const breaches = Object.entries(LAYERS).flatMap(([folder, others]) =>
     readdirSync(join(root, folder), { recursive: true, encoding: 'utf8' })
-      .filter((name) => /\.tsx?$/.test(name) && !/\.test\.tsx?$/.test(name))
+      .filter((name) => /\.tsx?$/.test(name) && !/\.(test|bench)\.tsx?$/.test(name))
       .flatMap((name) => {
         const file = join(folder, name)
         const outside = importsOf(file).filter((it) => ![folder, ...others].some((may) => inside(it, may)))

@@ -3,17 +3,11 @@ import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { missingPrograms, VirtualDesktop } from '../../companions/helper/testing'
 import { TestService } from '../../companions/service/accounts/testing'
 import { ROOT, type RunningApp, type StartOptions, startApp } from '../control'
-
-interface Figure {
-  name: string
-  value: number
-  unit: string
-  target?: string
-  ok?: boolean
-}
+import type { Figure } from './figure'
 
 const SPINE = readFileSync(join(ROOT, 'src/main/index.ts'), 'utf8')
 const STEP_MS = 20
@@ -127,9 +121,9 @@ async function idleLoad(desktop: VirtualDesktop): Promise<Figure> {
     .then(({ devCode }) => ravvel.account.emailVerify('amy@example.com', devCode))`,
   )
   await app.logged(/sync started/)
-  await pause(SETTLE_S)
+  await pause(SETTLE_S * 1000)
   const before = cpuSeconds(app)
-  await pause(IDLE_S)
+  await pause(IDLE_S * 1000)
   const percent = ((cpuSeconds(app) - before) / IDLE_S) * 100
   await app.quit()
   await service.close()
@@ -142,7 +136,6 @@ async function idleLoad(desktop: VirtualDesktop): Promise<Figure> {
   }
 }
 
-const pause = (seconds: number) => new Promise((resolve) => setTimeout(resolve, seconds * 1000))
 const tick = 1000 / Number(execFileSync('getconf', ['CLK_TCK'], { encoding: 'utf8' }))
 
 const commandOf = (pid: number): string => readFileSync(`/proc/${pid}/cmdline`, 'utf8')

@@ -4,20 +4,12 @@ import { join } from 'node:path'
 import { DataFile } from '@ravvel/database/file'
 import { homeCalls } from '@ravvel/database/home'
 import type { Row } from '@ravvel/database/sqlite'
+import { atMost, type Figure, median, percentile } from '../../../tests/bench/figure'
 import { dictationCalls } from '../dictations'
-
-interface Figure {
-  name: string
-  value: number
-  unit: string
-  target?: string
-  ok?: boolean
-}
 
 const DICTATIONS = 100_000
 const DAY_MS = 86_400_000
 const NOW = Date.UTC(2026, 5, 15, 12)
-const AT_MOST_MS = 10
 const PAGE = 50
 const RARE = 'zeppelin'
 const RARE_LETTERS = '会议'
@@ -60,7 +52,7 @@ export async function run(): Promise<Figure[]> {
     const plain = median(times(5, () => expectRows(like(RARE), 20)))
     return [
       quick('adding a dictation', median(adding)),
-      { name: 'adding a dictation, 95 of 100', value: adding[Math.floor(adding.length * 0.95)]!, unit: 'ms' },
+      { name: 'adding a dictation, 95 of 100', value: percentile(adding, 95), unit: 'ms' },
       quick('first page', median(times(20, () => core.listDictations(scope, { limit: PAGE })))),
       quick(
         '400th page',
@@ -95,21 +87,15 @@ export async function run(): Promise<Figure[]> {
   }
 }
 
-function quick(name: string, value: number): Figure {
-  return { name, value, unit: 'ms', target: `under ${AT_MOST_MS} ms`, ok: value < AT_MOST_MS }
-}
+const quick = (name: string, value: number): Figure => atMost(name, value, 'ms', 10)
 
-/** How long each run takes in milliseconds, the quickest first. */
+/** How long each run takes, in milliseconds. */
 function times(runs: number, work: () => unknown): number[] {
   return Array.from({ length: runs }, () => {
     const start = performance.now()
     work()
     return performance.now() - start
-  }).sort((a, b) => a - b)
-}
-
-function median(sorted: number[]): number {
-  return sorted[Math.floor(sorted.length / 2)]!
+  })
 }
 
 function expectRows(rows: Row[], count: number): void {

@@ -1,16 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
+import { type Figure, median } from '../../../tests/bench/figure'
 import { Display } from '../desktop/display'
 import { HelperProcess, missingPrograms, VirtualDesktop } from '../testing'
-
-interface Result {
-  name: string
-  value: number
-  unit: string
-  target?: string
-  ok?: boolean
-}
 
 const RIGHT_ALT = 108
 
@@ -18,7 +11,7 @@ interface FakeInput {
   FakeInput(type: number, keycode: number, time: number, window: number, x: number, y: number): void
 }
 
-export async function run(): Promise<Result[]> {
+export async function run(): Promise<Figure[]> {
   const missing = missingPrograms()
   if (missing.length > 0) {
     console.warn(`  not measured: ${missing.join(', ')} not installed`)
@@ -41,7 +34,7 @@ export async function run(): Promise<Result[]> {
 }
 
 /** From the moment a key moves on the display to the helper's line about it. */
-async function keyToLine(desktop: VirtualDesktop, helper: HelperProcess): Promise<Result> {
+async function keyToLine(desktop: VirtualDesktop, helper: HelperProcess): Promise<Figure> {
   process.env.DISPLAY = desktop.env.DISPLAY
   const display = await Display.open()
   const keys = await display.extension<FakeInput>('xtest')
@@ -62,7 +55,7 @@ async function keyToLine(desktop: VirtualDesktop, helper: HelperProcess): Promis
 }
 
 /** How soon the microphone is heard, what of the recording is missing, and whether the microphone closes again. */
-async function recording(desktop: VirtualDesktop, helper: HelperProcess): Promise<Result[]> {
+async function recording(desktop: VirtualDesktop, helper: HelperProcess): Promise<Figure[]> {
   const starts: number[] = []
   const alone: number[] = []
   const missing: number[] = []
@@ -102,7 +95,7 @@ async function soundServerAlone(desktop: VirtualDesktop): Promise<number> {
   return heardAt - started
 }
 
-async function idleLoad(pid: number): Promise<Result> {
+async function idleLoad(pid: number): Promise<Figure> {
   const SECONDS = 10
   // The runtime tidies its memory once, some seconds after the last work.
   await sleep(5000)
@@ -117,5 +110,3 @@ function cpuSeconds(pid: number): number {
   const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1]!.split(' ')
   return (Number(fields[11]) + Number(fields[12])) / 100
 }
-
-const median = (values: number[]): number => values.sort((a, b) => a - b)[Math.floor(values.length / 2)]!

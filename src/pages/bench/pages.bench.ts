@@ -1,16 +1,9 @@
 import type { CDPSession, Page } from 'playwright-core'
+import { atMost, type Figure, median, percentile } from '../../../tests/bench/figure'
 import { openGalleryBrowser } from '../gallery/browser'
 
-interface Measure {
-  name: string
-  value: number
-  unit: string
-  target?: string
-  ok?: boolean
-}
-
 /** Built pages in a real Chromium: what a long list, a scroll step and the bar cost. */
-export async function run(): Promise<Measure[]> {
+export async function run(): Promise<Figure[]> {
   const gallery = await openGalleryBrowser()
   try {
     const list = await gallery.open('only=long list')
@@ -25,7 +18,7 @@ export async function run(): Promise<Measure[]> {
       atMost('scroll step: script, style and layout (95th percentile)', percentile(scrolling, 95), 'ms', 8),
       {
         name: 'scroll step: script, style and layout (median)',
-        value: percentile(scrolling, 50),
+        value: median(scrolling),
         unit: 'ms',
       },
       atMost('frames from a level to its drawing (95th percentile)', percentile(levels, 95), 'frames', 1),
@@ -34,19 +27,6 @@ export async function run(): Promise<Measure[]> {
   } finally {
     await gallery.close()
   }
-}
-
-const atMost = (name: string, value: number, unit: string, limit: number): Measure => ({
-  name,
-  value,
-  unit,
-  target: `at most ${limit} ${unit}`,
-  ok: value <= limit,
-})
-
-function percentile(values: number[], percent: number): number {
-  const sorted = [...values].sort((a, b) => a - b)
-  return sorted[Math.min(sorted.length - 1, Math.floor((sorted.length * percent) / 100))]!
 }
 
 /** From the press of the button until the frame with the first rows is done, on the least disturbed of fresh pages. */
@@ -106,7 +86,7 @@ async function scrollSteps(page: Page): Promise<number[]> {
     return steps
   }
   // Asking for a step costs something, too, even for one that goes nowhere.
-  const asking = percentile(await measure(0, 40), 50)
+  const asking = median(await measure(0, 40))
   return (await measure(120, 150)).map((step) => Math.max(0, step - asking))
 }
 

@@ -1,4 +1,5 @@
 import MiniSearch from 'minisearch'
+import { type Figure, median } from '../../../tests/bench/figure'
 import { filterBy } from '../search'
 
 const ROUNDS = 51
@@ -17,9 +18,7 @@ const NARROWED = [
 ] as const
 
 /** Searches 50,000 titles as a person types, beside a search library and a plain scan. */
-export async function run(): Promise<
-  Array<{ name: string; value: number; unit: string; target?: string; ok?: boolean }>
-> {
+export async function run(): Promise<Figure[]> {
   const titles = makeTitles(50_000)
   const ours = (query: string) =>
     filterBy(
@@ -41,7 +40,7 @@ export async function run(): Promise<
     { name: 'search 50,000 titles for the first time', value: first, unit: 'ms' },
     {
       name: 'search them all again',
-      value: median(
+      value: usually(
         () => ours('weekly'),
         () => ours('hiring'),
       ),
@@ -52,11 +51,11 @@ export async function run(): Promise<
     NARROWED.flatMap(([before, query]) => {
       const left = ours(before).length
       if (left > 5000) throw new Error(`"${before}" leaves ${left} titles`)
-      const value = median(
+      const value = usually(
         () => ours(query),
         () => ours(before),
       )
-      const others = { minisearch: median(() => library(query)), 'plain scan': median(() => plain(query)) }
+      const others = { minisearch: usually(() => library(query)), 'plain scan': usually(() => plain(query)) }
       const fastest = Math.min(...Object.values(others))
       return [
         {
@@ -95,10 +94,12 @@ function clock(work: () => unknown): number {
   return performance.now() - start
 }
 
-function median(work: () => unknown, prepare?: () => unknown): number {
-  const times = Array.from({ length: ROUNDS }, () => {
-    prepare?.()
-    return clock(work)
-  })
-  return times.sort((a, b) => a - b)[Math.floor(ROUNDS / 2)]!
+/** How long it takes, most of the time; what prepares each round doesn't count. */
+function usually(work: () => unknown, prepare?: () => unknown): number {
+  return median(
+    Array.from({ length: ROUNDS }, () => {
+      prepare?.()
+      return clock(work)
+    }),
+  )
 }

@@ -1,18 +1,11 @@
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
+import { atMost, type Figure, median, percentile } from '../../../../tests/bench/figure'
 import { createRig, type Rig } from '../testing/rig'
 
 const TIMED = 200
 const ALL = 1000
 const MB = 1024 * 1024
-
-interface Figure {
-  name: string
-  value: number
-  unit: string
-  target?: string
-  ok?: boolean
-}
 
 /** What the application itself adds to a dictation, with a helper and a service that answer at once. */
 export async function run(): Promise<Figure[]> {
@@ -40,16 +33,11 @@ export async function run(): Promise<Figure[]> {
   const heapGrowth = (await collectedHeap()) - heapBefore
   rig.dispose()
 
-  const sorted = ownMs.slice(0, TIMED).sort((a, b) => a - b)
+  const timed = ownMs.slice(0, TIMED)
   return [
-    figure('dictation: own time from release to insertion, median', sorted[TIMED / 2]!, 'ms', 10),
-    figure(
-      'dictation: own time from release to insertion, p99',
-      sorted[Math.ceil(TIMED * 0.99) - 1]!,
-      'ms',
-      25,
-    ),
-    figure('dictation: heap growth from 200 to 1,000 dictations', heapGrowth / MB, 'MB', 2),
+    atMost('dictation: own time from release to insertion, median', median(timed), 'ms', 10),
+    atMost('dictation: own time from release to insertion, p99', percentile(timed, 99), 'ms', 25),
+    atMost('dictation: heap growth from 200 to 1,000 dictations', heapGrowth / MB, 'MB', 2),
   ]
 }
 
@@ -76,11 +64,3 @@ async function collectedHeap(): Promise<number> {
   collect()
   return process.memoryUsage().heapUsed
 }
-
-const figure = (name: string, value: number, unit: string, limit: number): Figure => ({
-  name,
-  value: Number(value.toFixed(3)),
-  unit,
-  target: `< ${limit} ${unit}`,
-  ok: value < limit,
-})
