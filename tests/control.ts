@@ -4,7 +4,7 @@ import { connect, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { until, type VirtualDesktop } from '../companions/helper/testing'
+import { spawnBeside, until, type VirtualDesktop } from '../companions/helper/testing'
 import type { AccountView } from '../src/shared/records/account'
 import type { AppStatus } from '../src/shared/records/app'
 import type { BarView } from '../src/shared/records/bar'
@@ -267,7 +267,7 @@ export async function startApp(options: StartOptions = {}): Promise<RunningApp> 
     ...options.env,
   }
   const launcher = join(ROOT, 'out/host/launch.cjs')
-  const child = spawn(process.execPath, [...execArgv, launcher, main, ...args], {
+  const child = spawnBeside(process.execPath, [...execArgv, launcher, main, ...args], {
     env,
     stdio: ['ignore', 'pipe', 'pipe'],
   })

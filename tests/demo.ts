@@ -61,6 +61,7 @@ async function dictateInto(desktop: VirtualDesktop, app: RunningApp, title: stri
 
 /** What is running, the newest last. */
 const running: Array<() => Promise<unknown>> = []
+let isEnding = false
 
 async function show(): Promise<void> {
   mkdirSync(pictures, { recursive: true })
@@ -82,7 +83,10 @@ async function show(): Promise<void> {
   console.log(`Typed "${text}" into the window "Letter" in ${ms} ms`)
 }
 
-async function end(code: number): Promise<void> {
+async function end(code: number, reason?: string): Promise<void> {
+  if (isEnding) return
+  isEnding = true
+  if (reason) console.error(reason)
   for (const stop of running.splice(0).reverse()) await stop().catch(() => {})
   process.exit(code)
 }
@@ -90,8 +94,5 @@ async function end(code: number): Promise<void> {
 for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.once(signal, () => void end(1))
 show().then(
   () => end(0),
-  (error: Error) => {
-    console.error(error.message)
-    return end(1)
-  },
+  (error: Error) => end(1, error.message),
 )

@@ -1,8 +1,9 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import type { ChildProcess } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { spawnBeside } from '../companions/helper/testing'
 import type { Fault } from '../companions/service/faults'
 import { ROOT } from './control'
 
@@ -26,12 +27,12 @@ export class SpeakingService {
       RAVVEL_SERVICE_DATA: join(this.folder, 'service.sqlite'),
       RAVVEL_SERVICE_TEST: '1',
     }
-    const child = spawn(process.execPath, [join(ROOT, 'out/service/index.cjs'), '--port', port], {
+    const child = spawnBeside(process.execPath, [join(ROOT, 'out/service/index.cjs'), '--port', port], {
       env,
       stdio: ['ignore', 'pipe', 'inherit'],
     })
     this.process = child
-    for await (const line of createInterface({ input: child.stdout })) {
+    for await (const line of createInterface({ input: child.stdout! })) {
       this.address = /listening on (\S+)/.exec(line)?.[1] ?? ''
       if (this.address) return
     }

@@ -1,4 +1,4 @@
-import { type ChildProcess, execFile, spawn } from 'node:child_process'
+import { type ChildProcess, execFile, type SpawnOptions, spawn } from 'node:child_process'
 import { accessSync, constants, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
@@ -34,6 +34,11 @@ function isExecutable(path: string): boolean {
   } catch {
     return false
   }
+}
+
+/** Starts a program that ends with this process, however that comes to its end. */
+export function spawnBeside(program: string, args: string[], options: SpawnOptions): ChildProcess {
+  return spawn('setpriv', ['--pdeathsig', 'TERM', program, ...args], options)
 }
 
 /**
@@ -97,7 +102,8 @@ export class VirtualDesktop {
 
   /** Starts a program on this desktop; it ends with the desktop. */
   spawn(program: string, args: string[], env: NodeJS.ProcessEnv = {}): ChildProcess {
-    const child = spawn(program, args, { env: { ...this.env, ...env }, stdio: ['pipe', 'pipe', 'ignore'] })
+    const options: SpawnOptions = { env: { ...this.env, ...env }, stdio: ['pipe', 'pipe', 'ignore'] }
+    const child = spawnBeside(program, args, options)
     child.on('error', () => {})
     this.processes.push(child)
     return child
