@@ -310,7 +310,8 @@ export function testCommands(deps: TestCommandDeps): TestHandler {
       const keyCode = text(key)
       const held = (Array.isArray(modifiers) ? modifiers : []) as Electron.KeyboardInputEvent['modifiers']
       webContents.sendInputEvent({ type: 'keyDown', keyCode, modifiers: held })
-      if (keyCode.length === 1 && !held?.length) webContents.sendInputEvent({ type: 'char', keyCode })
+      const types = keyCode.length === 1 || /^(enter|return|space)$/i.test(keyCode)
+      if (types && !held?.length) webContents.sendInputEvent({ type: 'char', keyCode })
       webContents.sendInputEvent({ type: 'keyUp', keyCode, modifiers: held })
       await pause(number(waitMs, 30))
       return true

@@ -13,7 +13,7 @@ import { type ServiceAuth, serviceAuth } from '../service/auth'
 import { historyChanged, libraryChanged, type Parts, useFake } from './parts'
 
 /** Test runs may do without an account: pages then see an example person. */
-export function shownAccount(view: AccountView, testPerson: boolean): AccountView {
+function shownAccount(view: AccountView, testPerson: boolean): AccountView {
   if (!testPerson || view.status === 'signedIn') return view
   return {
     ...view,

@@ -64,7 +64,10 @@ export function quitInOrder(parts: Parts, shutDown: () => Promise<void>): void {
   app.on('will-quit', (event) => {
     if (isDown) return
     event.preventDefault()
-    const late = new Promise((resolve) => setTimeout(resolve, SHUT_DOWN_MS))
+    const late = new Promise<void>((resolve) => {
+      // The keyboard is free again whatever hangs.
+      setTimeout(() => resolve(parts.helper.manager.stop()), SHUT_DOWN_MS)
+    })
     void Promise.race([shutDown(), late])
       .catch((error) => log(`shutting down failed: ${messageOf(error)}`))
       .then(() => {
