@@ -21,7 +21,7 @@ const system = (key: MessageKey, role: Role): MenuItemConstructorOptions => ({
   role,
 })
 
-export function appMenuTemplate(options: AppMenuOptions): MenuItemConstructorOptions[] {
+function appMenuTemplate(options: AppMenuOptions): MenuItemConstructorOptions[] {
   const { openSettings, openSupport, replayTour } = options
   return [
     {

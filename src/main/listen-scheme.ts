@@ -1,7 +1,7 @@
 import { protocol } from 'electron'
 
 /** Brings the sound of Listen to the pages; the platform has to know it before it is ready. */
-export const LISTEN_SCHEME = 'ravvel-listen'
+const LISTEN_SCHEME = 'ravvel-listen'
 
 export function announceListenScheme(): void {
   const privileges = { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true, stream: true }

@@ -9,13 +9,13 @@ const PROMPT_HEIGHT = { least: 108, most: 380 }
 const PROMPT_MARGIN = 4
 
 /** The resting bar stands this far above the work area's end; its shadow has room inside the window. */
-export const BAR_GAP = 6
-export const SHADOW_ROOM = 14
+const BAR_GAP = 6
+const SHADOW_ROOM = 14
 
 const NUB_ANCHOR = 0.64
 const NUB_MARGIN = 8
 
-export const MAX_HIT_RECTS = 16
+const MAX_HIT_RECTS = 16
 
 /** Halves go up, also below zero: the same position on every display. */
 const whole = Math.round

@@ -105,8 +105,7 @@ function storedIn(text: string): Stored {
   }
 }
 
-export const encodeField = (field: ProfileField, settings: Settings): string =>
-  JSON.stringify(settings[field])
+const encodeField = (field: ProfileField, settings: Settings): string => JSON.stringify(settings[field])
 
 export interface ReconcileOptions {
   /** Values that older versions stored for single devices now count for the whole account. */

@@ -30,7 +30,7 @@ export const KEEP_MS: Record<(typeof KEEP)[number], number> = {
 }
 
 /** Free text, kept trimmed. */
-export const TEXT_KEYS = ['googleClientId', 'appleServicesId', 'appleRedirectUri', 'updateFeedUrl'] as const
+const TEXT_KEYS = ['googleClientId', 'appleServicesId', 'appleRedirectUri', 'updateFeedUrl'] as const
 
 type Input = Record<string, unknown>
 
@@ -184,7 +184,7 @@ function cleanShortcuts(value: unknown, platform: string): Shortcuts {
 }
 
 /** Moves a record from the older default keys to today's, once, and leaves what the person chose. */
-export function migrateHotkey(input: Input, record: Settings, platform: string, existing: boolean): void {
+function migrateHotkey(input: Input, record: Settings, platform: string, existing: boolean): void {
   if (typeof input.hotkeyScheme === 'number' && input.hotkeyScheme >= 2) {
     record.hotkeyScheme = input.hotkeyScheme
     if (input.hotkeyNotice === 'pending' || input.hotkeyNotice === 'seen')

@@ -157,7 +157,7 @@ const DRAWN = `({
 })`
 
 /** Waits until a window's page has drawn something. */
-export async function pingRenderer({ webContents }: BrowserWindow, deadline: number): Promise<DrawnPage> {
+async function pingRenderer({ webContents }: BrowserWindow, deadline: number): Promise<DrawnPage> {
   const inTime = () => Date.now() < deadline
   while (webContents.isLoadingMainFrame()) {
     if (!inTime()) throw new Error(`${webContents.getURL()} never finished loading`)

@@ -38,7 +38,7 @@ const fakeAudio = (): boolean => process.env.RAVVEL_FAKE_AUDIO === '1'
 export const windowBackgroundColor = (): string => (nativeTheme.shouldUseDarkColors ? '#000000' : '#ffffff')
 
 /** None on macOS, which takes the icon from the application's bundle. */
-export function windowIcon(): string | undefined {
+function windowIcon(): string | undefined {
   return process.platform !== 'darwin' && existsSync(ICON) ? ICON : undefined
 }
 
@@ -48,7 +48,7 @@ const developmentServer = (): string | undefined =>
 /** Where the pages' documents lie: on a development server when one is named, else in the build. */
 const pagesUrl = (): string => developmentServer() ?? pathToFileURL(PAGES).href
 
-export function rendererUrl(page: string, query = ''): string {
+function rendererUrl(page: string, query = ''): string {
   return `${pagesUrl()}/${page}/index.html${query && `?${query}`}`
 }
 
@@ -82,7 +82,7 @@ function pagePreferences({ bridge = BRIDGE_SCRIPT, offscreen }: PageOptions) {
   }
 }
 
-export function floatingWindowOptions(
+function floatingWindowOptions(
   platform: string,
   options: PageOptions & { width: number; height: number; alwaysOnTop?: boolean; autoplay?: boolean },
 ): BrowserWindowConstructorOptions {
@@ -118,7 +118,7 @@ export function floatingWindowOptions(
   }
 }
 
-export function setupWindowOptions(platform: string, options: PageOptions): BrowserWindowConstructorOptions {
+function setupWindowOptions(platform: string, options: PageOptions): BrowserWindowConstructorOptions {
   return {
     width: 960,
     height: 640,
@@ -136,7 +136,7 @@ export function setupWindowOptions(platform: string, options: PageOptions): Brow
   }
 }
 
-export function appWindowOptions(platform: string, options: PageOptions): BrowserWindowConstructorOptions {
+function appWindowOptions(platform: string, options: PageOptions): BrowserWindowConstructorOptions {
   const setup = setupWindowOptions(platform, options)
   return {
     ...setup,
@@ -223,7 +223,7 @@ function reveal(window: BrowserWindow): void {
 }
 
 /** Tells the page when its window fills the screen, so that its own title area draws the right button. */
-export function wireMaximizeEvents(window: BrowserWindow): void {
+function wireMaximizeEvents(window: BrowserWindow): void {
   const tell = (maximized: boolean) => () => {
     if (!window.isDestroyed()) window.webContents.send(CH.windowMaximizedChanged, maximized)
   }
@@ -232,7 +232,7 @@ export function wireMaximizeEvents(window: BrowserWindow): void {
 }
 
 /** Keeps a floating window above everything, and lets clicks through to what lies under it. */
-export function wireFloatingWindow(window: BrowserWindow, macLevel: 'floating' | 'screen-saver'): void {
+function wireFloatingWindow(window: BrowserWindow, macLevel: 'floating' | 'screen-saver'): void {
   const report = shapeFloatingWindowOnLinux(window, process.platform)
   if (report) {
     const listener = (event: IpcMainEvent, rects: unknown) => {
@@ -254,7 +254,7 @@ export function wireFloatingWindow(window: BrowserWindow, macLevel: 'floating' |
 }
 
 /** Replaces the window's own click-through; answers what takes the page's rectangles, or nothing elsewhere. */
-export function shapeFloatingWindowOnLinux(
+function shapeFloatingWindowOnLinux(
   window: BrowserWindow,
   platform: string,
 ): ((rects: Rect[]) => void) | undefined {
@@ -296,6 +296,6 @@ export function placePrompt(window: BrowserWindow, height = 108, anchorToWindow 
   if (!sameBounds(window.getBounds(), bounds)) window.setBounds(bounds)
 }
 
-export function placeNub(window: BrowserWindow): boolean {
+function placeNub(window: BrowserWindow): boolean {
   return moveTo(window, nubBounds(workArea()))
 }

@@ -15,7 +15,7 @@ export interface AltGrLayout {
 }
 
 /** Tried in order, closest to the shortcut's meaning first, before the rest of the alphabet. */
-export const FALLBACK_LETTERS: Record<ShortcutName, string[]> = {
+const FALLBACK_LETTERS: Record<ShortcutName, string[]> = {
   edit: ['E', 'D', 'R', 'W', 'X'],
   translate: ['T', 'Y', 'G', 'U', 'I'],
   listen: ['L', 'H', 'K', 'P', 'O'],

@@ -308,8 +308,6 @@ export const CH = {
   updateChanged: 'update:changed',
 } as const
 
-export type ChannelKey = keyof typeof CH
-
 /** What a page asks, with what the main process answers once. */
 export interface Invokes {
   windowMinimize(): void

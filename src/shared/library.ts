@@ -1,9 +1,9 @@
 import { parseCsvRecords } from '@ravvel/contract/csv'
 
 /** Between the two sides of a correction such as "teh → the", which is kept as one word of the dictionary. */
-export const CORRECTION_ARROW = ' → '
+const CORRECTION_ARROW = ' → '
 /** Counts a correction with both sides. */
-export const LONGEST_DICTIONARY_ENTRY = 100
+const LONGEST_DICTIONARY_ENTRY = 100
 
 export type DictionaryEntry =
   { isCorrection: true; wrong: string; right: string } | { isCorrection: false; term: string }
@@ -37,7 +37,7 @@ function isDictionaryHeader([first = '', second = '']: string[]): boolean {
 }
 
 /** The two sides of a line such as "teh -> the"; null for a line without an arrow between two texts. */
-export function splitAtArrow(line: string): [string, string] | null {
+function splitAtArrow(line: string): [string, string] | null {
   const [, left = '', right = ''] = /^(.+?)\s*(?:→|->)\s*(.+)$/.exec(line) ?? []
   return left.trim() && right.trim() ? [left, right] : null
 }

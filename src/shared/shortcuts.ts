@@ -80,10 +80,10 @@ const column = (name: 'mac' | 'win' | 'linux' | 'cap') =>
 export const MAC_HOTKEY_LABEL = column('mac')
 export const WIN_HOTKEY_LABEL = column('win')
 export const LINUX_HOTKEY_LABEL = column('linux')
-export const HOTKEY_CAP = column('cap')
+const HOTKEY_CAP = column('cap')
 
 /** The platform that a hotkey's name belongs to; undefined for names that every PC shares. */
-export function platformOfHotkey(hotkey: string): Platform | undefined {
+function platformOfHotkey(hotkey: string): Platform | undefined {
   return HOTKEY_NAMES[hotkey as Hotkey]?.only
 }
 
@@ -217,7 +217,7 @@ const capMap = (caps: {
 }
 
 /** How a key cap written for any platform reads on a given one. */
-export const TO_MAC_CAP = capMap({
+const TO_MAC_CAP = capMap({
   ctrl: '⌃',
   alt: '⌥',
   meta: '⌘',
@@ -225,7 +225,7 @@ export const TO_MAC_CAP = capMap({
   fn: 'fn',
   rightAlt: RIGHT_OPTION_CAP,
 })
-export const TO_WIN_CAP = capMap({
+const TO_WIN_CAP = capMap({
   ctrl: 'Ctrl',
   alt: 'Alt',
   meta: 'Win',
@@ -234,7 +234,7 @@ export const TO_WIN_CAP = capMap({
   rightAlt: RIGHT_ALT_CAP,
   esc: 'Esc',
 })
-export const TO_LINUX_CAP = capMap({
+const TO_LINUX_CAP = capMap({
   ctrl: 'Ctrl',
   alt: 'Alt',
   meta: 'Super',
@@ -245,7 +245,7 @@ export const TO_LINUX_CAP = capMap({
 })
 
 /** Key caps that are modifiers, with the names that the native helper watches them by. */
-export const MODS: CapMap = {
+const MODS: CapMap = {
   fn: 'fn',
   [RIGHT_OPTION_CAP]: 'rightOption',
   '⌘': 'cmd',
@@ -262,15 +262,15 @@ const PC_MODS: CapMap = {
   '⌥': 'alt',
   '⇧': 'shift',
 }
-export const WIN_MODS: CapMap = { ...PC_MODS, Win: 'win', '⌘': 'win' }
-export const LINUX_MODS: CapMap = { ...PC_MODS, Super: 'super', Win: 'super', '⌘': 'super' }
+const WIN_MODS: CapMap = { ...PC_MODS, Win: 'win', '⌘': 'win' }
+const LINUX_MODS: CapMap = { ...PC_MODS, Super: 'super', Win: 'super', '⌘': 'super' }
 
-export const MOD_ORDER = ['fn', '⌃', RIGHT_OPTION_CAP, '⌥', '⇧', '⌘']
-export const WIN_MOD_ORDER = ['Ctrl', 'Win', RIGHT_ALT_CAP, 'Alt', 'Shift']
-export const LINUX_MOD_ORDER = ['Ctrl', 'Super', RIGHT_ALT_CAP, 'Alt', 'Shift']
+const MOD_ORDER = ['fn', '⌃', RIGHT_OPTION_CAP, '⌥', '⇧', '⌘']
+const WIN_MOD_ORDER = ['Ctrl', 'Win', RIGHT_ALT_CAP, 'Alt', 'Shift']
+const LINUX_MOD_ORDER = ['Ctrl', 'Super', RIGHT_ALT_CAP, 'Alt', 'Shift']
 
 /** macOS virtual key codes by place on the US layout. */
-export const KEY_CODES: Record<string, number> = {
+const KEY_CODES: Record<string, number> = {
   A: 0,
   S: 1,
   D: 2,
@@ -339,7 +339,7 @@ export const KEY_CODES: Record<string, number> = {
 export const LETTERS = [...'ABCDEFGHIJKLMNOPQRSTUVWXYZ']
 
 /** Windows virtual-key codes; the Linux helper takes them as well. */
-export const WIN_KEY_CODES: Record<string, number> = {
+const WIN_KEY_CODES: Record<string, number> = {
   ...Object.fromEntries([...LETTERS, ...'0123456789'].map((key) => [key, key.charCodeAt(0)])),
   ...Object.fromEntries(Array.from({ length: 12 }, (_, i) => [`F${i + 1}`, 112 + i])),
   Space: 32,

@@ -4,7 +4,7 @@ import { samplesOfWav } from '@ravvel/contract/wav'
 
 const HEADER_BYTES = 44
 
-export function wavHeader(dataBytes: number, channels: number): Buffer {
+function wavHeader(dataBytes: number, channels: number): Buffer {
   const header = Buffer.alloc(HEADER_BYTES)
   header.write('RIFF', 0)
   header.writeUInt32LE(HEADER_BYTES - 8 + dataBytes, 4)

@@ -95,7 +95,7 @@ export function addMember(service: Service, workspaceId: string, personId: strin
 }
 
 /** What the person made there and didn't share goes with them. */
-export function removeMember(service: Service, workspaceId: string, personId: string): void {
+function removeMember(service: Service, workspaceId: string, personId: string): void {
   service.db.write(() => {
     bringHome(service, workspaceId, personId)
     service.db.run('DELETE FROM member WHERE workspace_id = ? AND person_id = ?', workspaceId, personId)

@@ -203,7 +203,7 @@ const LITTLE_WORDS = new Set(
 const MOST_PIECES = 4
 
 /** Writes the person's own words as they do, wherever something was heard that sounds the same. */
-export function spelled(text: string, words: string[]): string {
+function spelled(text: string, words: string[]): string {
   const spellings = new Map(
     words.filter((word) => !LITTLE_WORDS.has(word.toLowerCase())).map((word) => [soundOf(word), word]),
   )

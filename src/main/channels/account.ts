@@ -24,7 +24,7 @@ export interface AccountChannelDeps {
 const UUID = /^[0-9a-f-]{36}$/i
 const refused = (message: string) => ({ ok: false as const, message })
 
-export function photoTarget(value: unknown): PhotoTarget | null {
+function photoTarget(value: unknown): PhotoTarget | null {
   const { kind, id } = (value ?? {}) as { kind?: unknown; id?: unknown }
   if (kind === 'me') return { kind }
   return kind === 'workspace' && typeof id === 'string' && UUID.test(id) ? { kind, id } : null

@@ -74,11 +74,11 @@ const timeLeft = (seconds: number): BarToast => ({
 })
 
 /** 61 gives 1:01. */
-export function fmtSecs(secs: number): string {
+function fmtSecs(secs: number): string {
   return `${Math.floor(secs / 60)}:${String(secs % 60).padStart(2, '0')}`
 }
 
-export const pasteKeysFor = (platform: string): string => (platform === 'darwin' ? '⌘V' : 'Ctrl+V')
+const pasteKeysFor = (platform: string): string => (platform === 'darwin' ? '⌘V' : 'Ctrl+V')
 
 type ToastAction = Exclude<BarAction, 'dictate' | 'finish' | 'cancel'>
 

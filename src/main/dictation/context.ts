@@ -134,7 +134,7 @@ export interface Deferred<T> {
   resolve(value: T): void
 }
 
-export function deferred<T>(): Deferred<T> {
+function deferred<T>(): Deferred<T> {
   let resolve!: (value: T) => void
   const promise = new Promise<T>((settle) => {
     resolve = settle

@@ -141,7 +141,7 @@ export function appBundlePath(execPath: string): string | null {
 }
 
 /** The text that a property list holds under a key. */
-export function plistString(plist: string, key: string): string | null {
+function plistString(plist: string, key: string): string | null {
   return new RegExp(`<key>${literally(key)}</key>\\s*<string>([^<]*)</string>`).exec(plist)?.[1] ?? null
 }
 
@@ -169,7 +169,7 @@ export function readStamp(appPath: string): BundleStamp | null {
   }
 }
 
-export function compareStamps(running: BundleStamp, onDisk: BundleStamp | null): BundleDifference {
+function compareStamps(running: BundleStamp, onDisk: BundleStamp | null): BundleDifference {
   const differs = (...keys: Array<keyof BundleStamp>) => keys.some((key) => running[key] !== onDisk?.[key])
   const named = ({ version, build }: BundleStamp) => `${version} (${build})`
   const why = !onDisk

@@ -6,7 +6,7 @@ const DIRECT = 'inc.ostrel.voice.mac'
 const APP_STORE = 'inc.ostrel.voice'
 
 /** Decides which of two installed editions owns the key: the one that had it first keeps it. */
-export class EditionGuard {
+class EditionGuard {
   private state: 'unknown' | 'waiting' | 'active' = 'unknown'
 
   get blocked(): boolean {

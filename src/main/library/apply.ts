@@ -81,7 +81,7 @@ export function kindForApp(app: TargetApp | null): StyleKind {
 }
 
 /** The style that the person saved for this kind of application; without one, the service picks. */
-export function styleForApp(
+function styleForApp(
   app: TargetApp | null,
   styles: readonly StyleRow[],
 ): { style: Style; picked: StyleOptions } | null {
@@ -181,7 +181,7 @@ const startSmall = (text: string): string => text.replace(CAPITAL, (letter) => l
 const startLarge = (text: string): string => text.replace(SMALL, (letter) => letter.toUpperCase())
 
 /** Takes the period from the end of each line; an ellipsis stays. */
-export const stripTrailingPeriods = (text: string): string =>
+const stripTrailingPeriods = (text: string): string =>
   text.replace(/(?<![.。])[.。](?=[ \t]*(?:[\r\n]|$))/g, '')
 
 /** Numbers the points of each list. */

@@ -22,7 +22,7 @@ const MOST_SUGGESTIONS = 5
 const KINDS: Kind[] = ['link', 'email', 'signoff', 'phrase']
 
 /** One text, however it was capitalised, spaced and ended. */
-export const normalizeKey = (text: string): string =>
+const normalizeKey = (text: string): string =>
   text
     .trim()
     .toLowerCase()
@@ -90,7 +90,7 @@ const byWorth = (a: Repeated, b: Repeated): number =>
   a.expansion.length - b.expansion.length
 
 /** Answers a phrase that isn't in use yet, and takes it into use. */
-export function suggestPhraseFor(expansion: string, kind: Kind, inUse: Set<string>): string {
+function suggestPhraseFor(expansion: string, kind: Kind, inUse: Set<string>): string {
   const base = phraseFor(expansion, kind)
   const numbered = [2, 3, 4, 5, 6, 7, 8, 9].map((number) => `${base} ${number}`)
   const free = [base, ...numbered].find((phrase) => !inUse.has(phrase.toLowerCase()))

@@ -24,7 +24,7 @@ const EVENT_REASONS: Partial<Record<FailReason, string | null>> = {
   updating: null,
 }
 
-export const dictationFailReason = (reason: FailReason | undefined): string | null =>
+const dictationFailReason = (reason: FailReason | undefined): string | null =>
   (reason && reason in EVENT_REASONS ? EVENT_REASONS[reason] : 'other') ?? null
 
 /** The failures that are worth looking into, by area and in words. */

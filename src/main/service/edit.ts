@@ -92,7 +92,7 @@ export function editText(answer: Omit<EditResult, 'requestId' | 'timings'>): Dic
 const LABEL_CHARS = 36
 
 /** What the bar calls a change: "make this warmer" reads "Warmer". */
-export function changeLabel(instruction: string): string {
+function changeLabel(instruction: string): string {
   const change = instruction
     .trim()
     .replace(/[.!?]+$/, '')

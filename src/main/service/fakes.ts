@@ -27,7 +27,7 @@ export const FAKE_FORMATTED = [
   'Alex',
 ].join('\n')
 
-export const FAKE_RAW =
+const FAKE_RAW =
   'hi dana thanks for the notes um two things before friday first can you book the room and second please ' +
   'send the agenda thanks alex'
 

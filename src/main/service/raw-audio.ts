@@ -7,9 +7,9 @@ import { type Fetch, readJson, refusalReason, serviceRoot } from './request'
 import { audioType } from './upload'
 import { wait } from './wait'
 
-export const MAX_RETRIES = 2
-export const DEFAULT_RETRY_DELAY_MS = 500
-export const DEFAULT_TIMEOUT_MS = 60_000
+const MAX_RETRIES = 2
+const DEFAULT_RETRY_DELAY_MS = 500
+const DEFAULT_TIMEOUT_MS = 60_000
 
 export interface RawAudioUpload {
   serviceUrl: string
@@ -111,7 +111,7 @@ const hasBearer = (headers: Record<string, string>): boolean =>
     ([name, value]) => name.toLowerCase() === 'authorization' && /^bearer\s+\S/i.test(value),
   )
 
-export function formatStartedAt(startedAt: Date | number | string | undefined): string | undefined {
+function formatStartedAt(startedAt: Date | number | string | undefined): string | undefined {
   if (typeof startedAt === 'string') return startedAt.trim() || undefined
   const ms = Number(startedAt)
   const time = new Date(ms)

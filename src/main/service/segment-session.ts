@@ -10,11 +10,11 @@ import { isM4a } from './upload'
 import { wait } from './wait'
 
 /** Waits between attempts to open a session, and to send a segment. */
-export const BACKOFF = [500, 1000, 2000, 4000, 8000]
+const BACKOFF = [500, 1000, 2000, 4000, 8000]
 /** How often a finish is asked again while the service still misses segments. */
-export const FINISH_RETRIES = 4
+const FINISH_RETRIES = 4
 /** Segments that one dictation sends at the same time. */
-export const UPLOADS = 4
+const UPLOADS = 4
 
 export interface SessionDeps {
   /** Asked at every call, so that a new sign-in or setting counts at once. */

@@ -74,14 +74,14 @@ export function createDictationStreamFactory(
 }
 
 /** 16 kHz mono, 16 bits. */
-export const PCM16_BYTES_PER_MS = 32
+const PCM16_BYTES_PER_MS = 32
 /** An estimate, for frames that don't say how long they are. */
-export const OPUS_EST_BYTES_PER_MS = 4
-export const DEFAULT_CONNECT_TIMEOUT_MS = 8000
-export const DEFAULT_BASE_FINALIZE_TIMEOUT_MS = 14_000
-export const MAX_FINALIZE_TIMEOUT_MS = 120_000
+const OPUS_EST_BYTES_PER_MS = 4
+const DEFAULT_CONNECT_TIMEOUT_MS = 8000
+const DEFAULT_BASE_FINALIZE_TIMEOUT_MS = 14_000
+const MAX_FINALIZE_TIMEOUT_MS = 120_000
 /** Audio kept while the stream connects: about 32 s of PCM. */
-export const MAX_HELD_BYTES = 1_048_576
+const MAX_HELD_BYTES = 1_048_576
 
 /** How long the service may take for the text: recognising a longer dictation takes it longer. */
 export function finalizeTimeoutFor(durationMs: number): number {

@@ -56,10 +56,10 @@ const RETRY_MINUTES = [1, 5, 15, 60, 240]
 export const retryDelayMs = (failures: number): number =>
   RETRY_MINUTES[Math.min(Math.max(failures, 1), RETRY_MINUTES.length) - 1]! * MINUTE
 
-export const shouldCheckOnWake = (now: number, lastCheckAt: number | null): boolean =>
+const shouldCheckOnWake = (now: number, lastCheckAt: number | null): boolean =>
   lastCheckAt === null || now - lastCheckAt >= WAKE_GAP_MS
 
-export function readFeedMeta({ version, releaseNotes, critical }: FeedRecord) {
+function readFeedMeta({ version, releaseNotes, critical }: FeedRecord) {
   return {
     version,
     critical: critical === true || critical === 'true' || critical === 1,

@@ -47,7 +47,7 @@ export function Bar() {
 }
 
 /** What a button of the pill asks of the application. */
-export function actionOf(button: PillButton, { read }: Pick<BarView, 'read'>): string {
+function actionOf(button: PillButton, { read }: Pick<BarView, 'read'>): string {
   if (button === 'more') return 'open'
   if (button === 'play') return read && readingStatus(read) === 'paused' ? 'resume' : 'pause'
   return button

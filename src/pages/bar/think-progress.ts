@@ -2,7 +2,7 @@ import { useLayoutEffect, useState } from 'react'
 import type { BarPhase } from '../../shared/records/bar'
 
 /** Runs ahead quickly, then ever more slowly, and never arrives by itself. */
-export function thinkProgressAt(seconds: number): number {
+function thinkProgressAt(seconds: number): number {
   const passed = Number.isFinite(seconds) && seconds > 0 ? seconds : 0
   return Math.min(0.985, 0.06 + (0.925 * passed) / (passed + 0.5))
 }

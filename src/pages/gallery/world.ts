@@ -156,7 +156,7 @@ export function madeUpHistory(count: number, hoursApart = 5, now = Date.now()): 
   })
 }
 
-export function createWorld(): FakeBridge {
+function createWorld(): FakeBridge {
   const theme = wish.get('theme') === 'light' ? 'light' : 'dark'
   const folders = [{ id: 'f-calls', name: 'Customer calls' }]
   const dictations = madeUpHistory(Number(wish.get('dictations') ?? 60))

@@ -29,7 +29,7 @@ interface Event {
 }
 
 /** Sends events in batches. They hold what the application put in, and nothing that a browser would add. */
-export class BatchCounter implements Counter {
+class BatchCounter implements Counter {
   private facts: Properties = {}
   private id = readStored(ID_KEY) ?? this.newId()
   private identified = false

@@ -34,12 +34,12 @@ export type Brand = keyof typeof BRANDS
 
 const describe = (name?: string | null, bundleId?: string | null) => `${bundleId ?? ''} ${name ?? ''}`
 
-export function brandOf(name?: string | null, bundleId?: string | null): Brand | null {
+function brandOf(name?: string | null, bundleId?: string | null): Brand | null {
   const app = describe(name, bundleId)
   return (Object.keys(BRANDS) as Brand[]).find((brand) => BRANDS[brand].pattern.test(app)) ?? null
 }
 
-export function BrandTile({ brand, size }: { brand: Brand; size: number }) {
+function BrandTile({ brand, size }: { brand: Brand; size: number }) {
   const { name, letter, color } = BRANDS[brand]
   return (
     <span

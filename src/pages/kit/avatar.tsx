@@ -59,7 +59,7 @@ export function Avatar({ size, name, email, shape = 'circle', photo, photoUrl, b
 
 const STORED_SIZES = [64, 128, 256, 512]
 
-export const storedSize = (size: number) => STORED_SIZES.find((it) => it >= size) ?? 512
+const storedSize = (size: number) => STORED_SIZES.find((it) => it >= size) ?? 512
 
 /** One address, or one for each density of screen where the stored sizes differ. */
 function addresses(base: string, size: number, type: string): string {

@@ -18,7 +18,7 @@ export function BrandMark({ size = 20, tone }: { size?: number; tone?: string })
   )
 }
 
-export function FiveBars({ size }: { size: number }) {
+function FiveBars({ size }: { size: number }) {
   return (
     <svg width={size} height={size} viewBox="0 0 24 24" fill="currentColor" aria-hidden="true">
       {BARS.map(([top, bottom], place) => (

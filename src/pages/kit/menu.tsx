@@ -166,7 +166,7 @@ const GAP = 4
 const MARGIN = 8
 
 /** Below the anchor and right-aligned with it; above when only there is room; always inside the window. */
-export function placeMenu(anchor: Box, menu: Size, view: Size): MenuPlace {
+function placeMenu(anchor: Box, menu: Size, view: Size): MenuPlace {
   const lowest = view.height - MARGIN - menu.height
   const below = anchor.bottom + GAP
   const above = anchor.top - GAP - menu.height

@@ -128,7 +128,7 @@ export class PagedList<Item> {
 }
 
 /** What stays of the loaded items when their first page is read again. */
-export function keptTail<Item>(
+function keptTail<Item>(
   old: Item[],
   page: Page<Item>,
   { order, keyOf }: Pick<ListRules<Item>, 'order' | 'keyOf'>,

@@ -146,7 +146,7 @@ export function PhotoEditor(props: Props) {
   )
 }
 
-export function problemWith(file: Pick<File, 'name' | 'type' | 'size'>): string | null {
+function problemWith(file: Pick<File, 'name' | 'type' | 'size'>): string | null {
   if (!TYPES.includes(file.type) && !NAMES.test(file.name)) return t('workspace.photo.error.invalidType')
   if (file.size > MAX_BYTES) return t('workspace.photo.error.tooLargePick')
   return null

@@ -228,7 +228,7 @@ export function SearchNoMatches({ what, query, scope, test = 'search-none', onCl
 const LONGEST_QUERY = 40
 
 /** A long query is cut between words where that leaves enough of it. */
-export function shortQuery(query: string): string {
+function shortQuery(query: string): string {
   const text = query.trim()
   if (text.length <= LONGEST_QUERY) return text
   const start = text.slice(0, LONGEST_QUERY)

@@ -32,7 +32,7 @@ interface PillModel {
 }
 
 /** Null while there is nothing that the person could do, or should know. */
-export function updatePillModel(update: UpdateState): PillModel | null {
+function updatePillModel(update: UpdateState): PillModel | null {
   const critical = 'critical' in update && update.critical === true
   if (update.state === 'downloaded')
     return {

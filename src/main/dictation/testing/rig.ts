@@ -97,7 +97,7 @@ export function createRig(change: (deps: DictationDeps) => Partial<DictationDeps
 export type Rig = ReturnType<typeof createRig>
 
 /** Time that passes when the test says so. */
-export class FakeClock implements Clock {
+class FakeClock implements Clock {
   private time = 1_000_000
   private timers: Array<{ at: number; run: () => void }> = []
 
@@ -128,7 +128,7 @@ export class FakeClock implements Clock {
 type Answer = HelperRecord | Promise<HelperRecord>
 
 /** Records silence of the length that the test sets, and types into one text field. */
-export class FakeHelper implements HelperLink {
+class FakeHelper implements HelperLink {
   calls: Array<{ cmd: string; fields: HelperRecord }> = []
   /** What has arrived in the person's text field, and on the clipboard. */
   field = ''

@@ -229,7 +229,7 @@ interface RowProps {
   test?: string
 }
 
-export function WorkspaceSettingsRow({ label, value, onPress, red, test }: RowProps) {
+function WorkspaceSettingsRow({ label, value, onPress, red, test }: RowProps) {
   const content = (
     <>
       <span className="workspace-row-label">{label}</span>

@@ -165,7 +165,7 @@ export function ReportDictationDialog({ item, onClose }: Props) {
   )
 }
 
-export function dictationReport(item: HistoryItem, what: string): string {
+function dictationReport(item: HistoryItem, what: string): string {
   const app = item.appName || t('library.dictation.report.unknownApp')
   return [
     t('library.dictation.report.lineWhat', { value: what.trim() || t('library.dictation.report.notSaid') }),

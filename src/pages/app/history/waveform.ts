@@ -6,7 +6,7 @@ export const WAVEFORM_BARS = 72
 const SILENCE = 0.0001
 
 /** The loudness of each bar, from 0 to 1, relative to the loudest. */
-export function waveformOf(samples: Float32Array): number[] {
+function waveformOf(samples: Float32Array): number[] {
   const loudness = Array.from({ length: WAVEFORM_BARS }, (_, bar) => {
     const start = Math.floor((bar * samples.length) / WAVEFORM_BARS)
     const end = Math.max(start + 1, Math.floor(((bar + 1) * samples.length) / WAVEFORM_BARS))

@@ -168,7 +168,7 @@ interface ShareProps {
 }
 
 /** Sharing with a team; somebody who works alone is told how to get one. */
-export function ShareWithTeamRow({ what, workspace, on, onChange, onInvite }: ShareProps) {
+function ShareWithTeamRow({ what, workspace, on, onChange, onInvite }: ShareProps) {
   const team = (workspace?.memberCount ?? 1) > 1
   const label =
     team && workspace?.name
@@ -221,7 +221,7 @@ function OptionRow({ label, tip, note, test, children }: OptionRowProps) {
 }
 
 /** An icon that explains the label before it, on hover and on focus. */
-export function InfoTip({ label = t('library.common.moreInfo'), text }: { label?: string; text: string }) {
+function InfoTip({ label = t('library.common.moreInfo'), text }: { label?: string; text: string }) {
   return (
     <button type="button" className="info-tip" aria-label={t('library.common.infoTipAria', { label, text })}>
       <Icon name="info" size={14} />

@@ -7,7 +7,7 @@ import { Dialog } from '../../kit/dialog'
 const LONGEST_NAME = 80
 
 /** Why a folder can't be called so, or null; `exceptId` is the folder that is being renamed. */
-export function validateFolderName(name: string, folders: NoteFolder[], exceptId?: string): string | null {
+function validateFolderName(name: string, folders: NoteFolder[], exceptId?: string): string | null {
   const wanted = name.trim()
   if (!wanted) return t('notes.folder.error.empty')
   if (wanted.length > LONGEST_NAME) return t('notes.folder.error.tooLong')
