@@ -4,7 +4,7 @@ import { ErrorCode } from '@ravvel/contract/errors'
 import { email } from '@ravvel/contract/values'
 import type { WebSocket } from 'ws'
 import { z } from 'zod'
-import { signInAs } from './accounts/signIn'
+import { signInAs } from './accounts/sign-in'
 import { Refusal } from './refusal'
 import type { Service } from './server'
 

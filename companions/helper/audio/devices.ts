@@ -1,4 +1,4 @@
-import { askSoundServer } from './soundServer'
+import { askSoundServer } from './sound-server'
 
 export interface Device {
   uid: string

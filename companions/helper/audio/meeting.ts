@@ -4,7 +4,7 @@ import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import { type Fields, number, Refusal, requiredText, text } from '../lines'
 import { Lane, SLACK } from './lane'
 import { COMPUTER_SOUND } from './microphone'
-import { askSoundServer } from './soundServer'
+import { askSoundServer } from './sound-server'
 import { WavFile } from './wav'
 
 const TICK_MS = 100

@@ -3,7 +3,7 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as sleep } from 'node:timers/promises'
 import dbus, { type MessageBus } from 'dbus-native'
-import { AccessibilityBus, PROPERTIES, type Reference, ROLES, TEXT } from './accessibilityBus'
+import { AccessibilityBus, PROPERTIES, type Reference, ROLES, TEXT } from './accessibility-bus'
 import { Field } from './field'
 
 /** An application that hangs must not hold up a dictation. */

@@ -1,4 +1,4 @@
-import { type AccessibilityBus, type Reference, ROLES, TEXT } from './accessibilityBus'
+import { type AccessibilityBus, type Reference, ROLES, TEXT } from './accessibility-bus'
 
 /** A field's text, cut at the cursor or around what is selected. */
 export interface Content {

@@ -1,6 +1,6 @@
 import { readlink } from 'node:fs/promises'
 import { basename } from 'node:path'
-import { appName } from './appNames'
+import { appName } from './app-names'
 import type { Display } from './display'
 
 export interface App {

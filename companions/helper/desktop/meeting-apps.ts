@@ -1,6 +1,6 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { askSoundServer } from '../audio/soundServer'
+import { askSoundServer } from '../audio/sound-server'
 import type { Fields } from '../lines'
 import type { Window } from './windows'
 
