@@ -5,7 +5,7 @@ import type { HistoryItem } from '../shared/records/history'
 import type { Result } from '../shared/records/result'
 import type { KeepHistory } from '../shared/records/settings'
 import { replaceLongFile } from './files'
-import { messageOf } from './service/failure'
+import { messageOf } from './message-of'
 import { KEEP_MS } from './settings'
 import type { StoreHub } from './store/hub'
 

@@ -1,5 +1,5 @@
 import { DeviceRegistration, type Platform } from '@ravvel/contract/account'
-import { messageOf } from '../service/failure'
+import { messageOf } from '../message-of'
 import { callService, isOffline, recordIn } from './call'
 import type { Secrets } from './secrets'
 

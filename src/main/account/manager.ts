@@ -11,7 +11,7 @@ import {
 import type { AccountView, PhotoAnswer, PhotoTarget } from '../../shared/records/account'
 import type { Refusal, Result } from '../../shared/records/result'
 import type { JoinAnswer } from '../../shared/records/workspace'
-import { messageOf } from '../service/failure'
+import { messageOf } from '../message-of'
 import { BrowserSignIn } from './browser-sign-in'
 import { recordIn, servicePath } from './call'
 import { acceptInvitation } from './invitations'

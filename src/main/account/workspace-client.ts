@@ -21,7 +21,7 @@ import type {
   WorkspaceOp,
   WorkspaceOpAnswer,
 } from '../../shared/records/workspace'
-import { messageOf } from '../service/failure'
+import { messageOf } from '../message-of'
 import { callService, type Method, recordIn, servicePath } from './call'
 import { acceptInvitation } from './invitations'
 import { refusal, sentenceFor } from './sentences'

@@ -2,7 +2,7 @@ import { t } from '../../shared/i18n'
 import type { Answers } from '../channels'
 import type { createCompetitorImportService } from '../competitor-import'
 import { exportAll, importWords, type LibraryFilesDeps } from '../library-files'
-import { messageOf } from '../service/failure'
+import { messageOf } from '../message-of'
 
 export interface DataChannelDeps {
   files: LibraryFilesDeps

@@ -3,7 +3,7 @@ import { setImmediate as otherWork } from 'node:timers/promises'
 import { t } from '../../shared/i18n'
 import type { HistoryItem, HistoryPageRequest } from '../../shared/records/history'
 import type { Answers } from '../channels'
-import { messageOf } from '../service/failure'
+import { messageOf } from '../message-of'
 import type { StoreHub } from '../store/hub'
 
 export interface HistoryChannelDeps {

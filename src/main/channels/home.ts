@@ -3,8 +3,8 @@ import { t } from '../../shared/i18n'
 import type { HomeTimeRange, HomeView, InsightsView } from '../../shared/records/home'
 import type { Answers } from '../channels'
 import { cardFileName, pngOf, writePngDataUrlToClipboard } from '../insights-card'
+import { messageOf } from '../message-of'
 import type { Outside } from '../outside'
-import { messageOf } from '../service/failure'
 
 export interface HomeChannelDeps {
   home(): Promise<HomeView>

@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import type { StreamEncoding } from '@ravvel/contract/stream'
+import { messageOf } from '../message-of'
 import type { TargetApp } from '../service/dictation'
-import { messageOf } from '../service/failure'
 import type { DictationSessionClient } from '../service/segment-session'
 import type { DictationStreamClient } from '../service/stream'
 import type { Clock, DictationDeps, DictationPractice, HelperRecord, Library, Traffic, Tuning } from './deps'

@@ -1,6 +1,6 @@
 import { t } from '../../shared/i18n'
+import { messageOf } from '../message-of'
 import type { DictationText } from '../service/dictation'
-import { messageOf } from '../service/failure'
 import type { Desk, DictationContext } from './context'
 import type { DictationRecording } from './machine'
 import { deleteSegments, forgetRecording } from './recordings'

@@ -1,5 +1,6 @@
+import { messageOf } from '../message-of'
 import type { DictationText } from '../service/dictation'
-import { messageOf, ServiceFailed } from '../service/failure'
+import { ServiceFailed } from '../service/failure'
 import type { DictationSessionClient } from '../service/segment-session'
 import { type Desk, newContext } from './context'
 import { saveToHistory } from './history'

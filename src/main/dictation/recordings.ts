@@ -2,8 +2,8 @@ import { readdirSync, readFileSync, rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { replaceFile } from '../files'
+import { messageOf } from '../message-of'
 import type { TargetApp } from '../service/dictation'
-import { messageOf } from '../service/failure'
 import { type Desk, type DictationContext, targetOf } from './context'
 
 /** What it takes to finish a dictation after a crash; it lies beside the recording until the text is safe. */

@@ -1,6 +1,7 @@
 import { MAX_DICTATION_MS } from '@ravvel/contract/dictation'
+import { messageOf } from '../message-of'
 import type { DictationText } from '../service/dictation'
-import { type FailureKind, messageOf, ServiceFailed } from '../service/failure'
+import { type FailureKind, ServiceFailed } from '../service/failure'
 import type { DictationStreamClient, StreamFinal } from '../service/stream'
 import { type Desk, type DictationContext, libraryOf, note, targetOf } from './context'
 import { withdraw } from './road'

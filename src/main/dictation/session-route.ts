@@ -1,6 +1,7 @@
 import type { DictationSessionResult } from '@ravvel/contract/segments'
+import { messageOf } from '../message-of'
 import type { DictationText } from '../service/dictation'
-import { messageOf, ServiceFailed } from '../service/failure'
+import { ServiceFailed } from '../service/failure'
 import type { DictationSessionClient } from '../service/segment-session'
 import { type Desk, libraryOf, note } from './context'
 import { sessionFor } from './road'

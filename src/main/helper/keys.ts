@@ -2,7 +2,7 @@ import { type AltGrLayout, avoidAltGrLetters } from '../../shared/altgr'
 import type { Permissions } from '../../shared/records/permissions'
 import type { Settings } from '../../shared/records/settings'
 import { type HelperShortcut, helperSpec, SHORTCUT_NAMES, type ShortcutName } from '../../shared/shortcuts'
-import { messageOf } from '../service/failure'
+import { messageOf } from '../message-of'
 import { jisKeyboardPatch, syncSoundEffectsToHelper } from '../settings'
 import type { HelperManager } from './manager'
 

@@ -1,4 +1,4 @@
-import { messageOf } from '../service/failure'
+import { messageOf } from '../message-of'
 import type { LearnedWord } from '../service/learning'
 import type { StoreHub } from '../store/hub'
 import { editedSpan, type PostPasteEdit } from './edited-span'

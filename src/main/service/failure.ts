@@ -44,5 +44,3 @@ const KIND_BY_CODE = new Map<string, FailureKind>([
 
 /** The failure that a refusal's `code` means to the person. */
 export const failureFor = (code: string): FailureKind => KIND_BY_CODE.get(code) ?? 'service'
-
-export const messageOf = (error: unknown): string => (error instanceof Error ? error.message : String(error))

@@ -1,7 +1,8 @@
 import { ApiError } from '@ravvel/contract/errors'
 import { notRegisteredSentence } from '../../shared/hotkey-texts'
+import { messageOf } from '../message-of'
 import { type ServiceAuth, withRecovery } from './auth'
-import { failureFor, messageOf, ServiceFailed } from './failure'
+import { failureFor, ServiceFailed } from './failure'
 
 /** The platform's network stack, or the runtime's own. */
 export type Fetch = (url: string, init?: RequestInit) => Promise<Response>

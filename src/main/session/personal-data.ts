@@ -1,7 +1,7 @@
 import type { Settings } from '../../shared/records/settings'
 import type { SessionInfo } from '../account/session-keeper'
+import { messageOf } from '../message-of'
 import { type ReconcileOptions, reconcilePersonalProfileFromStore } from '../profile-sync'
-import { messageOf } from '../service/failure'
 import type { SettingsFile } from '../settings'
 import type { StoreHub } from '../store/hub'
 import type { CoreHandle } from '../store/module'

@@ -18,7 +18,7 @@ import type {
   Visibility,
   WordRow,
 } from '../../shared/records/library'
-import { messageOf } from '../service/failure'
+import { messageOf } from '../message-of'
 import { moveHistory, moveRows } from './adoption'
 import { type AccountSetting, CoreStore, type HistoryInput } from './core'
 import { JsonlStore } from './jsonl'

@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { ImportSource, StyleKind, StyleTone, Visibility } from '../../shared/records/library'
-import { messageOf } from '../service/failure'
+import { messageOf } from '../message-of'
 
 /** The workspace that a call works in, and the person who makes it. */
 export interface Scope {

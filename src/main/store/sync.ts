@@ -1,4 +1,4 @@
-import { messageOf } from '../service/failure'
+import { messageOf } from '../message-of'
 import type { CoreHandle, SyncClientHandle, SyncConfig, SyncStatus } from './module'
 
 /** What a session says of itself when it starts. */

@@ -1,7 +1,7 @@
 import { lstatSync, mkdirSync, rmSync } from 'node:fs'
 import { connect, createServer, type Server, type Socket } from 'node:net'
 import { dirname } from 'node:path'
-import { messageOf } from '../service/failure'
+import { messageOf } from '../message-of'
 
 export type TestHandler = (command: string, args: Record<string, unknown>) => unknown
 

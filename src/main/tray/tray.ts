@@ -1,6 +1,6 @@
 import { app, Menu, type NativeImage, nativeImage, Tray } from 'electron'
 import { getLocale, t } from '../../shared/i18n'
-import { messageOf } from '../service/failure'
+import { messageOf } from '../message-of'
 import { createMacTrayIcon, type MacTrayIcon } from './mac-icon'
 import {
   buildMacTrayMenuTemplate,

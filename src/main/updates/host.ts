@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { ActivityReport, ReleaseNotes } from '../../shared/records/app'
 import { replaceFile } from '../files'
 import type { Activity } from '../helper/bundle-guard'
-import { messageOf } from '../service/failure'
+import { messageOf } from '../message-of'
 import { quietMoment, type ReadyUpdate, type Update, type Verdict } from './policy'
 
 /** Where the person was when the application restarted itself. */

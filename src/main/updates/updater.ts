@@ -1,5 +1,5 @@
 import { t } from '../../shared/i18n'
-import { messageOf } from '../service/failure'
+import { messageOf } from '../message-of'
 import { parseNotes, type ReadyUpdate, type Update } from './policy'
 
 /** What a feed says about its newest release. */

@@ -3,7 +3,7 @@ import { forDictation } from '../library/apply'
 import { Learning } from '../library/learning'
 import { libraryReader } from '../library/view'
 import { log } from '../log'
-import { messageOf } from '../service/failure'
+import { messageOf } from '../message-of'
 import { autoAddedWordIds, learnFromEdit } from '../service/learning'
 import { isSignedIn, libraryChanged, type Parts, useFake } from './parts'
 

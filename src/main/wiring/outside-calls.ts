@@ -2,7 +2,7 @@ import { app } from 'electron'
 import { tokenFromLink } from '../account/invitations'
 import { Links } from '../links'
 import { log } from '../log'
-import { messageOf } from '../service/failure'
+import { messageOf } from '../message-of'
 import { openJoinLink } from './account'
 import type { Parts } from './parts'
 

@@ -3,9 +3,9 @@ import { format } from 'node:util'
 import { app, BrowserWindow, dialog } from 'electron'
 import type { PageErrorReport } from '../../shared/records/app'
 import { log } from '../log'
+import { messageOf } from '../message-of'
 import { offReporter, type Reporter, ServiceReporter } from '../reports/reporter'
 import { osName } from '../reports/text'
-import { messageOf } from '../service/failure'
 import { type Parts, useFake } from './parts'
 
 const FLUSH_AFTER_MS = 5000

@@ -4,7 +4,7 @@ import type { Launch } from '../launch'
 import { startupWindowMode } from '../launch-arguments'
 import { log } from '../log'
 import { applyLoginItemDefault } from '../login-item'
-import { messageOf } from '../service/failure'
+import { messageOf } from '../message-of'
 import type { Parts } from './parts'
 
 /** What the Dock shows of the application on a Mac. */

@@ -1,6 +1,6 @@
 import { syncFairUseSentence } from '../account/sentences'
 import { log } from '../log'
-import { messageOf } from '../service/failure'
+import { messageOf } from '../message-of'
 import { PersonalData } from '../session/personal-data'
 import { SyncManager } from '../store/sync'
 import { historyChanged, libraryChanged, type Parts, useFake } from './parts'
