@@ -396,13 +396,11 @@ function ExampleDialog({ onClose }: { onClose: () => void }) {
       test="example-dialog"
       onClose={onClose}
       onSubmit={onClose}
+      cancel="Cancel"
       footer={
-        <>
-          <Button onClick={onClose}>Cancel</Button>
-          <Button look="primary" disabled={!name} onClick={onClose}>
-            Create folder
-          </Button>
-        </>
+        <Button look="primary" disabled={!name} onClick={onClose}>
+          Create folder
+        </Button>
       }
     >
       <Field label="Name" placeholder="Customer calls" value={name} onChange={setName} test="dialog-name" />

@@ -62,13 +62,11 @@ export function CropDialog({ file, shape, onSave, onClose, onUnreadable }: Props
       test="crop-dialog"
       onClose={onClose}
       onSubmit={save}
+      cancel={t('common.cancel')}
       footer={
-        <>
-          <Button onClick={onClose}>{t('common.cancel')}</Button>
-          <Button look="primary" test="crop-save" disabled={!image} busy={saving} onClick={save}>
-            {t(saving ? 'workspace.photo.saving' : 'workspace.photo.crop.save')}
-          </Button>
-        </>
+        <Button look="primary" test="crop-save" disabled={!image} busy={saving} onClick={save}>
+          {t(saving ? 'workspace.photo.saving' : 'workspace.photo.crop.save')}
+        </Button>
       }
     >
       <div

@@ -1,6 +1,7 @@
 import './dialog.css'
 import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
+import { Button } from './controls'
 import { useLayerKeys } from './layers'
 
 interface Props {
@@ -9,6 +10,8 @@ interface Props {
   lead?: ReactNode
   /** Where the person is among several steps. */
   step?: string
+  /** The words on the button that only closes it; it stands before the others. */
+  cancel?: string
   footer?: ReactNode
   onClose: () => void
   onSubmit?: () => void
@@ -17,7 +20,8 @@ interface Props {
   children: ReactNode
 }
 
-export function Dialog({ title, lead, step, footer, onClose, onSubmit, test, width = 480, children }: Props) {
+export function Dialog(props: Props) {
+  const { title, lead, step, cancel, footer, onClose, onSubmit, test, width = 480, children } = props
   const box = useRef<HTMLDivElement>(null)
   const titleId = useId()
   useLayerKeys(onClose, onSubmit)
@@ -42,7 +46,12 @@ export function Dialog({ title, lead, step, footer, onClose, onSubmit, test, wid
           {step && <span className="dialog-step">{step}</span>}
         </header>
         <div className="dialog-body">{children}</div>
-        {footer && <footer className="dialog-foot">{footer}</footer>}
+        {footer && (
+          <footer className="dialog-foot">
+            {cancel && <Button onClick={onClose}>{cancel}</Button>}
+            {footer}
+          </footer>
+        )}
       </div>
     </div>,
     document.body,

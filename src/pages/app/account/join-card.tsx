@@ -36,13 +36,11 @@ export function WorkspaceJoinCard({ shown, onJoin, onClose }: Props) {
       width={WIDTH}
       test="ws-join-card"
       onClose={onClose}
+      cancel={t('workspace.join.notNow')}
       footer={
-        <>
-          <Button onClick={onClose}>{t('workspace.join.notNow')}</Button>
-          <Button look="primary" test="ws-join-go" disabled={requested} busy={busy} onClick={onJoin}>
-            {buttonText(card, name, requested)}
-          </Button>
-        </>
+        <Button look="primary" test="ws-join-go" disabled={requested} busy={busy} onClick={onJoin}>
+          {buttonText(card, name, requested)}
+        </Button>
       }
     >
       <Facts>{card.kind === 'invite' ? <InviteFacts card={card} /> : <DomainFacts card={card} />}</Facts>
@@ -131,19 +129,17 @@ function EndedInvitation({ card, onClose }: { card: Ended; onClose: () => void }
       width={WIDTH}
       test="ws-join-ended"
       onClose={onClose}
+      cancel={t('common.close')}
       footer={
-        <>
-          <Button onClick={onClose}>{t('common.close')}</Button>
-          <Button
-            look="primary"
-            test="ws-ask-new"
-            disabled={asked !== null}
-            busy={busy}
-            onClick={() => run(token)}
-          >
-            {t(asked === null ? label : 'workspace.join.asked')}
-          </Button>
-        </>
+        <Button
+          look="primary"
+          test="ws-ask-new"
+          disabled={asked !== null}
+          busy={busy}
+          onClick={() => run(token)}
+        >
+          {t(asked === null ? label : 'workspace.join.asked')}
+        </Button>
       }
     >
       <p className="ended-inviter">

@@ -37,13 +37,11 @@ export function TypeToConfirmDialog(props: Props) {
       test="ws-confirm"
       onClose={onClose}
       onSubmit={submit}
+      cancel={t('common.cancel')}
       footer={
-        <>
-          <Button onClick={onClose}>{t('common.cancel')}</Button>
-          <Button look="danger" test="ws-confirm-go" disabled={!ready} busy={busy} onClick={submit}>
-            {button}
-          </Button>
-        </>
+        <Button look="danger" test="ws-confirm-go" disabled={!ready} busy={busy} onClick={submit}>
+          {button}
+        </Button>
       }
     >
       <p>{sentence}</p>

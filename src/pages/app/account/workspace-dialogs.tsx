@@ -72,13 +72,11 @@ function NewWorkspaceDialog({ onClose, onCreated }: NewProps) {
       test="ws-new-dialog"
       onClose={onClose}
       onSubmit={submit}
+      cancel={t('common.cancel')}
       footer={
-        <>
-          <Button onClick={onClose}>{t('common.cancel')}</Button>
-          <Button look="primary" test="ws-continue" disabled={!name} busy={busy} onClick={submit}>
-            {t('shell.switcher.continue')}
-          </Button>
-        </>
+        <Button look="primary" test="ws-continue" disabled={!name} busy={busy} onClick={submit}>
+          {t('shell.switcher.continue')}
+        </Button>
       }
     >
       <div className="workspace-name">
@@ -176,13 +174,11 @@ function JoinInvitationDialog({ token, name, inviter, members, onClose }: JoinPr
       width={420}
       test="ws-join-dialog"
       onClose={onClose}
+      cancel={t('shell.switcher.notNow')}
       footer={
-        <>
-          <Button onClick={onClose}>{t('shell.switcher.notNow')}</Button>
-          <Button look="primary" test="ws-join" disabled={requested} busy={busy} onClick={() => run(token)}>
-            {requested ? t('workspace.join.askedToJoin') : t('shell.switcher.joinNamed', { name })}
-          </Button>
-        </>
+        <Button look="primary" test="ws-join" disabled={requested} busy={busy} onClick={() => run(token)}>
+          {requested ? t('workspace.join.askedToJoin') : t('shell.switcher.joinNamed', { name })}
+        </Button>
       }
     >
       <Facts>

@@ -38,7 +38,8 @@ export function RenameWorkspaceDialog({ detail, act, onClose, onDone }: Props) {
       test="ws-name-dialog"
       onClose={onClose}
       onSubmit={save}
-      footer={<SaveFooter ready={ready} busy={busy} onClose={onClose} onSave={save} />}
+      cancel={t('common.cancel')}
+      footer={<SaveButton ready={ready} busy={busy} onSave={save} />}
     >
       <Field
         label={t('workspace.settings.nameDialog.label')}
@@ -63,14 +64,8 @@ export function WhoCanJoinDialog({ detail, act, onClose, onDone }: Props) {
       title={t('workspace.settings.whoCanJoin')}
       test="ws-who-dialog"
       onClose={onClose}
-      footer={
-        <SaveFooter
-          ready={picked !== detail.workspace.joinRule}
-          busy={busy}
-          onClose={onClose}
-          onSave={save}
-        />
-      }
+      cancel={t('common.cancel')}
+      footer={<SaveButton ready={picked !== detail.workspace.joinRule} busy={busy} onSave={save} />}
     >
       <Choices label={t('workspace.settings.whoCanJoin')}>
         {joinRuleChoices(joinDomain(detail)).map(({ rule, label }) => (
@@ -97,7 +92,6 @@ export function TransferOwnershipDialog(props: Props & { onInvite: () => void })
   const candidates = detail.members.filter(({ personId }) => personId !== detail.me.personId)
   const next = candidates.find(({ personId }) => personId === picked)
   const title = t('workspace.settings.transferOwnership')
-  const cancel = <Button onClick={onClose}>{t('common.cancel')}</Button>
 
   if (!candidates.length) {
     return (
@@ -105,13 +99,11 @@ export function TransferOwnershipDialog(props: Props & { onInvite: () => void })
         title={title}
         test="ws-transfer-dialog"
         onClose={onClose}
+        cancel={t('common.cancel')}
         footer={
-          <>
-            {cancel}
-            <Button look="primary" test="ws-transfer-invite" onClick={onInvite}>
-              {t('workspace.settings.invitePeople')}
-            </Button>
-          </>
+          <Button look="primary" test="ws-transfer-invite" onClick={onInvite}>
+            {t('workspace.settings.invitePeople')}
+          </Button>
         }
       >
         <p>{t('workspace.settings.transfer.empty')}</p>
@@ -123,21 +115,19 @@ export function TransferOwnershipDialog(props: Props & { onInvite: () => void })
       title={title}
       test="ws-transfer-dialog"
       onClose={onClose}
+      cancel={t('common.cancel')}
       footer={
-        <>
-          {cancel}
-          <Button
-            look="primary"
-            test="ws-transfer-go"
-            disabled={!next}
-            busy={busy}
-            onClick={() => next && run({ op: 'transfer', personId: next.personId })}
-          >
-            {next
-              ? t('workspace.settings.transfer.makeNamedOwner', { name: memberFirstName(next) })
-              : t('workspace.settings.transfer.makeOwner')}
-          </Button>
-        </>
+        <Button
+          look="primary"
+          test="ws-transfer-go"
+          disabled={!next}
+          busy={busy}
+          onClick={() => next && run({ op: 'transfer', personId: next.personId })}
+        >
+          {next
+            ? t('workspace.settings.transfer.makeNamedOwner', { name: memberFirstName(next) })
+            : t('workspace.settings.transfer.makeOwner')}
+        </Button>
       }
     >
       <Choices label={title}>
@@ -204,17 +194,13 @@ export function DeleteDialog({ detail, ...rest }: Props) {
 interface SaveProps {
   ready: boolean
   busy: boolean
-  onClose: () => void
   onSave: () => void
 }
 
-const SaveFooter = ({ ready, busy, onClose, onSave }: SaveProps) => (
-  <>
-    <Button onClick={onClose}>{t('common.cancel')}</Button>
-    <Button look="primary" test="ws-save" disabled={!ready} busy={busy} onClick={onSave}>
-      {t('common.save')}
-    </Button>
-  </>
+const SaveButton = ({ ready, busy, onSave }: SaveProps) => (
+  <Button look="primary" test="ws-save" disabled={!ready} busy={busy} onClick={onSave}>
+    {t('common.save')}
+  </Button>
 )
 
 const Choices = ({ label, children }: { label: string; children: ReactNode }) => (

@@ -22,12 +22,8 @@ export function OriginalSpeechDialog({ item, onClose }: Props) {
       title={t('library.dictation.originalSpeech.title')}
       test="original-speech-dialog"
       onClose={onClose}
-      footer={
-        <>
-          <Button onClick={onClose}>{t('common.done')}</Button>
-          <CopyButton copied={copied} test="original-speech-copy" onClick={() => copy(item.raw)} />
-        </>
-      }
+      cancel={t('common.done')}
+      footer={<CopyButton copied={copied} test="original-speech-copy" onClick={() => copy(item.raw)} />}
     >
       <p className="spoken-text selectable" data-test="original-speech-text">
         {item.raw}
@@ -69,22 +65,20 @@ export function RepolishDialog({ item, onClose }: Props) {
       title={t('library.dictation.repolish.title')}
       test="repolish-dialog"
       onClose={onClose}
+      cancel={t('common.done')}
       footer={
-        <>
-          <Button onClick={onClose}>{t('common.done')}</Button>
-          {result.state === 'failed' ? (
-            <Button look="primary" test="repolish-retry" onClick={() => polish()}>
-              {t('common.retry')}
-            </Button>
-          ) : (
-            <CopyButton
-              copied={copied}
-              disabled={result.state !== 'done'}
-              test="repolish-copy"
-              onClick={() => result.state === 'done' && copy(result.formatted)}
-            />
-          )}
-        </>
+        result.state === 'failed' ? (
+          <Button look="primary" test="repolish-retry" onClick={() => polish()}>
+            {t('common.retry')}
+          </Button>
+        ) : (
+          <CopyButton
+            copied={copied}
+            disabled={result.state !== 'done'}
+            test="repolish-copy"
+            onClick={() => result.state === 'done' && copy(result.formatted)}
+          />
+        )
       }
     >
       {result.state === 'busy' && (
@@ -133,18 +127,16 @@ export function ReportDictationDialog({ item, onClose }: Props) {
       test="report-dialog"
       onClose={onClose}
       onSubmit={copy}
+      cancel={t('common.cancel')}
       footer={
-        <>
-          <Button onClick={onClose}>{t('common.cancel')}</Button>
-          <Button
-            look="primary"
-            test="report-copy"
-            disabled={state === 'busy' || state === 'copied'}
-            onClick={copy}
-          >
-            {t(state === 'copied' ? 'common.copied' : 'library.dictation.report.copyAction')}
-          </Button>
-        </>
+        <Button
+          look="primary"
+          test="report-copy"
+          disabled={state === 'busy' || state === 'copied'}
+          onClick={copy}
+        >
+          {t(state === 'copied' ? 'common.copied' : 'library.dictation.report.copyAction')}
+        </Button>
       }
     >
       <Field

@@ -57,13 +57,11 @@ export function FolderNameDialog({ folder, folders, onSave, onClose }: NameProps
       test={folder ? 'folder-rename-dialog' : 'folder-create-dialog'}
       onClose={onClose}
       onSubmit={save}
+      cancel={t('common.cancel')}
       footer={
-        <>
-          <Button onClick={onClose}>{t('common.cancel')}</Button>
-          <Button look="primary" disabled={!allowed} busy={busy} test="folder-name-save" onClick={save}>
-            {t(folder ? 'common.save' : 'notes.folder.create')}
-          </Button>
-        </>
+        <Button look="primary" disabled={!allowed} busy={busy} test="folder-name-save" onClick={save}>
+          {t(folder ? 'common.save' : 'notes.folder.create')}
+        </Button>
       }
     >
       <Field
@@ -101,13 +99,11 @@ export function DeleteFolderDialog({ name, count, onDelete, onClose }: DeletePro
       width={440}
       test="folder-delete-dialog"
       onClose={onClose}
+      cancel={t('common.cancel')}
       footer={
-        <>
-          <Button onClick={onClose}>{t('common.cancel')}</Button>
-          <Button look="danger" busy={busy} test="folder-delete-go" onClick={() => change(onDelete)}>
-            {t(busy ? 'notes.delete.deleting' : 'notes.folder.delete')}
-          </Button>
-        </>
+        <Button look="danger" busy={busy} test="folder-delete-go" onClick={() => change(onDelete)}>
+          {t(busy ? 'notes.delete.deleting' : 'notes.folder.delete')}
+        </Button>
       }
     >
       <p data-test="folder-delete-say">
