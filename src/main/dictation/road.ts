@@ -12,6 +12,7 @@ import {
   type Focus,
   libraryOf,
   readFocus,
+  type Segment,
   targetOf,
   wordsOf,
 } from './context'
@@ -92,12 +93,12 @@ export class LiveRoad {
   segment(record: HelperRecord): void {
     const context = this.feeding
     if (!context || context.withdrawn || context.feature === 'edit') return
-    const { index, path, final, seconds, format, startMs, bytes } = record as unknown as SegmentRecord
-    if (context.segments.some((segment) => segment.index === index)) return
-    context.segments.push({ index, path, final, seconds, format, startMs })
-    context.uploadBytes += bytes ?? 0
+    const { bytes = 0, ...segment } = record as unknown as Segment & { bytes?: number }
+    if (context.segments.some(({ index }) => index === segment.index)) return
+    context.segments.push(segment)
+    context.uploadBytes += bytes
     // A recording of one segment goes to the service in one upload.
-    if (context.session || !final || context.segments.length > 1) sessionFor(this.desk, context)
+    if (context.session || !segment.final || context.segments.length > 1) sessionFor(this.desk, context)
   }
 
   private async streamMeta(
@@ -141,16 +142,6 @@ export class LiveRoad {
     const { state } = this.desk
     return stream !== undefined && state.kind === 'listening' && state.id === id
   }
-}
-
-interface SegmentRecord {
-  index: number
-  path: string
-  final: boolean
-  seconds: number
-  format: string
-  startMs?: number
-  bytes?: number
 }
 
 /** The dictation's session with every segment that is closed; null where there are no sessions. */
