@@ -2,6 +2,7 @@
 // virtual microphone, and types it into another program's window.
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { until, VirtualDesktop } from '../companions/helper/testing'
 import { ROOT, type RunningApp, startApp } from './control'
 import { SpeakingService } from './service'
@@ -12,7 +13,6 @@ const RETURN = '36'
 const pictures = join(ROOT, 'out/pictures')
 
 const say = (line: string) => console.log(`» ${line}`)
-const wait = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 /** The whole screen as PNG. */
 const picture = (desktop: VirtualDesktop, name: string) => {
@@ -41,7 +41,7 @@ async function dictateInto(desktop: VirtualDesktop, app: RunningApp, title: stri
     if (bar.phase !== 'listening') throw new Error(`the bar is ${bar.phase}`)
   })
   const spoken = desktop.speak(SENTENCE)
-  await wait(1500)
+  await pause(1500)
   await picture(desktop, 'listening.png')
   await spoken
   await desktop.run('xdotool', 'keyup', RIGHT_ALT)

@@ -3,6 +3,7 @@ import { accessSync, constants, mkdirSync, mkdtempSync, rmSync, writeFileSync } 
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
 
 const run = promisify(execFile)
@@ -204,7 +205,7 @@ export async function until<T>(what: string, attempt: () => T | Promise<T>, ms =
       return await attempt()
     } catch (error) {
       if (Date.now() > end) throw new Error(`waited ${ms} ms for ${what}: ${String(error)}`)
-      await new Promise((resolve) => setTimeout(resolve, 25))
+      await pause(25)
     }
   }
 }

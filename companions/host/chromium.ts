@@ -3,6 +3,7 @@ import { EventEmitter } from 'node:events'
 import { mkdirSync, readlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
+import { setTimeout as pause } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 import type { CDPSession } from 'playwright-core'
 
@@ -240,7 +241,7 @@ async function profileFree(profile: string): Promise<void> {
   const deadline = Date.now() + 5000
   while (profileOwner(profile)) {
     if (Date.now() > deadline) throw new Error(`Another run uses ${profile}`)
-    await new Promise((resolve) => setTimeout(resolve, 50))
+    await pause(50)
   }
 }
 

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { powerMonitor } from './power'
 import { has, run } from './programs'
 import { screen } from './screen'
@@ -60,7 +61,7 @@ export class XDesktop {
     for (let tries = 0; tries < 200; tries++) {
       const { parent } = await this.display.ask<{ parent: number }>('QueryTree', window)
       if (parent === this.display.root) return
-      await new Promise((resolve) => setTimeout(resolve, 10))
+      await pause(10)
     }
   }
 

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { OpenedWindow } from './chromium'
 import { Silhouette } from './silhouette'
 import { type Build, type Report, Surface } from './surface'
@@ -183,7 +184,7 @@ export class XSurface extends Surface {
       )
       if (!(now.keyMask & BUTTON)) return
       moved(now.rootX - from.x, now.rootY - from.y)
-      await new Promise((resolve) => setTimeout(resolve, 12))
+      await pause(12)
     }
   }
 

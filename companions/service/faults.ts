@@ -1,4 +1,5 @@
 import type { ServerResponse } from 'node:http'
+import { setTimeout as pause } from 'node:timers/promises'
 import { Session } from '@ravvel/contract/account'
 import { ErrorCode } from '@ravvel/contract/errors'
 import { email } from '@ravvel/contract/values'
@@ -63,7 +64,7 @@ const never = new Promise<never>(() => {})
 
 /** Lets a fault befall an answer that has not begun; what it leaves alone goes on as usual. */
 export async function befall(fault: Fault, response: ServerResponse): Promise<void> {
-  if (fault.delayMs) await new Promise((resolve) => setTimeout(resolve, fault.delayMs))
+  if (fault.delayMs) await pause(fault.delayMs)
   if (fault.silent) await never
   if (fault.drop) {
     response.socket?.destroy()

@@ -1,4 +1,5 @@
 import { writeFileSync } from 'node:fs'
+import { setTimeout as pause } from 'node:timers/promises'
 import { app, BrowserWindow } from 'electron'
 import type { HelperManager } from './helper/manager'
 
@@ -23,7 +24,6 @@ export interface SmokeReport {
 const WHOLE_RUN_MS = 60_000
 const PAGES_MS = 15_000
 
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 const errorOf = (value: unknown): Error => (value instanceof Error ? value : new Error(String(value)))
 
 /** Proves that a fresh start draws its windows, hides them, reaches the helper and quits. */

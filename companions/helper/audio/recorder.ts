@@ -1,6 +1,6 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 import { SAMPLE_RATE, SpeechMeter } from '@ravvel/contract/speech'
 import { type Fields, number, Refusal, requiredText, text } from '../lines'
 import { FRAGMENT_MS } from './capture'
@@ -107,7 +107,7 @@ class Recording {
     this.isStopping = true
     this.giveUpWaiting()
     // What is said in the tail's last moment arrives one fragment later.
-    if (tailMs > 0) await sleep(tailMs + FRAGMENT_MS)
+    if (tailMs > 0) await pause(tailMs + FRAGMENT_MS)
     await this.microphone.stop()
     return this.finish('stopped')
   }

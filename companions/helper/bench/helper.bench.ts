@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 import { type Figure, median } from '../../../tests/bench/figure'
 import { Display } from '../desktop/display'
 import { HelperProcess, missingPrograms, VirtualDesktop } from '../testing'
@@ -47,7 +47,7 @@ async function keyToLine(desktop: VirtualDesktop, helper: HelperProcess): Promis
       keys.FakeInput(type, RIGHT_ALT, 0, display.root, 0, 0)
       await heard
       times.push(performance.now() - movedAt)
-      await sleep(3)
+      await pause(3)
     }
   }
   const value = median(times)
@@ -64,12 +64,12 @@ async function recording(desktop: VirtualDesktop, helper: HelperProcess): Promis
     const path = join(desktop.folder, 'bench.wav')
     alone.push(await soundServerAlone(desktop))
     // The sound server works in steps; the starts must not keep time with them.
-    await sleep(100 * Math.random())
+    await pause(100 * Math.random())
     const started = performance.now()
     await helper.call('startRecording', { path, maxSeconds: 60 })
     const heardAt = performance.now()
     starts.push(heardAt - started)
-    await sleep(200)
+    await pause(200)
     const spokenMs = performance.now() - heardAt + 280
     const { seconds } = await helper.call('stopRecording', { tailMs: 280 })
     missing.push(Math.max(0, spokenMs - Number(seconds) * 1000))
@@ -86,7 +86,7 @@ async function recording(desktop: VirtualDesktop, helper: HelperProcess): Promis
 }
 
 async function soundServerAlone(desktop: VirtualDesktop): Promise<number> {
-  await sleep(100 * Math.random())
+  await pause(100 * Math.random())
   const started = performance.now()
   const recorder = desktop.spawn('parec', ['--raw', '--rate=16000', '--channels=1', '--latency-msec=20'])
   await new Promise((resolve) => recorder.stdout!.once('data', resolve))
@@ -98,9 +98,9 @@ async function soundServerAlone(desktop: VirtualDesktop): Promise<number> {
 async function idleLoad(pid: number): Promise<Figure> {
   const SECONDS = 10
   // The runtime tidies its memory once, some seconds after the last work.
-  await sleep(5000)
+  await pause(5000)
   const before = cpuSeconds(pid)
-  await sleep(SECONDS * 1000)
+  await pause(SECONDS * 1000)
   const value = ((cpuSeconds(pid) - before) / SECONDS) * 100
   return { name: 'idle', value, unit: '% of a core', target: 'under 0.5 %', ok: value < 0.5 }
 }

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 import dbus, { type MessageBus } from 'dbus-native'
 import { AccessibilityBus, PROPERTIES, type Reference, ROLES, TEXT } from './accessibility-bus'
 import { Field } from './field'
@@ -67,7 +67,7 @@ export class Accessibility {
     if (isPage && (await bus.childrenOf(focus)).length === 0) {
       // Not described yet: the page seems to be empty, and to have the focus itself.
       if (patienceMs <= 0) return null
-      await sleep(LOOK_MS)
+      await pause(LOOK_MS)
       return this.focused(pid, patienceMs - LOOK_MS)
     }
     const hasText = interfaces.includes(TEXT) && !isPage

@@ -1,5 +1,5 @@
 import { readdir, readFile } from 'node:fs/promises'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 import { Refusal } from '../lines'
 import type { Display } from './display'
 import { describe, executableOf, type Window } from './windows'
@@ -64,7 +64,7 @@ export async function quitApp(bundleId: string): Promise<boolean> {
   const pids = new Set(own.map(({ pid }) => pid))
   // The helpers of an application end with it; told to quit themselves they would look like crashes.
   for (const { pid } of own.filter(({ parent }) => !pids.has(parent))) process.kill(pid, 'SIGTERM')
-  for (const end = Date.now() + QUIT_MS; Date.now() < end; await sleep(100)) {
+  for (const end = Date.now() + QUIT_MS; Date.now() < end; await pause(100)) {
     if ((await runningApps([bundleId])).length === 0) return true
   }
   return false

@@ -1,4 +1,4 @@
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { XEvent } from 'x11'
 import type { Display } from './display'
 
@@ -72,7 +72,7 @@ export class Clipboard {
 
   /** Waits until another application has copied something; answers whether one did. */
   async isTakenOver(ms: number): Promise<boolean> {
-    for (const end = performance.now() + ms; this.offered.has('CLIPBOARD'); await sleep(5)) {
+    for (const end = performance.now() + ms; this.offered.has('CLIPBOARD'); await pause(5)) {
       if (performance.now() > end) return false
     }
     return true

@@ -1,4 +1,4 @@
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Typist } from '../keys/typist'
 import { type Fields, Refusal } from '../lines'
 import { type Contents, type Selection, textContents } from './clipboard'
@@ -104,7 +104,7 @@ export class Inserter {
     const after = field && before ? await this.watch(field, text, before) : null
     const isVerified = after !== null && before !== null && shows(after, before)
     if (submit && (isTaken || isVerified)) {
-      if (!isVerified) await sleep(UNSEEN_MS)
+      if (!isVerified) await pause(UNSEEN_MS)
       await this.typist.press('Return')
     }
     return {
@@ -121,7 +121,7 @@ export class Inserter {
     for (;;) {
       const after = await look(field, text).catch(() => null)
       if (!after || shows(after, before) || performance.now() > end) return after
-      await sleep(LOOK_MS)
+      await pause(LOOK_MS)
     }
   }
 

@@ -1,4 +1,4 @@
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Display } from '../desktop/display'
 import type { Keyboard } from './keyboard'
 import { type Keymap, type Stroke, symbolFor } from './keymap'
@@ -54,7 +54,7 @@ export class Typist {
       for (const [index, character] of part.entries()) {
         const keycode = lent.get(character)
         await this.strike(keymap, keycode ? { keycode, shift: false, altGr: false } : strokeOf(character)!)
-        if (index % PAUSE_EVERY === 0) await sleep(1)
+        if (index % PAUSE_EVERY === 0) await pause(1)
       }
       await this.takeBack(lent)
     }
@@ -105,7 +105,7 @@ export class Typist {
 
   private async settle(): Promise<void> {
     await this.display.sync()
-    await sleep(NEW_MEANING_MS)
+    await pause(NEW_MEANING_MS)
   }
 
   private giveMeaning(keycode: number, symbol: number): void {

@@ -1,5 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { app, type BrowserWindow, clipboard } from 'electron'
 import { APP_PAGES } from '../../shared/ipc'
 import type { AccountView } from '../../shared/records/account'
@@ -71,7 +72,6 @@ type Args = Record<string, unknown>
 
 const text = (value: unknown, otherwise = ''): string => (typeof value === 'string' ? value : otherwise)
 const number = (value: unknown, otherwise: number): number => (typeof value === 'number' ? value : otherwise)
-const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 const LOAD_MS = 10_000
 const HOOK_MS = 5000
 /** A simulated answer to a permission comes after as long as a person takes. */

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { app, BrowserWindow } from 'electron'
 
 /** The application that the test window poses as. */
@@ -79,7 +80,7 @@ export class TestTarget {
     if (this.page?.getTitle() !== 'Ravvel shortcuts test') await this.open(PLAIN_PAGE)
     this.takeFocus()
     await this.page?.executeJavaScript(fill(content))
-    await new Promise((resolve) => setTimeout(resolve, 300))
+    await pause(300)
     return { pid: process.pid }
   }
 
