@@ -2,6 +2,7 @@ import type { AddressInfo } from 'node:net'
 import { StreamClientMessage } from '@ravvel/contract/stream'
 import { afterEach, describe, expect, it } from 'vitest'
 import { type WebSocket, WebSocketServer } from 'ws'
+import { until } from '../dictation/testing/until'
 import {
   cleanContext,
   DictationStreamClient,
@@ -67,10 +68,6 @@ const send = (socket: WebSocket, message: object) => socket.send(JSON.stringify(
 
 const answerAtEnd: Step = (socket, { type }) => {
   if (type === 'endStream') send(socket, final)
-}
-
-const until = async (isTrue: () => boolean) => {
-  while (!isTrue()) await new Promise((resolve) => setTimeout(resolve, 2))
 }
 
 describe('DictationStreamClient', () => {

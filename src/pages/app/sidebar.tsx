@@ -1,6 +1,6 @@
 import './sidebar.css'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
-import { localeTag, t } from '../../shared/i18n'
+import { t } from '../../shared/i18n'
 import type { AppPage } from '../../shared/ipc'
 import type { Photo } from '../../shared/records/account'
 import { Avatar } from '../kit/avatar'
@@ -8,6 +8,7 @@ import { ravvel } from '../kit/bridge'
 import { IconButton } from '../kit/controls'
 import { Icon, type IconName } from '../kit/icons'
 import { Menu, MenuItem, MenuRule } from '../kit/menu'
+import { formatCount } from '../kit/numbers'
 import { readStored, writeStored } from '../kit/storage'
 import { UpdatePill, useUpdateState } from '../kit/update'
 import { PAGES } from './pages'
@@ -252,7 +253,7 @@ function FolderButton({ name, count, on, onClick }: FolderButtonProps) {
       onClick={onClick}
     >
       <span className="nav-label">{name}</span>
-      <span className="folder-count">{new Intl.NumberFormat(localeTag()).format(count)}</span>
+      <span className="folder-count">{formatCount(count)}</span>
     </button>
   )
 }

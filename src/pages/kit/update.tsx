@@ -1,10 +1,11 @@
 import './update.css'
 import { useEffect, useEffectEvent, useState } from 'react'
-import { localeTag, type MessageKey, t } from '../../shared/i18n'
+import { type MessageKey, t } from '../../shared/i18n'
 import type { ReleaseNotes, UpdateState } from '../../shared/records/app'
 import { ravvel } from './bridge'
 import { IconButton } from './controls'
 import { Icon } from './icons'
+import { clockTime } from './times'
 
 export function useUpdateState(): UpdateState {
   const [state, setState] = useState<UpdateState>({ state: 'idle' })
@@ -171,6 +172,6 @@ export function updateCheckedText(checkedAt: number | undefined, now: number): s
   const minutes = Math.floor((now - checkedAt) / MINUTE)
   if (minutes < 1) return t('shell.updates.checkedJustNow')
   if (minutes < 60) return t('shell.updates.checkedMinutesAgo', { count: minutes })
-  const time = new Intl.DateTimeFormat(localeTag(), { hour: 'numeric', minute: '2-digit' }).format(checkedAt)
+  const time = clockTime(checkedAt)
   return t('shell.updates.checkedAt', { time })
 }

@@ -1,11 +1,12 @@
 import { useState } from 'react'
-import { localeTag, t } from '../../../shared/i18n'
+import { t } from '../../../shared/i18n'
 import type { Result } from '../../../shared/records/result'
 import type { DomainCard, InvitationCard, JoinCard } from '../../../shared/records/workspace'
 import { Avatar } from '../../kit/avatar'
 import { ravvel } from '../../kit/bridge'
 import { Button } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
+import { formatCount } from '../../kit/numbers'
 import { DialogNote } from './dialog-note'
 import type { ShownCard } from './use-join-card'
 import { useWorkspaceAction } from './use-workspace-action'
@@ -72,8 +73,6 @@ function buttonText(card: JoinCard, name: string, requested: boolean): string {
   return asks ? t('workspace.join.askToJoin') : t('workspace.join.joinNamed', { name })
 }
 
-const number = (value: number) => new Intl.NumberFormat(localeTag()).format(value)
-
 function InviteFacts({ card: { preview } }: { card: Invite }) {
   const { inviterName, inviterPhotoUrl, memberCount } = preview
   return (
@@ -84,7 +83,7 @@ function InviteFacts({ card: { preview } }: { card: Invite }) {
           {inviterName}
         </Fact>
       )}
-      <Fact label={t('workspace.members.title')}>{number(memberCount)}</Fact>
+      <Fact label={t('workspace.members.title')}>{formatCount(memberCount)}</Fact>
     </>
   )
 }
@@ -94,7 +93,7 @@ function DomainFacts({ card }: { card: DomainCard }) {
   return (
     <>
       <Fact label={t('workspace.members.title')}>
-        {domain ? t('workspace.join.fact.peopleAtDomain', { count, domain }) : number(count)}
+        {domain ? t('workspace.join.fact.peopleAtDomain', { count, domain }) : formatCount(count)}
       </Fact>
       {rule === 'ask' && (
         <Fact label={t('workspace.join.fact.approvesRequests')}>

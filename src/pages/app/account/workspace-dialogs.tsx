@@ -1,11 +1,12 @@
 import './workspace-dialogs.css'
 import { useState } from 'react'
-import { localeTag, t } from '../../../shared/i18n'
+import { t } from '../../../shared/i18n'
 import type { JoinAnswer } from '../../../shared/records/workspace'
 import { ravvel } from '../../kit/bridge'
 import { Button, Field } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
 import { Icon } from '../../kit/icons'
+import { formatCount } from '../../kit/numbers'
 import { DialogNote } from './dialog-note'
 import { InviteDialog } from './invite-dialog'
 import { useWorkspaceAction } from './use-workspace-action'
@@ -182,7 +183,7 @@ function JoinInvitationDialog({ token, name, inviter, members, onClose }: JoinPr
       }
     >
       <Facts>
-        <Fact label={t('shell.workspace.members')}>{new Intl.NumberFormat(localeTag()).format(members)}</Fact>
+        <Fact label={t('shell.workspace.members')}>{formatCount(members)}</Fact>
       </Facts>
       <DialogNote error={error}>{t('shell.switcher.joinPrivacyHelp')}</DialogNote>
     </Dialog>
