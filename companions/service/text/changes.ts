@@ -1,5 +1,5 @@
 import { literally } from '@ravvel/contract/patterns'
-import { capitalised, casual, formal } from './format'
+import { casual, formal, withCapitals } from './format'
 
 /** What a person may ask of a text, in the words they would use, and how it is done. */
 type Change = [asked: RegExp, change: (text: string, ...words: string[]) => string]
@@ -29,7 +29,7 @@ const CHANGES: Change[] = [
     /\b(?:no|without|remove|drop) (?:the )?exclamation (?:marks?|points?)\b/,
     (text) => text.replace(/!+/g, '.'),
   ],
-  [/\b(?:fix|correct|clean|tidy|proofread)\b/, (text) => capitalised(text.replace(/ {2,}/g, ' ').trim())],
+  [/\b(?:fix|correct|clean|tidy|proofread)\b/, (text) => withCapitals(text.replace(/ {2,}/g, ' ').trim())],
 ]
 
 /** Carries out everything that is asked and understood; null when nothing was. */
@@ -50,7 +50,7 @@ function listed(text: string, mark: (index: number) => string): string {
   const items = sentences.length > 1 ? sentences : text.split(/,\s*(?:and )?|\s+and\s+/)
   return items
     .map((item) => item.replace(/^(?:• |- |\d+\. )/, '').replace(/[.,]$/, ''))
-    .map((item, index) => `${mark(index)}${capitalised(item)}`)
+    .map((item, index) => `${mark(index)}${withCapitals(item)}`)
     .join('\n')
 }
 
@@ -59,10 +59,10 @@ const PADDING =
 
 function shortened(text: string): string {
   const plain = text.replace(PADDING, '').replace(/\bin order to\b/gi, 'to')
-  return capitalised(plain.replace(/\bat the moment\b/gi, 'now'))
+  return withCapitals(plain.replace(/\bat the moment\b/gi, 'now'))
 }
 
 function replaced(text: string, word = '', other = ''): string {
   const pattern = new RegExp(`(?<!\\p{L})${literally(word)}(?!\\p{L})`, 'giu')
-  return text.replace(pattern, (found) => (/^\p{Lu}/u.test(found) ? capitalised(other) : other))
+  return text.replace(pattern, (found) => (/^\p{Lu}/u.test(found) ? withCapitals(other) : other))
 }

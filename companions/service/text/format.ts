@@ -56,9 +56,9 @@ export function format(phrases: Phrase[], words: string[] = [], { kind, tone }: 
     .map((sentence, index) => marked(sentence, goesOn(index)))
     .join(' ')
     .split('\n')
-  const written = asList(paragraphs.map((line) => capitalised(line.trim())).join('\n'))
+  const written = asList(paragraphs.map((line) => withCapitals(line.trim())).join('\n'))
   const named = spelled(properNames(written), words).replace(SALUTATION, '$&,')
-  const laidOut = kind === 'email' ? capitalised(asLetter(named)) : named
+  const laidOut = kind === 'email' ? withCapitals(asLetter(named)) : named
   return toned(
     laidOut
       .replace(/ +([.,;:?!”])/g, '$1')
@@ -137,7 +137,9 @@ function asList(text: string): string {
   }
   if (parts.length < 2) return text
   const [lead = '', ...items] = [...parts, rest]
-  const lines = items.map((item, index) => `${index + 1}. ${capitalised(item.replace(/( and)?[ ,.]*$/, ''))}`)
+  const lines = items.map(
+    (item, index) => `${index + 1}. ${withCapitals(item.replace(/( and)?[ ,.]*$/, ''))}`,
+  )
   return [lead.trim().replace(/[.,]?$/, lead.trim() && ':'), ...lines].filter(Boolean).join('\n')
 }
 
@@ -150,7 +152,7 @@ const asLetter = (text: string): string =>
     .replace(
       /[ \n]+((?:Best|Kind|Warm) regards|Best wishes|Many thanks|Yours sincerely|Cheers)[,.]?(?: (\p{L}+))?\.?$/iu,
       (_, farewell: string, name?: string) =>
-        `\n\n${capitalised(farewell.toLowerCase())},${name ? `\n${capitalised(name)}` : ''}`,
+        `\n\n${withCapitals(farewell.toLowerCase())},${name ? `\n${withCapitals(name)}` : ''}`,
     )
 
 const LONG_FORMS: Rule[] = [
@@ -187,7 +189,7 @@ function toned(text: string, tone: Style['tone']): string {
 }
 
 /** Starts every sentence with a capital. */
-export const capitalised = (text: string): string =>
+export const withCapitals = (text: string): string =>
   text
     .replace(
       /((?:^|\n)(?:• |\d+\. )?|[.?!]\s+)(“?)(\p{Ll})/gu,
