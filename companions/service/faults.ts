@@ -74,7 +74,7 @@ export async function befall(fault: Fault, response: ServerResponse): Promise<vo
   if (fault.cutAfterBytes !== undefined) cutOff(response, fault.cutAfterBytes)
 }
 
-export const refusalOf = ({ code, message, ...details }: NonNullable<Fault['refuse']>): Refusal =>
+const refusalOf = ({ code, message, ...details }: NonNullable<Fault['refuse']>): Refusal =>
   new Refusal(code, message, details)
 
 function cutOff(response: ServerResponse, limit: number): void {

@@ -64,7 +64,7 @@ export async function exportAll(deps: LibraryFilesDeps): Promise<Result<{ path: 
 }
 
 /** An object as indented JSON; each entry of its lists is a piece of its own. */
-export function* jsonPieces(record: object): Generator<string> {
+function* jsonPieces(record: object): Generator<string> {
   const json = (value: unknown, indent: string) =>
     JSON.stringify(value, null, 2).replaceAll('\n', `\n${indent}`)
   let before = '{'

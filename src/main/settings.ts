@@ -19,7 +19,6 @@ export const APPEARANCE_MODES = ['system', 'light', 'dark'] as const
 export const BRAND_ACCENTS = ['mono', 'sky', 'emerald', 'solar'] as const
 export const KEEP = ['forever', 'year', '90days', '30days'] as const
 export const HOTKEYS = ALL_HOTKEYS
-export { RELEASE_SERVICE_URL } from '../shared/build'
 
 const DAY_MS = 86_400_000
 export const KEEP_MS: Record<(typeof KEEP)[number], number> = {

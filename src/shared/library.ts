@@ -19,7 +19,7 @@ export const formatCorrectionEntry = (wrong: string, right: string): string =>
   wrong.trim() + CORRECTION_ARROW + right.trim()
 
 /** The text on one line, with single spaces. */
-export const collapse = (text: string): string => text.replace(/\s+/g, ' ').trim()
+const collapse = (text: string): string => text.replace(/\s+/g, ' ').trim()
 
 /** How the import took the text: from a CSV file, from another file, or from the clipboard. */
 export type ImportMode = 'csv' | 'text' | 'paste'

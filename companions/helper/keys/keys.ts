@@ -1,7 +1,7 @@
 /** What the dictation key does, as the application hears it. */
 export type Gesture = 'pressStart' | 'holdStart' | 'holdEnd' | 'tap' | 'doubleTap' | 'cancel' | 'release'
 
-export const MODIFIERS = [
+const MODIFIERS = [
   'leftCtrl',
   'rightCtrl',
   'leftSuper',

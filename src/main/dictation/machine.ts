@@ -143,7 +143,7 @@ export interface DictationStep {
 }
 
 export const IDLE: DictationState = { kind: 'idle' }
-export const TOAST_MS = { done: 4000, quiet: 300, cancelled: 5000, failed: 10_000, short: 3000 }
+const TOAST_MS = { done: 4000, quiet: 300, cancelled: 5000, failed: 10_000, short: 3000 }
 export const EDIT_MAX_CHARS = 20_000
 
 const SHORTEST_MS = 300

@@ -20,7 +20,7 @@ export function osName(platform: string, release: string, macVersion?: string): 
 }
 
 /** A short word for an area, a code or an error's name. */
-export function token(text: string, fallback: string): string {
+function token(text: string, fallback: string): string {
   const word = text.replace(/[^\w.-]+/g, '_').replace(/^_+|_+$/g, '')
   return word.slice(0, MAX_TOKEN) || fallback
 }

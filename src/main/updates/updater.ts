@@ -53,7 +53,7 @@ const WAKE_GAP_MS = 15 * MINUTE
 const SHOWN_FROM_FAILURE = 3
 const RETRY_MINUTES = [1, 5, 15, 60, 240]
 
-export const retryDelayMs = (failures: number): number =>
+const retryDelayMs = (failures: number): number =>
   RETRY_MINUTES[Math.min(Math.max(failures, 1), RETRY_MINUTES.length) - 1]! * MINUTE
 
 const shouldCheckOnWake = (now: number, lastCheckAt: number | null): boolean =>

@@ -28,7 +28,7 @@ const COMPUTERS: Partial<Record<string, string>> = { win32: 'Windows PC', linux:
 const PLATFORMS: Partial<Record<string, Platform>> = { darwin: 'macos', win32: 'windows', linux: 'linux' }
 
 /** The name under which this computer stands in the person's list of devices. */
-export const deviceName = (host = hostname(), platform: string = process.platform): string =>
+const deviceName = (host = hostname(), platform: string = process.platform): string =>
   host.replace(/\.local$/, '') || (COMPUTERS[platform] ?? 'Mac')
 
 export function openAccount(parts: Parts): AccountManager {

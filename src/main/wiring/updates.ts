@@ -14,7 +14,7 @@ export const openDownloadPage = () => shell.openExternal(`https://${WEB_DOMAIN}/
 
 const BUSY = ['listening', 'sending', 'inserting']
 
-export const isDictating = ({ dictation }: Parts): boolean => BUSY.includes(dictation.current.kind)
+const isDictating = ({ dictation }: Parts): boolean => BUSY.includes(dictation.current.kind)
 
 /** Updates from the feed, and copies that were replaced on disk while they ran. */
 export function wireUpdates(parts: Parts) {

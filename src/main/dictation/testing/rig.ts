@@ -235,7 +235,7 @@ export const refuse = (code: string) => () => {
 }
 
 /** Answers every upload at once; `next` may make one fail. */
-export class FakeService {
+class FakeService {
   inputs: DictationInput[] = []
   next: Array<(input: DictationInput) => DictationText | Promise<DictationText>> = []
 
