@@ -1,11 +1,11 @@
 import './audio-player.css'
-import { type KeyboardEvent, type PointerEvent, useEffect, useRef, useState } from 'react'
+import { type KeyboardEvent, type PointerEvent, useEffect, useState } from 'react'
 import { type MessageKey, t } from '../../../shared/i18n'
 import type { HistoryItem } from '../../../shared/records/history'
-import { createAudio, type Sound } from '../../kit/audio'
 import { ravvel } from '../../kit/bridge'
 import { Icon } from '../../kit/icons'
 import { formatMinSec } from '../../kit/times'
+import { usePlayback } from './use-playback'
 import { useWaveform, WAVEFORM_BARS } from './waveform'
 
 /** Plays the recording of a dictation; shows nothing for one that has none. */
@@ -38,90 +38,11 @@ const PlayerError = ({ text }: { text: MessageKey }) => (
   </p>
 )
 
-/** So near to its end a recording counts as played. */
-const END_SECONDS = 0.05
-
 function Player({ recording, expectedSeconds }: { recording: string; expectedSeconds: number }) {
   const bars = useWaveform(recording)
-  const sound = useRef<Sound>(null)
-  const scrubbing = useRef<{ resume: boolean } | null>(null)
-  const [playing, setPlaying] = useState(false)
-  const [seconds, setSeconds] = useState(0)
-  const [duration, setDuration] = useState(expectedSeconds)
-  const [failed, setFailed] = useState(false)
+  const playback = usePlayback(recording, expectedSeconds)
+  const { playing, seconds, duration, failed, play, pause, seek, scrubbing } = playback
   const progress = duration > 0 ? Math.min(1, seconds / duration) : 0
-
-  useEffect(
-    () => () => {
-      const element = sound.current
-      sound.current = null
-      element?.pause()
-      element?.removeAttribute('src')
-      element?.remove()
-    },
-    [],
-  )
-
-  /** The element is made when it is first needed. */
-  function element(): Sound {
-    if (sound.current) return sound.current
-    const made = createAudio(expectedSeconds, recording)
-    sound.current = made
-    const current = (react: () => void) => () => sound.current === made && react()
-    const readDuration = () => {
-      if (Number.isFinite(made.duration) && made.duration > 0) setDuration(made.duration)
-    }
-    made.addEventListener('loadedmetadata', current(readDuration))
-    made.addEventListener(
-      'timeupdate',
-      current(() => {
-        if (scrubbing.current) return
-        readDuration()
-        setSeconds(made.currentTime)
-      }),
-    )
-    made.addEventListener(
-      'ended',
-      current(() => {
-        if (scrubbing.current) return
-        setPlaying(false)
-        setSeconds(0)
-      }),
-    )
-    return made
-  }
-
-  const atEnd = () => duration > 0 && element().currentTime >= duration - END_SECONDS
-  const rewind = () => {
-    element().currentTime = 0
-    setSeconds(0)
-  }
-
-  async function play() {
-    const made = element()
-    setFailed(false)
-    if (atEnd()) rewind()
-    const started = await made.play().then(
-      () => true,
-      () => false,
-    )
-    if (sound.current !== made) return
-    setPlaying(started)
-    setFailed(!started)
-  }
-
-  function pause() {
-    element().pause()
-    setPlaying(false)
-  }
-
-  function seek(fraction: number) {
-    if (duration <= 0) return
-    const wanted = Math.min(1, Math.max(0, fraction))
-    // A little before the end, so that playing doesn't end by itself.
-    element().currentTime = wanted === 1 ? Math.max(0, duration - 0.02) : wanted * duration
-    setSeconds(wanted * duration)
-  }
 
   const seekTo = ({ clientX, currentTarget }: PointerEvent) => {
     const { left, width } = currentTarget.getBoundingClientRect()
@@ -129,12 +50,8 @@ function Player({ recording, expectedSeconds }: { recording: string; expectedSec
   }
 
   function release({ currentTarget, pointerId }: PointerEvent) {
-    const { resume } = scrubbing.current ?? {}
-    scrubbing.current = null
     if (currentTarget.hasPointerCapture(pointerId)) currentTarget.releasePointerCapture(pointerId)
-    if (!resume) return
-    if (atEnd()) rewind()
-    else play()
+    playback.endScrubbing()
   }
 
   function onKeyDown(event: KeyboardEvent) {
@@ -182,8 +99,7 @@ function Player({ recording, expectedSeconds }: { recording: string; expectedSec
           onKeyDown={onKeyDown}
           onPointerDown={(event) => {
             if (event.pointerType === 'mouse' && event.button !== 0) return
-            scrubbing.current = { resume: playing }
-            if (playing) pause()
+            playback.scrub()
             event.currentTarget.setPointerCapture(event.pointerId)
             seekTo(event)
           }}
