@@ -10,7 +10,7 @@ import {
   useState,
 } from 'react'
 import { createPortal } from 'react-dom'
-import { Label } from './controls'
+import { IconButton, Label } from './controls'
 import { Scrim } from './dialog'
 import { Icon, type IconName } from './icons'
 import { useLayerKeys } from './layers'
@@ -134,6 +134,43 @@ export function MenuItem({ icon, checked, danger = false, test, children, ...res
 }
 
 export const MenuRule = () => <hr className="menu-rule" />
+
+/** Closes the menu, then acts. */
+export type Choose = (act: () => void) => () => void
+
+interface MoreMenuProps {
+  label: string
+  test: string
+  startsOpen?: boolean
+  children: (choose: Choose) => ReactNode
+}
+
+/** The button with the three dots, and the menu that it opens. */
+export function MoreMenu({ label, test, startsOpen = false, children }: MoreMenuProps) {
+  const [open, setOpen] = useState(startsOpen)
+  const trigger = useRef<HTMLButtonElement>(null)
+  return (
+    <>
+      <IconButton
+        ref={trigger}
+        icon="more"
+        label={label}
+        aria-haspopup="menu"
+        aria-expanded={open}
+        test={test}
+        onClick={() => setOpen(!open)}
+      />
+      {open && (
+        <Menu trigger={trigger} label={label} onClose={() => setOpen(false)}>
+          {children((act) => () => {
+            setOpen(false)
+            act()
+          })}
+        </Menu>
+      )}
+    </>
+  )
+}
 
 const itemsOf = (menu: HTMLElement | null) =>
   Array.from(menu?.querySelectorAll<HTMLElement>('[role^="menuitem"]:not(:disabled)') ?? [])

@@ -1,5 +1,5 @@
 import './members-panel.css'
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { t } from '../../../shared/i18n'
 import type {
   Member,
@@ -9,11 +9,12 @@ import type {
 } from '../../../shared/records/workspace'
 import { filterBy } from '../../../shared/search'
 import { Avatar } from '../../kit/avatar'
-import { Button, IconButton } from '../../kit/controls'
+import { Button } from '../../kit/controls'
 import { Icon } from '../../kit/icons'
-import { Menu, MenuItem, MenuRule } from '../../kit/menu'
+import { type Choose, MenuItem, MenuRule, MoreMenu } from '../../kit/menu'
 import { SearchHighlight, SearchNoMatches } from '../../kit/search-field'
 import { shortDay } from '../../kit/times'
+import { useFading } from '../../kit/use-fading'
 import { DialogNote } from './dialog-note'
 import { InviteDialog } from './invite-dialog'
 import { TypeToConfirmDialog } from './type-to-confirm'
@@ -47,8 +48,8 @@ export function MembersPanel({ detail, act, reload, query, onClearQuery, invitin
   const solo = shownRole(detail) === 'personal'
   const manager = isManager(detail)
   const [open, setOpen] = useState<Open | null>(inviting ? { kind: 'invite' } : null)
-  const [sent, setSent] = useFading<number>()
-  const [note, setNote] = useFading<string>()
+  const [sent, setSent] = useFading<number>(FADES_AFTER_MS)
+  const [note, setNote] = useFading<string>(FADES_AFTER_MS)
   const { error, run } = useWorkspaceAction(act, reload)
   const close = () => setOpen(null)
 
@@ -182,17 +183,6 @@ const memberKey = (member: Member) => `member:${member.email}:${memberDisplayNam
 
 const FADES_AFTER_MS = 4000
 
-/** A value that goes by itself after a moment. */
-function useFading<Value>(): [Value | null, (value: Value | null) => void] {
-  const [value, setValue] = useState<Value | null>(null)
-  useEffect(() => {
-    if (value === null) return
-    const timer = setTimeout(() => setValue(null), FADES_AFTER_MS)
-    return () => clearTimeout(timer)
-  }, [value])
-  return [value, setValue]
-}
-
 const Done = ({ test, children }: { test: string; children: ReactNode }) => (
   <p className="workspace-note" data-test={test}>
     <Icon name="check" size={14} />
@@ -252,7 +242,7 @@ interface MemberMenuProps {
 
 function MemberMenu({ member, workspace, onRole, onRemove }: MemberMenuProps) {
   return (
-    <RowMenu
+    <MoreMenu
       label={t('workspace.members.memberMenuAria', { name: memberDisplayName(member) })}
       test={`ws-more-${member.email}`}
     >
@@ -274,7 +264,7 @@ function MemberMenu({ member, workspace, onRole, onRemove }: MemberMenuProps) {
           </MenuItem>
         </>
       )}
-    </RowMenu>
+    </MoreMenu>
   )
 }
 
@@ -329,46 +319,11 @@ function InvitationRow({ invitation, query, manager, onAct }: InvitationRowProps
       </span>
       <span className="person-menu">
         {manager && (
-          <RowMenu label={t('workspace.members.invitationMenuAria')} test={`ws-more-${email}`}>
+          <MoreMenu label={t('workspace.members.invitationMenuAria')} test={`ws-more-${email}`}>
             {actions}
-          </RowMenu>
+          </MoreMenu>
         )}
       </span>
     </div>
-  )
-}
-
-/** Closes the menu, then acts. */
-type Choose = (act: () => void) => () => void
-
-interface RowMenuProps {
-  label: string
-  test: string
-  children: (choose: Choose) => ReactNode
-}
-
-function RowMenu({ label, test, children }: RowMenuProps) {
-  const [open, setOpen] = useState(false)
-  const trigger = useRef<HTMLButtonElement>(null)
-  return (
-    <>
-      <IconButton
-        ref={trigger}
-        icon="more"
-        label={label}
-        aria-haspopup="menu"
-        aria-expanded={open}
-        test={test}
-        onClick={() => setOpen(!open)}
-      />
-      {open && (
-        <Menu trigger={trigger} label={label} onClose={() => setOpen(false)}>
-          {children((act) => () => {
-            setOpen(false)
-            act()
-          })}
-        </Menu>
-      )}
-    </>
   )
 }

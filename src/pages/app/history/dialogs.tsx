@@ -5,8 +5,8 @@ import type { HistoryItem } from '../../../shared/records/history'
 import { ravvel } from '../../kit/bridge'
 import { Button, Field } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
+import { useFading } from '../../kit/use-fading'
 import { CopyButton } from './dictation-detail'
-import { useMarkFor } from './use-history'
 
 interface Props {
   item: HistoryItem
@@ -171,12 +171,12 @@ function dictationReport(item: HistoryItem, what: string): string {
 }
 
 function useCopy() {
-  const [copied, mark] = useMarkFor(COPIED_MS)
+  const [copied, setCopied] = useFading<true>(COPIED_MS)
   return {
-    copied: copied !== null,
+    copied: copied === true,
     copy: (text: string) =>
       ravvel.history.copy(text).then(
-        () => mark('copied'),
+        () => setCopied(true),
         () => {},
       ),
   }

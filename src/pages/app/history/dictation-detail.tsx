@@ -4,14 +4,14 @@ import { type MessageKey, t } from '../../../shared/i18n'
 import type { HistoryItem } from '../../../shared/records/history'
 import { TargetAppIcon } from '../../kit/app-icon'
 import { ravvel } from '../../kit/bridge'
-import { Button, IconButton } from '../../kit/controls'
+import { Button } from '../../kit/controls'
 import { DictatedMailBody } from '../../kit/dictated-text'
 import { catchFocus } from '../../kit/focus'
-import { Menu, MenuItem } from '../../kit/menu'
+import { MenuItem, MoreMenu } from '../../kit/menu'
 import { clockTime, dayHeading, durationLabel } from '../../kit/times'
+import { useFading } from '../../kit/use-fading'
 import { dictationTitle, styleLabel } from '../library/dictation-text'
 import { DictationAudioPlayer } from './audio-player'
-import { useMarkFor } from './use-history'
 
 export function DictationDetail({ item }: { item: HistoryItem }) {
   const facts = [
@@ -51,16 +51,14 @@ interface ActionsProps {
 
 /** Give it the dictation's id as its key, so that each one starts afresh. */
 export function DictationItemActions({ item, menuOpen = false, onDeleted, onMore }: ActionsProps) {
-  const [menu, setMenu] = useState(menuOpen)
   const [deleting, setDeleting] = useState(false)
-  const [copied, markCopied] = useMarkFor(COPIED_MS)
-  const [error, showError] = useMarkFor(ERROR_MS)
-  const more = useRef<HTMLButtonElement>(null)
+  const [copied, setCopied] = useFading<true>(COPIED_MS)
+  const [error, showError] = useFading<MessageKey>(ERROR_MS)
 
   function copy() {
     showError(null)
     ravvel.history.copy(item.formatted).then(
-      () => markCopied('copied'),
+      () => setCopied(true),
       () => showError('library.dictation.error.copy'),
     )
   }
@@ -73,46 +71,35 @@ export function DictationItemActions({ item, menuOpen = false, onDeleted, onMore
     setDeleting(false)
   }
 
-  const choose = (dialog: Parameters<typeof onMore>[0]) => () => {
-    setMenu(false)
-    onMore(dialog)
-  }
   const spoken = item.raw.trim()
   return (
     <>
       {error && (
         <span className="dictation-error" role="alert" data-test="dictation-error">
-          {t(error as MessageKey)}
+          {t(error)}
         </span>
       )}
-      <CopyButton copied={copied !== null} test="dictation-copy" onClick={copy} />
+      <CopyButton copied={copied === true} test="dictation-copy" onClick={copy} />
       <Button disabled={deleting} test="dictation-delete" onClick={remove}>
         {t('common.delete')}
       </Button>
-      <IconButton
-        ref={more}
-        icon="more"
-        label={t('library.common.more')}
-        test="dictation-more"
-        aria-haspopup="menu"
-        aria-expanded={menu}
-        onClick={() => setMenu(!menu)}
-      />
-      {menu && (
-        <Menu trigger={more} label={t('library.common.more')} onClose={() => setMenu(false)}>
-          {spoken && spoken !== item.formatted.trim() && (
-            <MenuItem icon="speech" test="dictation-original-speech" onClick={choose('raw')}>
-              {t('library.dictation.menu.originalSpeech')}
+      <MoreMenu label={t('library.common.more')} test="dictation-more" startsOpen={menuOpen}>
+        {(choose) => (
+          <>
+            {spoken && spoken !== item.formatted.trim() && (
+              <MenuItem icon="speech" test="dictation-original-speech" onClick={choose(() => onMore('raw'))}>
+                {t('library.dictation.menu.originalSpeech')}
+              </MenuItem>
+            )}
+            <MenuItem icon="bookPlus" test="dictation-add-word" onClick={choose(() => onMore('word'))}>
+              {t('library.dictionary.dialog.addTitle')}
             </MenuItem>
-          )}
-          <MenuItem icon="bookPlus" test="dictation-add-word" onClick={choose('word')}>
-            {t('library.dictionary.dialog.addTitle')}
-          </MenuItem>
-          <MenuItem icon="flag" test="dictation-report" onClick={choose('report')}>
-            {t('library.dictation.menu.report')}
-          </MenuItem>
-        </Menu>
-      )}
+            <MenuItem icon="flag" test="dictation-report" onClick={choose(() => onMore('report'))}>
+              {t('library.dictation.menu.report')}
+            </MenuItem>
+          </>
+        )}
+      </MoreMenu>
     </>
   )
 }

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { HistoryItem } from '../../../shared/records/history'
 import { ravvel } from '../../kit/bridge'
 import { type Page, usePagedList } from '../../kit/paged-list'
+import { useFading } from '../../kit/use-fading'
 
 const PAGE_SIZE = 50
 const SEARCH_DELAY_MS = 150
@@ -35,7 +36,7 @@ export function useHistory(scope: string | null, typed: string, openId: string |
   })
   useEffect(() => ravvel.history.onChanged(() => refresh()), [])
 
-  const [copiedId, markCopied] = useMarkFor(COPIED_MS)
+  const [copiedId, markCopied] = useFading<string>(COPIED_MS)
   const { items, hasMore, loading } = list
   const total = useTotal(query, key, changes)
   return {
@@ -112,19 +113,4 @@ function useOpenItem(items: HistoryItem[] | null, id: string | null): HistoryIte
     if (missing) ravvel.history.get(id).then(setFetched, () => {})
   }, [id, missing])
   return loaded ?? (fetched?.id === id ? fetched : null)
-}
-
-/** Marks one thing at a time, for a moment; null takes the mark away at once. */
-export function useMarkFor(ms: number): [marked: string | null, mark: (id: string | null) => void] {
-  const [marked, setMarked] = useState<string | null>(null)
-  const timer = useRef<number>(undefined)
-  useEffect(() => () => clearTimeout(timer.current), [])
-  return [
-    marked,
-    (id) => {
-      clearTimeout(timer.current)
-      setMarked(id)
-      timer.current = window.setTimeout(() => setMarked(null), ms)
-    },
-  ]
 }
