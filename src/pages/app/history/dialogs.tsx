@@ -5,15 +5,13 @@ import type { HistoryItem } from '../../../shared/records/history'
 import { ravvel } from '../../kit/bridge'
 import { Button, Field } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
-import { useFading } from '../../kit/use-fading'
 import { CopyButton } from './dictation-detail'
+import { useCopy } from './use-copy'
 
 interface Props {
   item: HistoryItem
   onClose: () => void
 }
-
-const COPIED_MS = 1400
 
 export function OriginalSpeechDialog({ item, onClose }: Props) {
   const { copied, copy } = useCopy()
@@ -168,16 +166,4 @@ function dictationReport(item: HistoryItem, what: string): string {
     t('library.dictation.report.lineTyped', { text: item.formatted }),
     t('library.dictation.report.lineId', { id: item.id }),
   ].join('\n')
-}
-
-function useCopy() {
-  const [copied, setCopied] = useFading<true>(COPIED_MS)
-  return {
-    copied: copied === true,
-    copy: (text: string) =>
-      ravvel.history.copy(text).then(
-        () => setCopied(true),
-        () => {},
-      ),
-  }
 }

@@ -12,6 +12,7 @@ import { clockTime, dayHeading, durationLabel } from '../../kit/times'
 import { useFading } from '../../kit/use-fading'
 import { dictationTitle, styleLabel } from '../library/dictation-text'
 import { DictationAudioPlayer } from './audio-player'
+import { useCopy } from './use-copy'
 
 export function DictationDetail({ item }: { item: HistoryItem }) {
   const facts = [
@@ -39,7 +40,6 @@ export function DictationDetail({ item }: { item: HistoryItem }) {
   )
 }
 
-const COPIED_MS = 1400
 const ERROR_MS = 3000
 
 interface ActionsProps {
@@ -52,15 +52,12 @@ interface ActionsProps {
 /** Give it the dictation's id as its key, so that each one starts afresh. */
 export function DictationItemActions({ item, menuOpen = false, onDeleted, onMore }: ActionsProps) {
   const [deleting, setDeleting] = useState(false)
-  const [copied, setCopied] = useFading<true>(COPIED_MS)
   const [error, showError] = useFading<MessageKey>(ERROR_MS)
+  const { copied, copy } = useCopy(() => showError('library.dictation.error.copy'))
 
-  function copy() {
+  function copyText() {
     showError(null)
-    ravvel.history.copy(item.formatted).then(
-      () => setCopied(true),
-      () => showError('library.dictation.error.copy'),
-    )
+    copy(item.formatted)
   }
 
   async function remove() {
@@ -79,7 +76,7 @@ export function DictationItemActions({ item, menuOpen = false, onDeleted, onMore
           {t(error)}
         </span>
       )}
-      <CopyButton copied={copied === true} test="dictation-copy" onClick={copy} />
+      <CopyButton copied={copied} test="dictation-copy" onClick={copyText} />
       <Button disabled={deleting} test="dictation-delete" onClick={remove}>
         {t('common.delete')}
       </Button>
