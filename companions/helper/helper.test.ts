@@ -94,6 +94,21 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 3
     expect(await box.written).toBe('Hello there – 你好 €')
   })
 
+  it('keeps what is dictated apart from the words around it, and away from open menus', async () => {
+    const box = await openBox('Sentences')
+    for (const text of ['Thank you.', 'See you soon.']) await helper.call('insert', { text })
+    await desktop.run('xdotool', 'key', 'Home')
+    await helper.call('insert', { text: 'Hi Ada.', route: 'type' })
+    const shown = () => desktop.run('xdotool', 'search', '--onlyvisible', '--class', 'zenity')
+    const withoutMenu = await shown()
+    await desktop.run('xdotool', 'key', 'Menu')
+    await until('the menu', async () => expect(await shown()).not.toBe(withoutMenu))
+    const intoMenu = { text: 'Select all, delete.', route: 'type' }
+    expect(await helper.call('insert', intoMenu)).toMatchObject({ route: 'copy', read: false })
+    await desktop.run('xdotool', 'key', 'Escape', 'Return')
+    expect(await box.written).toBe('Hi Ada. Thank you. See you soon.')
+  })
+
   it('gives the person their own copy back after a paste', async () => {
     const copying = desktop.spawn('xclip', ['-selection', 'clipboard', '-quiet'])
     copying.stdin!.end('my own copy')

@@ -4,7 +4,8 @@ import { type Fields, Refusal } from '../lines'
 import { type Contents, type Selection, textContents } from './clipboard'
 import type { Desktop } from './desktop'
 import type { Field } from './field'
-import { isTerminal, type Window } from './windows'
+import { apart } from './spacing'
+import { isMenuOpen, isTerminal, type Window } from './windows'
 
 /** How long a busy application may take to ask for the text that it has been told to paste. */
 const READ_MS = 2000
@@ -58,9 +59,10 @@ export class Inserter {
     const target = await this.target()
     // Keys that reach a web page outside its fields are commands.
     if (!target || target.ignoresText) return this.copy(insertion.text)
+    const text = await spaced(target, insertion)
     let steps = 0
     const landed = await this.put(target, insertion, async () => {
-      steps = await this.typist.type(insertion.text)
+      steps = await this.typist.type(text)
       return true
     })
     return { route: 'type', read: false, steps, ...landed }
@@ -70,7 +72,7 @@ export class Inserter {
     const target = await this.target()
     if (!target) return this.copy(insertion.text)
     const { keys, selection } = PASTE_KEYS.find(({ fits }) => fits(target.window))!
-    const contents = textContents(insertion.text)
+    const contents = textContents(await spaced(target, insertion))
     await this.offer(contents, selection)
     let read = false
     const landed = await this.put(target, insertion, async () => {
@@ -85,7 +87,8 @@ export class Inserter {
 
   private async target(): Promise<Target | null> {
     const window = await this.desktop.window()
-    if (!window) return null
+    // An open menu takes letters for commands.
+    if (!window || (await isMenuOpen(this.desktop.display))) return null
     const field = await this.desktop.field(window)
     if (field?.secure) throw new Refusal('secureField', 'the focus is in a password field')
     const ignoresText = field !== null && !field.editable && (await field.isInPage().catch(() => false))
@@ -167,6 +170,14 @@ interface Target {
   field: Field | null
   /** The focus is on a web page, but in none of its fields. The page reads what is pasted all the same. */
   ignoresText: boolean
+}
+
+/** Keeps a text apart from the words around the cursor, as between two dictations. */
+async function spaced({ field }: Target, { text, selectAll }: Insertion): Promise<string> {
+  const around = selectAll ? null : await field?.content().catch(() => null)
+  // What replaces a selection stands where that stood.
+  if (!around || around.selected) return text
+  return `${apart(around.before, text)}${text}${apart(text, around.after)}`
 }
 
 /** What a field holds, and whether a text stands before its cursor. */

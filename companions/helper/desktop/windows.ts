@@ -65,3 +65,23 @@ export async function executableOf(pid: number): Promise<string> {
   const path = await readlink(`/proc/${pid}/exe`).catch(() => '')
   return basename(path.replace(/ \(deleted\)$/, ''))
 }
+
+const MENUS = [
+  '_NET_WM_WINDOW_TYPE_MENU',
+  '_NET_WM_WINDOW_TYPE_DROPDOWN_MENU',
+  '_NET_WM_WINDOW_TYPE_POPUP_MENU',
+]
+const VIEWABLE = 2
+
+/** Whether any application's menu is open. It has the keys then, though the focus stays with its window. */
+export async function isMenuOpen(display: Display): Promise<boolean> {
+  const menus = await Promise.all(MENUS.map((name) => display.atom(name)))
+  const { children } = await display.ask<{ children: number[] }>('QueryTree', display.root)
+  const open = children.map(async (id) => {
+    const type = await display.property(id, '_NET_WM_WINDOW_TYPE')
+    if (type.length < 4 || !menus.includes(type.readUInt32LE(0))) return false
+    const { mapState } = await display.ask<{ mapState: number }>('GetWindowAttributes', id)
+    return mapState === VIEWABLE
+  })
+  return (await Promise.all(open.map((menu) => menu.catch(() => false)))).includes(true)
+}
