@@ -75,6 +75,11 @@ export class RunningApp {
 
   async connect(path: string): Promise<void> {
     this.socket = await this.reach(path)
+    this.socket.on('close', () => {
+      const ended = new Error(`the application ended:\n${this.log.join('\n')}`)
+      for (const call of this.waiting.values()) call.reject(ended)
+      this.waiting.clear()
+    })
     createInterface({ input: this.socket }).on('line', (line) => {
       const { __id, ok, result, error } = JSON.parse(line)
       const call = this.waiting.get(__id)

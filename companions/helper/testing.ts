@@ -110,9 +110,9 @@ export class VirtualDesktop {
     return child
   }
 
-  /** Runs a program on this desktop to its end; answers what it prints. */
+  /** Runs a program on this desktop to its end; answers what it prints. One that hangs is ended. */
   async run(program: string, ...args: string[]): Promise<string> {
-    const { stdout } = await run(program, args, { env: this.env })
+    const { stdout } = await run(program, args, { env: this.env, timeout: 20_000 })
     return stdout.trim()
   }
 

@@ -26,7 +26,9 @@ async function main(): Promise<void> {
   mkdirSync(dirname(file), { recursive: true, mode: 0o700 })
   const testing = process.env.RAVVEL_SERVICE_TEST === '1'
   const port = Number(values.port ?? process.env.PORT ?? PORT)
-  const service = await startService({ dataFile: file, port, testing, warm: !testing })
+  // Nothing is mailed from here: whoever runs this service reads it beside it.
+  const mail = (address: string, text: string) => console.log(`Mail to ${address}: ${text}`)
+  const service = await startService({ dataFile: file, port, testing, warm: !testing, mail })
   console.log(`listening on ${service.address}`)
   const end = () => void service.close().then(() => process.exit(0))
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end)

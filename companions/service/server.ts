@@ -31,6 +31,8 @@ export interface ServiceOptions {
   testing?: boolean
   /** Loads at the start what the first dictation needs. */
   warm?: boolean
+  /** Takes what a service with a mail server would send. */
+  mail?: (address: string, text: string) => void
   now?: () => number
 }
 
@@ -43,6 +45,7 @@ export interface Service {
   now: () => number
   testing: boolean
   warm: boolean
+  mail: (address: string, text: string) => void
   /** This service's own address, for links and photos. */
   address: () => string
   /** Called when the service stops. */
@@ -62,6 +65,7 @@ export async function startService({
   port,
   testing = false,
   warm = false,
+  mail = () => {},
   now = Date.now,
 }: ServiceOptions): Promise<RunningService> {
   const db = new Database(dataFile)
@@ -78,6 +82,7 @@ export async function startService({
     now,
     testing,
     warm,
+    mail,
     address: () => address,
     onClose: (close) => closing.unshift(close),
   }

@@ -23,7 +23,7 @@ export const codes: Area = ({ migrate }) => {
 
 type Purpose = 'sign-in' | 'password'
 
-export function sendCode({ db, now }: Service, address: string, purpose: Purpose): EmailStarted {
+export function sendCode({ db, now, mail }: Service, address: string, purpose: Purpose): EmailStarted {
   const email = address.toLowerCase()
   db.run('DELETE FROM mailed_code WHERE expires_at <= ?', now() - HOUR_MS)
   const sent = db.all<{ expires_at: number }>(
@@ -44,8 +44,7 @@ export function sendCode({ db, now }: Service, address: string, purpose: Purpose
     purpose,
     expiresAt,
   )
-  // Nothing is mailed from here: whoever runs this service reads the code beside it.
-  console.log(`Mail to ${email}: the code is ${devCode}`)
+  mail(email, `the code is ${devCode}`)
   return { expiresAt, devCode }
 }
 
