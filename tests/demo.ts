@@ -7,7 +7,7 @@ import { until, VirtualDesktop } from '../companions/helper/testing'
 import { ROOT, type RunningApp, startApp } from './control'
 import { SpeakingService } from './service'
 
-const SENTENCE = 'hello there, this is the first sentence that i say to the computer'
+const SENTENCE = 'Thank you for your help with the presentation yesterday.'
 const RIGHT_ALT = '108'
 const RETURN = '36'
 const pictures = join(ROOT, 'out/pictures')
