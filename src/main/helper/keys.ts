@@ -57,7 +57,9 @@ export class HelperKeys {
   /** The person changed the settings: the helper hears what concerns it. */
   async applySettings(before: Settings, now: Settings): Promise<void> {
     const button = now.mouseButton ?? 'off'
-    if (button !== (before.mouseButton ?? 'off')) await this.tell('setMouseButton', { button })
+    if (button !== (before.mouseButton ?? 'off')) {
+      await this.enqueueShortcutSync(() => this.tell('setMouseButton', { button }))
+    }
     const isNewHotkey = now.hotkey !== before.hotkey
     if (!isNewHotkey && isSame(now.shortcuts, before.shortcuts)) return
     if (this.recordingKeys) {
@@ -75,7 +77,7 @@ export class HelperKeys {
   async configureHelper(): Promise<void> {
     const { helper, settings, platform, log } = this.deps
     if (platform === 'darwin') await this.learnKeyboardType()
-    const { hotkey, mouseButton, microphone, soundEffects } = settings.get()
+    const { hotkey, mouseButton } = settings.get()
     try {
       await this.enqueueShortcutSync(async () => {
         await helper.call('setHotkey', { key: hotkey })
@@ -83,6 +85,7 @@ export class HelperKeys {
         await this.tell('setShortcutRecording', { on: this.recordingKeys })
         await this.registerShortcutsLocked()
       })
+      const { microphone, soundEffects } = settings.get()
       if (microphone) await this.tell('selectDevice', { uid: microphone })
       await syncSoundEffectsToHelper(helper, soundEffects !== false)
     } catch (error) {

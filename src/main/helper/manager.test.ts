@@ -150,8 +150,11 @@ describe('HelperManager', () => {
     expect([helper.state, isAlive(pid), vi.getTimerCount()]).toEqual(['stopped', false, 0])
   })
 
-  it('keeps trying a helper that can not be started, until it is stopped', async () => {
-    create({ command: '/nowhere/ravvel-helper', backoffMs: [60_000] })
+  it.each([
+    ['is missing', '/nowhere/ravvel-helper'],
+    ['can’t even be tried', `${script}/ravvel-helper`],
+  ])('keeps trying a helper that %s, until it is stopped', async (_, command) => {
+    create({ command, backoffMs: [60_000] })
     await expect(helper.start()).rejects.toMatchObject({ code: 'helperExited' })
     expect(helper.state).toBe('restarting')
     await helper.stop()

@@ -1,4 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import { messageOf } from '../message-of'
 
 /** One line from the helper: an answer when its `id` is a call's, an event otherwise. */
 export interface HelperRecord {
@@ -158,8 +159,16 @@ export class HelperManager {
     this.state = this.restarts === 0 ? 'starting' : 'restarting'
     const startedAt = Date.now()
     const { command, args, env, log } = this.options
-    // Without file handles to spare there is a child without streams, which then fails like any other.
-    const child: ChildProcess = spawn(command, args, { env, stdio: 'pipe', windowsHide: true })
+    let child: ChildProcess
+    try {
+      // Without file handles to spare there is a child without streams, which then fails like any other.
+      child = spawn(command, args, { env, stdio: 'pipe', windowsHide: true })
+    } catch (error) {
+      // Some failures are thrown at once, as with a program that is just being replaced.
+      log(`helper failed to start: ${messageOf(error)}`)
+      this.exited(null, startedAt, null, null)
+      return
+    }
     this.child = child
 
     let buffer = ''
@@ -178,7 +187,13 @@ export class HelperManager {
     child.on('exit', (code, signal) => this.exited(child, startedAt, code, signal))
   }
 
-  private exited(child: ChildProcess, startedAt: number, code: number | null, signal: string | null): void {
+  /** `child` is null when there was none to begin with. */
+  private exited(
+    child: ChildProcess | null,
+    startedAt: number,
+    code: number | null,
+    signal: string | null,
+  ): void {
     if (this.child !== child) return
     this.child = null
     this.ready = null

@@ -126,6 +126,18 @@ describe('a helper that has started', () => {
     expect(heard.map((line) => line.split(' ')[0])).toEqual(commands)
   })
 
+  it('keeps what the person chooses while it is being set up', async () => {
+    const { ready, heard, keys, settings } = build('linux')
+    const before = settings.set({ microphone: 'usb', mouseButton: 'back' })
+    ready()
+    await keys.applySettings(before, settings.set({ microphone: null, mouseButton: 'middle' }))
+    await settle()
+    expect(heard.findLast((line) => line.startsWith('setMouseButton'))).toBe(
+      'setMouseButton {"button":"middle"}',
+    )
+    expect(heard).not.toContain('selectDevice {"uid":"usb"}')
+  })
+
   it('starts the keys even when it refuses one', async () => {
     const { ready, heard, answers, log } = build('linux')
     answers.setHotkey = new Error('no such key')
