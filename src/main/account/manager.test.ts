@@ -164,6 +164,15 @@ it('drops the renewal of a session that has ended meanwhile', async () => {
   expect(asked()).toContain('auth/sign-out')
 })
 
+it('signs out although the disk takes nothing any more', async () => {
+  const setWorkspaceId = () => {
+    throw new Error('no space left on device')
+  }
+  const { account, secrets } = await signedIn({}, { setWorkspaceId })
+  expect(await account.signOut()).toEqual({ ok: true })
+  expect(secrets.get('session')).toBeNull()
+})
+
 it('ends an expired session at the service too, and keeps nothing of its renewal', async () => {
   let calls = 0
   const signOut = (): Answer => (calls++ === 0 ? expired : [200, {}])

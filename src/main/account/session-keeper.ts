@@ -284,7 +284,7 @@ export abstract class SessionKeeper {
     this.renewal = null
     this.renewedAt = Number.NEGATIVE_INFINITY
     this.forgetPerson()
-    this.deps.setWorkspaceId(null)
+    this.keep(() => this.deps.setWorkspaceId(null))
   }
 
   /** A disk that takes nothing may cost the next start its session, but not this one. */
