@@ -27,6 +27,7 @@ test.each(['e-mail', 'Kubernetes operator', 'google docs link', 'pgvector', 'Joh
 
 test.each([
   ['Ask User  Question', true],
+  ['Reverse engineer anything', true],
   ['Jon → API', true],
   ['Jon → John', false],
   ['Jon → send', false],

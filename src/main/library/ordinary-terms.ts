@@ -117,5 +117,7 @@ export function isBlockedDictionaryTerm(text: string): boolean {
 export function isLegacyLearnedJunk(text: string): boolean {
   const entry = parseDictionaryEntry(normal(text))
   if (entry.isCorrection) return LEGACY_LEARNED_JUNK_WORDS.has(entry.right)
-  return entry.term !== '' && isBlockedDictionaryTerm(entry.term)
+  return (
+    LEGACY_LEARNED_JUNK_WORDS.has(entry.term) || (entry.term !== '' && isBlockedDictionaryTerm(entry.term))
+  )
 }
