@@ -248,6 +248,19 @@ test('refusals and silence are told as the application reads them', async () => 
   expect(client.status()).toMatchObject({ state: 'offline', pending: 1 })
 })
 
+test('who may send no more today still hears of their other computers', async () => {
+  const [full, other] = [computer(), computer()]
+  dictate(full.handle, 'too much')
+  service.refusal = { status: 429, reason: 'storage_limit', retryAfter: 600 }
+  full.client.start()
+  await vi.waitFor(() => expect(full.client.status().state).toBe('error'))
+  service.refusal = null
+  dictate(other.handle, 'from elsewhere')
+  await other.client.syncNow()
+  await vi.waitFor(() => expect(history(full.handle)).toContain('from elsewhere'), { timeout: 10_000 })
+  expect(full.client.status()).toMatchObject({ pending: 1, error: 'storage_limit, retry-after=600' })
+})
+
 test('a change on one computer reaches the other by itself', async () => {
   const a = computer()
   const b = computer()

@@ -38,6 +38,8 @@ export class SyncClient {
   private error?: string
   private failures = 0
   private quietUntil = 0
+  /** The service takes no more today. */
+  private full?: { refusal: AccountFailure; until: number }
   private timer?: NodeJS.Timeout
   /** When the next sync begins by itself. */
   private due = Number.POSITIVE_INFINITY
@@ -114,12 +116,9 @@ export class SyncClient {
     if (this.state === 'idle') this.state = 'syncing'
     try {
       // A person who may not send more today still hears of their other devices.
-      const limit = await this.push().catch((error) => {
-        if (error.reason === 'storage_limit') return error
-        throw error
-      })
+      await this.pushWithinLimit()
       await this.pull()
-      if (limit) throw limit
+      if (this.full) throw this.full.refusal
       this.file.setAbout('lastSyncedAt', String(this.file.now()))
       this.state = 'idle'
       this.error = undefined
@@ -128,6 +127,17 @@ export class SyncClient {
     } catch (error) {
       this.waitAfter(error)
       throw error
+    }
+  }
+
+  private async pushWithinLimit(): Promise<void> {
+    if (this.full && this.file.now() < this.full.until) return
+    this.full = undefined
+    try {
+      await this.push()
+    } catch (error) {
+      if (!isLimit(error)) throw error
+      this.full = { refusal: error, until: this.file.now() + (error.retryAfter ?? 0) * 1000 }
     }
   }
 
@@ -159,7 +169,8 @@ export class SyncClient {
 
   private waitAfter(error: unknown): void {
     const failure = error instanceof AccountFailure ? error : undefined
-    const seconds = failure?.retryAfter ?? RETRY_SECONDS[Math.min(this.failures, RETRY_SECONDS.length - 1)]!
+    const asked = isLimit(error) ? undefined : failure?.retryAfter
+    const seconds = asked ?? RETRY_SECONDS[Math.min(this.failures, RETRY_SECONDS.length - 1)]!
     this.failures += 1
     this.quietUntil = this.file.now() + seconds * 1000
     this.state = failure?.status === 0 ? 'offline' : 'error'
@@ -230,6 +241,9 @@ export class SyncClient {
     }
   }
 }
+
+const isLimit = (error: unknown): error is AccountFailure =>
+  error instanceof AccountFailure && error.reason === 'storage_limit'
 
 /** The application reads "unauthorized", "storage_limit" and "retry-after=" from it. */
 function failureText({ status, reason, code, message, retryAfter }: AccountFailure): string {
