@@ -9,6 +9,7 @@ import { createCompetitorImportService } from '../competitor-import'
 import { connectedKeyboards, keyboardSpec } from '../helper/keyboards'
 import { log } from '../log'
 import { FAKE_FORMATTED } from '../service/fakes'
+import { appMember, wordsMember } from '../service/metadata'
 import { repolishDictation } from '../service/repolish'
 import { accountView, openJoinLink } from './account'
 import { chooseExportFile, chooseFolder, choosePictureFile } from './dialogs'
@@ -113,9 +114,8 @@ function analyticsFor({ launch }: Parts) {
 
 async function repolish({ speech, store, settings, auth }: Parts, item: HistoryItem): Promise<string> {
   if (speech.isFake()) return FAKE_FORMATTED
-  const { raw, language = 'en', appName, appBundleId } = item
-  const words = (await store.words()).slice(0, 2000)
-  const target = appName ? { app: { name: appName, ...(appBundleId && { bundleId: appBundleId }) } } : {}
-  const payload = { raw, language, words, ...target }
+  const { raw, language = 'en', appName: name, appBundleId: bundleId } = item
+  const target = appMember(name ? { name, bundleId } : null)
+  const payload = { raw, language, ...target, ...wordsMember(await store.words()) }
   return (await repolishDictation({ baseUrl: settings.get().serviceUrl, auth, payload })).formatted
 }
