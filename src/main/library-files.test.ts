@@ -1,9 +1,9 @@
-import { mkdtempSync, readFileSync, statSync } from 'node:fs'
+import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import * as core from '../../companions/core'
-import { exportAll, type LibraryFilesDeps, pruneHistory } from './library-files'
+import { exportAll, importWords, type LibraryFilesDeps, pruneHistory } from './library-files'
 import { StoreHub } from './store/hub'
 import type { CoreModule } from './store/module'
 
@@ -38,4 +38,29 @@ test('old dictations go, and all others are exported', async () => {
   expect(exported.history).toHaveLength(2)
   expect(exported.history[0]).not.toHaveProperty('audioPath')
   expect(statSync(path).mode & 0o777).toBe(0o600)
+})
+
+test('an import that breaks off says so, and announces the words that it added', async () => {
+  const path = join(mkdtempSync(join(tmpdir(), 'ravvel-import-')), 'words.txt')
+  writeFileSync(path, 'Ravvel\nmira\nNorth Studio\nPriya')
+  const added: string[] = []
+  const libraryChanged = vi.fn()
+  const deps = {
+    store: {
+      available: true,
+      listWords: () => [{ text: 'Mira' }],
+      addWord(text: string) {
+        if (added.length === 2) throw new Error('database or disk is full')
+        added.push(text)
+      },
+    },
+    parseWords: (text: string) => text.split('\n'),
+    chooseImportFile: async () => path,
+    libraryChanged,
+    log: () => {},
+  } as unknown as LibraryFilesDeps
+
+  expect(await importWords(deps)).toEqual({ ok: false, message: 'That couldn’t be saved. Try again.' })
+  expect(added).toEqual(['Ravvel', 'North Studio'])
+  expect(libraryChanged).toHaveBeenCalledOnce()
 })

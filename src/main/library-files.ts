@@ -7,6 +7,7 @@ import type { KeepHistory } from '../shared/records/settings'
 import { replaceLongFile } from './files'
 import { messageOf } from './message-of'
 import { KEEP_MS } from './settings'
+import { coreMessage } from './store/core'
 import type { StoreHub } from './store/hub'
 
 export interface LibraryFilesDeps {
@@ -83,25 +84,37 @@ function* jsonPieces(record: object): Generator<string> {
 
 /** Adds the words of a file that aren't in the dictionary yet. */
 export async function importWords(deps: LibraryFilesDeps): Promise<Result<{ count: number }>> {
-  const { store, parseWords, chooseImportFile, libraryChanged } = deps
+  const { store, parseWords, chooseImportFile, libraryChanged, log } = deps
   const path = await chooseImportFile()
   if (!path) return { ok: false, message: t('main.import.cancelled') }
   if (!store.available) return { ok: false, message: t('main.import.storeUnavailable') }
   const known = new Set(store.listWords().map((word) => word.text.toLowerCase()))
+  const words = parseWords(await readFile(path, 'utf8'), /\.csv$/i.test(path))
   let count = 0
-  for (const text of parseWords(await readFile(path, 'utf8'), /\.csv$/i.test(path))) {
-    if (known.has(text.toLowerCase())) continue
-    known.add(text.toLowerCase())
-    try {
-      store.addWord(text, 'private')
-    } catch (error) {
-      // In a very long dictionary, some known words aren't among those read above.
-      if (/^conflict/.test(messageOf(error))) continue
-      throw error
+  try {
+    for (const text of words) {
+      if (known.has(text.toLowerCase())) continue
+      known.add(text.toLowerCase())
+      if (!addWord(store, text)) continue
+      count += 1
+      if (count % WORDS_AT_ONCE === 0) await otherWork()
     }
-    count += 1
-    if (count % WORDS_AT_ONCE === 0) await otherWork()
+  } catch (error) {
+    log(`import stopped after ${count} words: ${messageOf(error)}`)
+    return { ok: false, message: coreMessage(error) }
+  } finally {
+    libraryChanged()
   }
-  libraryChanged()
   return { ok: true, count }
+}
+
+/** In a very long dictionary, some words are known that weren't among those listed. */
+function addWord(store: StoreHub, text: string): boolean {
+  try {
+    store.addWord(text, 'private')
+    return true
+  } catch (error) {
+    if (/^conflict/.test(messageOf(error))) return false
+    throw error
+  }
 }
