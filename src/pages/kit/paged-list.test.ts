@@ -80,3 +80,16 @@ test('an answer to a load from before a new start never shows', async () => {
   await settle()
   expect(shown()).toEqual([2])
 })
+
+test('a first page that couldn’t be read again comes before any further one', async () => {
+  await answer([9, 8, 7], 'a')
+  list.refresh()
+  await vi.advanceTimersByTimeAsync(250)
+  asked.pop()!.fail()
+  await settle()
+  list.more()
+  expect(asked[0]!.cursor).toBe(null)
+  await answer([10, 9, 8], 'b')
+  list.more()
+  expect(asked[0]!.cursor).toBe('a')
+})

@@ -31,6 +31,8 @@ export class PagedList<Item> {
   state: ListState<Item> = NOTHING
   private cursor: string | null = null
   private inFlight = false
+  /** The first page changed, but couldn't be read again. */
+  private stale = false
   /** An answer that belongs to an earlier load is dropped. */
   private generation = 0
   private retryIn = FIRST_RETRY_MS
@@ -57,7 +59,7 @@ export class PagedList<Item> {
   }
 
   more = (): void => {
-    if (this.state.hasMore && !this.inFlight) this.load('further')
+    if (this.state.hasMore && !this.inFlight) this.load(this.stale ? 'fresh' : 'further')
   }
 
   /** Reads the first page again, once for a burst of calls. */
@@ -93,10 +95,12 @@ export class PagedList<Item> {
       if (!current()) return
       this.inFlight = false
       this.retryIn = FIRST_RETRY_MS
+      this.stale = false
       this.take(kind, page)
     } catch {
       if (!current()) return
       this.inFlight = false
+      this.stale = kind === 'fresh'
       this.set({ loading: false, failing: true })
       this.retryTimer = setTimeout(() => this.load(kind), this.retryIn)
       this.retryIn = Math.min(this.retryIn * 2, LONGEST_RETRY_MS)
