@@ -48,7 +48,10 @@ export function AppRoot() {
   const history = useHistory(scope, place.query, place.dictation)
   const hotkey = useHotkeyLabel()
   const side = useSide()
-  const go = (page: AppPage, sub?: string) => setPlace((it) => navigate(it, page, sub))
+  const go = (page: AppPage, sub?: string) => {
+    side.endPeek()
+    setPlace((it) => navigate(it, page, sub))
+  }
   const move = (change: Partial<Place>) => setPlace((it) => ({ ...it, ...change }))
 
   const showWorkspace: App['openWorkspace'] = (page, inviting) =>
@@ -72,7 +75,14 @@ export function AppRoot() {
   useEffect(() => {
     // Whatever was open belonged to somebody else, or to another workspace.
     if (scopeBefore.current && scopeBefore.current !== scope) {
-      setPlace((it) => ({ ...it, dictation: null, dialog: null, rowMenu: null }))
+      setPlace((it) => ({
+        ...it,
+        dictation: null,
+        dialog: null,
+        rowMenu: null,
+        // Nor is the next person served what this one asked for.
+        ...(!scope && { startMeeting: { count: 0, context: null }, askNotes: 0 }),
+      }))
     }
     scopeBefore.current = scope
   }, [scope])
@@ -102,10 +112,7 @@ export function AppRoot() {
   const sidebar = (
     <Sidebar
       active={place.workspace ? 'workspace' : place.page}
-      navigate={(page, sub) => {
-        side.endPeek()
-        go(page, sub)
-      }}
+      navigate={go}
       person={account}
       workspaceRow={workspaces.row}
       folders={notes.folders}

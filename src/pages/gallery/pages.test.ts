@@ -138,21 +138,24 @@ test('a dictation is found by a word, opened, reported and deleted', async () =>
   await page.close()
 })
 
-test('Enter opens what was typed, however quickly it follows', async () => {
-  const page = await gallery.open('show=app&page=history&platform=linux')
-  await page.locator('[data-testid="history-row"]').first().waitFor()
-  await page.keyboard.press('Control+f')
-  await page.keyboard.type('projector')
-  await page.keyboard.press('Enter')
-  await page.locator('[data-test="dictation-title"]').getByText('Book the venue').waitFor()
-  expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('H1')
+test.each(['Enter', 'ArrowDown Enter'])(
+  '%s opens what was typed, however quickly it follows',
+  async (keys) => {
+    const page = await gallery.open('show=app&page=history&platform=linux')
+    await page.locator('[data-testid="history-row"]').first().waitFor()
+    await page.keyboard.press('Control+f')
+    await page.keyboard.type('projector')
+    for (const key of keys.split(' ')) await page.keyboard.press(key)
+    await page.locator('[data-test="dictation-title"]').getByText('Book the venue').waitFor()
+    expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('H1')
 
-  await page.click('[data-test="back"]')
-  await expect
-    .poll(() => page.evaluate(() => document.activeElement?.textContent))
-    .toContain('Ask Priya about the projector')
-  await page.close()
-})
+    await page.click('[data-test="back"]')
+    await expect
+      .poll(() => page.evaluate(() => document.activeElement?.textContent))
+      .toContain('Ask Priya about the projector')
+    await page.close()
+  },
+)
 
 test('the History stays where it was read, whatever is opened, added or deleted above', async () => {
   const page = await gallery.open('show=app&page=history&dictations=400')
@@ -214,7 +217,8 @@ test('a photo is cropped to a square before it is sent', async () => {
 })
 
 test('the hidden sidebar peeks and stays under the pointer', async () => {
-  const page = await gallery.open('show=app&page=home')
+  const page = await gallery.open('show=app&page=home&folders=1')
+  await page.click('[data-test="folders-toggle"]')
   await page.click('[data-test="side-toggle"]')
   await expect.poll(() => page.locator('.sidebar').count()).toBe(0)
   await page.mouse.move(600, 300)
@@ -224,6 +228,12 @@ test('the hidden sidebar peeks and stays under the pointer', async () => {
   await page.waitForTimeout(250)
   await page.click('.sidebar-floating [data-test="nav-listen"]')
   await page.getByRole('heading', { name: 'Listen' }).waitFor()
+  expect(await page.locator('.sidebar').count()).toBe(0)
+
+  await page.mouse.move(600, 300)
+  await page.mouse.move(5, 300)
+  await page.click('.sidebar-floating .folder-row')
+  await page.getByRole('heading', { name: 'Notes' }).waitFor()
   expect(await page.locator('.sidebar').count()).toBe(0)
   await page.close()
 })

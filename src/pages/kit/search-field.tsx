@@ -115,8 +115,10 @@ export function PageSearchField({
     } else if (event.key === 'ArrowUp') {
       choose(rows[place - 1] ?? null)
     } else if (event.key === 'Enter') {
-      if (place >= 0) openRow(rows[place])
-      else forget.current = whenFound(results(), text.trim(), () => openRow(rowsOf(results())[0]))
+      forget.current = whenFound(results(), text.trim(), () => {
+        const found = rowsOf(results())
+        openRow(found.find((it) => it === chosen.current) ?? found[0])
+      })
     } else return
     event.preventDefault()
   }
