@@ -84,7 +84,7 @@ export function CropDialog({ file, shape, onSave, onClose, onUnreadable }: Props
             clampCrop(image, { ...it, x: it.x + event.clientX - x, y: it.y + event.clientY - y }),
           )
         }}
-        onWheel={(event) => zoom(crop.zoom * (event.deltaY < 0 ? WHEEL_STEP : 1 / WHEEL_STEP))}
+        onWheel={(event) => zoom(crop.zoom * WHEEL_STEP ** -Math.sign(event.deltaY))}
       >
         <canvas
           ref={canvas}
