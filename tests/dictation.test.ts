@@ -113,6 +113,17 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 60_000 }, () => {
     expect(await ask('history.repolish', item!.id)).toEqual({ ok: true, formatted: THANKS })
   })
 
+  it('takes the next sentence while the last one is on its way', async () => {
+    const field = await openField('Quick')
+    for (const words of [THANKS, LATE]) {
+      await desktop.run('xdotool', 'keydown', RIGHT_ALT)
+      await barIs({ phase: 'listening' })
+      await desktop.speak(words)
+      await desktop.run('xdotool', 'keyup', RIGHT_ALT)
+    }
+    expect(await field.send()).toBe(`${THANKS} ${LATE}`)
+  })
+
   it('goes on without the key until the next press; a second press sends what was written', async () => {
     const field = await openField('Chat')
     await tap(RIGHT_ALT)
@@ -149,7 +160,7 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 60_000 }, () => {
     await tap(RIGHT_ALT)
     await noticed('Ravvel doesn’t type into password fields')
     expect(await field.send()).toBe('')
-    expect(await app.history()).toHaveLength(5)
+    expect(await app.history()).toHaveLength(7)
   })
 
   it('changes the selected text', async () => {

@@ -14,6 +14,8 @@ export interface Desk {
   readonly clock: Clock
   readonly tuning: Tuning
   readonly state: DictationState
+  /** How one dictation stands, be it on screen or an earlier one whose text is still on its way. */
+  stateOf(id: string): DictationState
   readonly practice: DictationPractice | null
   dispatch(event: DictationEvent): void
   context(id: string): DictationContext | undefined

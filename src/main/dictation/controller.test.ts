@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterEach, describe, expect, it } from 'vitest'
 import type { DictationInput } from '../service/dictation'
+import { ServiceFailed } from '../service/failure'
 import type { DictationDeps } from './deps'
 import { createRig, FakeStream, failWith, type Rig, refuse, writeWav } from './testing/rig'
 import { until } from './testing/until'
@@ -209,6 +210,67 @@ describe('no word is lost', () => {
     expect(rig.history).toMatchObject([{ appName: 'Editor', durationMs: 4000 }])
     expect(await rig.controller.resumePending()).toBe(0)
     crashed.dispose()
+  })
+})
+
+describe('the next dictation', () => {
+  const texts = (...all: string[]) => all.map((formatted) => ({ formatted, raw: '' }))
+
+  it('begins while the last text is on its way, and waits for its turn', async () => {
+    rig = createRig()
+    const [first, second] = texts('First. ', 'Second.')
+    let answer = () => {}
+    const slow = new Promise<void>((resolve) => {
+      answer = resolve
+    })
+    rig.service.next = [() => slow.then(() => first!), () => second!]
+    rig.speak()
+    // Pressed within the tail, so that the microphone is still the last one's.
+    key('pressStart', 'holdStart')
+    await until(() => rig.helper.asked('startRecording').length === 2)
+    expect(kind()).toBe('listening')
+    key('holdEnd')
+    await until(() => rig.service.inputs.length === 2)
+    answer()
+    await until(() => rig.history.length === 2)
+    expect(rig.helper.field).toBe('First. Second.')
+    expect(rig.helper.calls.map(({ cmd }) => cmd).filter((cmd) => cmd.endsWith('Recording'))).toEqual([
+      'startRecording',
+      'stopRecording',
+      'startRecording',
+      'stopRecording',
+    ])
+  })
+
+  it('gives the bar back to the last one when it comes to nothing', async () => {
+    rig = createRig()
+    let refuseIt = () => {}
+    rig.service.next = [
+      () =>
+        new Promise((_, reject) => {
+          refuseIt = () => reject(new ServiceFailed('offline', 'offline'))
+        }),
+    ]
+    rig.speak()
+    await until(() => rig.service.inputs.length === 1)
+    key('pressStart', 'cancel')
+    expect(kind()).toBe('sending')
+    key('pressStart', 'holdStart')
+    refuseIt()
+    await until(() => rig.log.includes('dictation sending → failed (serviceFailed)'))
+    expect(kind()).toBe('listening')
+    key('cancel')
+    expect(toast()).toBe('Couldn’t reach Ravvel')
+  })
+
+  it('ends with the last one when the person signs out', async () => {
+    rig = createRig()
+    rig.service.next = [() => new Promise(() => {})]
+    rig.speak()
+    await until(() => rig.service.inputs.length === 1)
+    key('pressStart', 'holdStart')
+    rig.controller.endSession()
+    await until(() => readdirSync(rig.recordingsDir).length === 0)
   })
 })
 

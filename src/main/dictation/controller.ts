@@ -32,6 +32,10 @@ const KEPT_REPORTS = 200
 /** Runs the one dictation on screen: feeds the rules with events, does what they ask, and shows the bar. */
 export class DictationController {
   private state: DictationState = IDLE
+  /** Dictations whose text is on its way while the person speaks the next one, the oldest first. */
+  private readonly earlier = new Map<string, DictationState>()
+  /** Texts that came before that of an earlier dictation. */
+  private tooSoon: DictationEvent[] = []
   private readonly contexts = new Map<string, DictationContext>()
   private readonly timers = new Map<string, () => void>()
   private last: DictationTiming | null = null
@@ -66,6 +70,7 @@ export class DictationController {
       get practice() {
         return controller.practice
       },
+      stateOf: (id) => this.stateOf(id),
       dispatch: (event) => this.dispatch(event),
       context: (id) => this.contexts.get(id),
       times: (id) => (this.last?.id === id ? this.last : undefined),
@@ -119,6 +124,7 @@ export class DictationController {
 
   /** The person signed out. */
   endSession(): void {
+    for (const id of [...this.earlier.keys()]) this.step({ type: 'sessionEnded' }, id)
     this.dispatch({ type: 'sessionEnded' })
   }
 
@@ -181,18 +187,68 @@ export class DictationController {
     this.live.dispose()
   }
 
-  /** Effects may bring further events before this returns, so the state is read afresh after them. */
   private dispatch(event: DictationEvent): void {
-    const before = this.state
+    if (this.comesTooSoon(event)) {
+      this.tooSoon.push(event)
+      return
+    }
+    if (this.beginsNext(event)) {
+      this.earlier.set(idOf(this.state)!, this.state)
+      this.state = IDLE
+    }
+    const id = 'id' in event ? event.id : undefined
+    this.step(event, id && this.earlier.has(id) ? id : null)
+  }
+
+  /** Nobody waits for one text before they say the next, and not a word of that may be lost. */
+  private beginsNext(event: DictationEvent): boolean {
+    const { state } = this
+    return (
+      event.type === 'press' && !this.practice && isOnItsWay(state) && reduce(state, event).state === state
+    )
+  }
+
+  /** Texts land in the order in which they were spoken. */
+  private comesTooSoon(event: DictationEvent): boolean {
+    if (event.type !== 'serviceOk') return false
+    const older = [...this.earlier.keys(), event.id]
+    return older.slice(0, older.indexOf(event.id)).some((id) => isOnItsWay(this.stateOf(id)))
+  }
+
+  /**
+   * Takes one dictation further: the one on screen, or the `earlier` one of this id. Effects may bring further events
+   * before this returns, so the state is read afresh after them.
+   */
+  private step(event: DictationEvent, earlier: string | null): void {
+    const before = earlier ? this.stateOf(earlier) : this.state
     const { state: after, effects } = reduce(before, event)
-    this.state = after
+    if (!earlier) this.state = after
+    else if (after.kind === 'idle') this.earlier.delete(earlier)
+    else this.earlier.set(earlier, after)
+
     const context = this.contexts.get(idOf(before) ?? '')
     if (context) this.follow(context, before, after)
     if (after.kind !== before.kind) this.changed(before, after, event)
-    if (after.kind !== 'listening') this.live.stop()
+    if (this.state.kind !== 'listening') this.live.stop()
     for (const effect of effects) this.run(effect)
-    if (context && context.id !== idOf(this.state)) this.leaveScreen(context)
+    if (context && context.id !== idOf(this.stateOf(context.id))) this.leaveScreen(context)
+    if (this.state.kind === 'idle') this.bringBack()
     this.live.publish()
+    if (isOnItsWay(before) && !isOnItsWay(after)) {
+      for (const text of this.tooSoon.splice(0)) this.dispatch(text)
+    }
+  }
+
+  /** An earlier dictation shows again how it stands, once there is room for it. */
+  private bringBack(): void {
+    const [id, state] = [...this.earlier].at(-1) ?? []
+    if (!id || !state) return
+    this.earlier.delete(id)
+    this.state = state
+  }
+
+  private stateOf(id: string): DictationState {
+    return this.earlier.get(id) ?? this.state
   }
 
   /** What a change means for the sound and the text that are on their way. */
@@ -311,6 +367,8 @@ export class DictationController {
     this.timers.set(id, cancel)
   }
 }
+
+const isOnItsWay = ({ kind }: DictationState) => kind === 'sending' || kind === 'inserting'
 
 /** The person doesn't want it any more: neither now nor after a crash. */
 function takeBack(context: DictationContext): void {

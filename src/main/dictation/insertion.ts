@@ -34,7 +34,7 @@ export class Inserter {
 
   async insert(context: DictationContext, insertion: Insertion): Promise<void> {
     const { id, practice } = context
-    const { state } = this.desk
+    const state = this.desk.stateOf(id)
     if (practice) {
       if (practice !== this.desk.practice || state.kind !== 'inserting') return
       practice.onText(state.text)
@@ -158,12 +158,12 @@ export class Inserter {
   }
 
   private isCurrent({ id }: DictationContext): boolean {
-    const { state } = this.desk
+    const state = this.desk.stateOf(id)
     return state.kind === 'inserting' && state.id === id
   }
 
   private wantsReturn(context: DictationContext): boolean {
-    const { state } = this.desk
+    const state = this.desk.stateOf(context.id)
     return this.isCurrent(context) && state.kind === 'inserting' && state.autoSubmit === true
   }
 }

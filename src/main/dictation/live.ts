@@ -138,7 +138,7 @@ export class LiveBar {
     const ms = tuning.soloHoldRevealMs ?? SOLO_HOLD_REVEAL_MS
     const { hotkey, soundEffects } = deps.settings()
     if (ms <= 0 || !hotkeyTypesCharacters(hotkey)) return
-    if (state.kind === 'listening' || state.kind === 'sending') return
+    if (state.kind === 'listening') return
     const cancel = clock.after(ms, () => this.show())
     this.reveal = { id, hidden: true, cueOwed: soundEffects !== false, cancel }
   }

@@ -24,6 +24,8 @@ export class Recorder {
   private recording: DictationContext | null = null
   /** Whose recording has ended, but hasn't been told to the dictation yet. */
   private readonly stopping = new Set<DictationContext>()
+  /** The next recording's start, while the last one still takes in its tail. */
+  private nextStart: (() => void) | null = null
 
   constructor(
     private readonly desk: Desk,
@@ -36,13 +38,26 @@ export class Recorder {
     const focus = context.practice ? Promise.resolve(null) : this.noteFocus(context)
     const begin = () => {
       context.cancelStart = undefined
-      void this.begin(context, focus)
+      if (this.isInTail()) this.startNext(context, begin)
+      else void this.begin(context, focus)
     }
     if (this.mayBecomeShortcut(context)) {
       const ms = this.desk.tuning.sharedModifierStartDelayMs ?? SHARED_MODIFIER_MS
       context.cancelStart = this.desk.clock.after(ms, begin)
     } else {
       begin()
+    }
+  }
+
+  /** Sound doesn't say whose it is, so one recording has to end before the next begins. */
+  private isInTail(): boolean {
+    return [...this.stopping].some(({ id }) => this.desk.stateOf(id).kind === 'sending')
+  }
+
+  private startNext(context: DictationContext, begin: () => void): void {
+    this.nextStart = begin
+    context.cancelStart = () => {
+      this.nextStart = null
     }
   }
 
@@ -111,8 +126,8 @@ export class Recorder {
       this.stopped(context, 0)
       return
     }
-    const { state, deps, tuning } = this.desk
-    const hurried = state.kind === 'cancelled' || this.live.silentEnd === context.id
+    const { deps, tuning } = this.desk
+    const hurried = this.desk.stateOf(context.id).kind === 'cancelled' || this.live.silentEnd === context.id
     const tailMs = hurried ? 0 : (tuning.tailMs ?? TAIL_MS)
     try {
       const answer = await deps.helper.call('stopRecording', tailMs ? { tailMs } : {}, HELPER_MS)
@@ -160,7 +175,7 @@ export class Recorder {
         `dictation ${context.id}: the helper gave no recording (${code}); using what is on disk`,
       )
       this.stopped(context, durationMs)
-    } else if (this.stopping.delete(context)) {
+    } else if (this.hasStopped(context)) {
       withdraw(context)
       forgetRecording(context)
       this.desk.dispatch({ type: 'recordingFailed', id: context.id, code })
@@ -169,11 +184,20 @@ export class Recorder {
 
   /** Tells the dictation once that its recording has ended. */
   private stopped(context: DictationContext, durationMs: number, reason = 'stopped'): void {
-    if (!this.stopping.delete(context)) return
+    if (!this.hasStopped(context)) return
     const { id, path } = context
     // The next dictation began before the stop of this cancelled one was answered.
     if (!this.desk.context(id)) void deleteRecording(path)
     this.desk.dispatch({ type: 'recordingStopped', id, reason, recording: { path, durationMs } })
+  }
+
+  /** Makes room for the next recording; answers false when this one's end is known already. */
+  private hasStopped(context: DictationContext): boolean {
+    if (!this.stopping.delete(context)) return false
+    const start = this.nextStart
+    this.nextStart = null
+    start?.()
+    return true
   }
 
   async discard(context: DictationContext): Promise<void> {
@@ -225,7 +249,7 @@ export class Recorder {
 
   /** Whether the person still waits for the text of this recording. */
   private isWanted({ id }: DictationContext): boolean {
-    const { state } = this.desk
+    const state = this.desk.stateOf(id)
     return (state.kind === 'listening' || state.kind === 'sending') && state.id === id
   }
 
