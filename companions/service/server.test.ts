@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { TestService } from './accounts/testing'
 
@@ -20,4 +21,20 @@ it.each([
 it('answers its own pages, and programs by either name of this computer', async () => {
   expect(await service.refusal('GET /health', undefined, { Origin: service.address })).toBe('accepted')
   expect(await service.refusal('GET /health', undefined, { Host: 'localhost:8790' })).toBe('accepted')
+})
+
+it('refuses a person who was signed out while their call arrived', async () => {
+  const anna = await service.signIn('anna@example.com')
+  async function* body() {
+    yield Buffer.from('{"name":')
+    await anna.call('POST /v1/auth/sign-out')
+    yield Buffer.from('"Anna"}')
+  }
+  const answer = await fetch(`${service.address}/v1/me`, {
+    method: 'PATCH',
+    headers: anna.headers,
+    body: Readable.toWeb(Readable.from(body())) as ReadableStream,
+    duplex: 'half',
+  })
+  expect(answer.status).toBe(401)
 })

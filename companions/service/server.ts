@@ -125,7 +125,9 @@ export async function startService({
       const fault = route.signature.includes(' /test/') ? undefined : faults.take(route.signature)
       if (fault) await befall(fault, response)
       const body = route.body && (await readJson(request, route.body))
-      const given = await route.handle?.({ ...call, body } as never)
+      // Whoever was signed out while the body came is refused like everybody else.
+      const caller = route.body ? authenticate(service, request.headers, route.auth) : call.caller
+      const given = await route.handle?.({ ...call, caller, body } as never)
       await reply(response, given instanceof Reply ? given : inJson(route, given), hangUp.signal, what)
     } catch (error) {
       if (hangUp.signal.aborted) return
