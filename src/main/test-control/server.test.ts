@@ -11,7 +11,7 @@ let server: Server | undefined
 const start = async (path: string) => {
   server = await startTestControl(
     path,
-    (name, args) => ({ name, args }),
+    (name, args) => (name === 'count' ? 1n : { name, args }),
     () => {},
   )
 }
@@ -59,20 +59,21 @@ it('leaves other files alone', async () => {
   expect(readFileSync(path, 'utf8')).toBe('Dear Amy')
 })
 
-it('answers every line by itself, also one that it can’t read', async () => {
+it('answers every line by itself, also one that it can’t read or whose answer it can’t write', async () => {
   const path = join(folder, 'control')
   await start(path)
   const socket = connect(path)
-  socket.write('{"__cmd":"sing","song":1,"__id":7}\nnonsense\n{"__id":8}')
+  socket.write('{"__cmd":"sing","song":1,"__id":7}\nnonsense\n{"__cmd":"count","__id":9}\n{"__id":8}')
   socket.write('\n')
   const answers = []
   for await (const line of createInterface({ input: socket })) {
-    if (answers.push(JSON.parse(line)) === 3) break
+    if (answers.push(JSON.parse(line)) === 4) break
   }
   socket.destroy()
   const expected = [
     { __id: 7, ok: true, result: { name: 'sing', args: { song: 1 } } },
     { __id: null, ok: false, error: expect.stringContaining('JSON') },
+    { __id: 9, ok: false, error: expect.stringContaining('BigInt') },
     { __id: 8, ok: true, result: { name: 'undefined', args: {} } },
   ]
   expect(answers).toEqual(expect.arrayContaining(expected))

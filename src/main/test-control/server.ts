@@ -49,18 +49,17 @@ function converse(socket: Socket, handle: TestHandler): void {
   socket.on('data', (text) => {
     const lines = (rest + text).split('\n')
     rest = lines.pop()!
-    for (const line of lines)
-      void answer(line, handle).then((reply) => socket.write(`${JSON.stringify(reply)}\n`))
+    for (const line of lines) void answer(line, handle).then((reply) => socket.write(`${reply}\n`))
   })
 }
 
-async function answer(line: string, handle: TestHandler) {
+async function answer(line: string, handle: TestHandler): Promise<string> {
   let id: unknown = null
   try {
     const { __id, __cmd, ...args } = JSON.parse(line)
     id = __id ?? null
-    return { __id: id, ok: true, result: await handle(String(__cmd), args) }
+    return JSON.stringify({ __id: id, ok: true, result: await handle(String(__cmd), args) })
   } catch (error) {
-    return { __id: id, ok: false, error: messageOf(error) }
+    return JSON.stringify({ __id: id, ok: false, error: messageOf(error) })
   }
 }
