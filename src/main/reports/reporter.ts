@@ -55,7 +55,7 @@ export class ServiceReporter implements Reporter {
     const file = this.keep(report)
     this.track(
       this.post(report).then((sent) => {
-        if (file && sent === 'kept') rmSync(file, { force: true })
+        if (file && sent === 'kept') remove(file)
       }),
     )
   }
@@ -80,9 +80,9 @@ export class ServiceReporter implements Reporter {
     for (const name of names.slice(0, PENDING_AT_ONCE)) {
       const file = this.path(PENDING_DIR, name)
       const report = readReport(file)
-      if (!report || (await this.post(report)) !== 'unreachable') rmSync(file, { force: true })
+      if (!report || (await this.post(report)) !== 'unreachable') remove(file)
     }
-    for (const name of names.slice(PENDING_AT_ONCE)) rmSync(this.path(PENDING_DIR, name), { force: true })
+    for (const name of names.slice(PENDING_AT_ONCE)) remove(this.path(PENDING_DIR, name))
   }
 
   /** Completes when nothing is on its way any more. */
@@ -191,6 +191,14 @@ type Tail<List extends unknown[]> = List extends [unknown, ...infer Rest] ? Rest
 
 const isKept = (status: number | null): boolean => status !== null && status >= 200 && status < 300
 const isRefused = (status: number | null): boolean => status !== null && status >= 400 && status < 500
+
+function remove(file: string): void {
+  try {
+    rmSync(file, { force: true })
+  } catch {
+    // Another program may hold it, such as a virus scanner; the next start tries again.
+  }
+}
 
 const readReport = (file: string) => readObject(file) as AppReport | null
 
