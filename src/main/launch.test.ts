@@ -1,6 +1,6 @@
 import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { type Process, readLaunch } from './launch'
 import { extractPdfPathsFromArgv, startupWindowMode } from './launch-arguments'
@@ -46,6 +46,7 @@ describe('the kind of run', () => {
       { RAVVEL_TEST_CONTROL: '/s' },
       { testing: true, testDeviceCalls: true, updatesInstall: false },
     ],
+    ['a data folder named from here', development, { RAVVEL_DATA_DIR: 'data' }, { dataDir: resolve('data') }],
     ['an empty socket path', development, { RAVVEL_TEST_CONTROL: '' }, { testing: false }],
     [
       'a release that nobody may drive',

@@ -1,4 +1,4 @@
-import { join } from 'node:path'
+import { join, resolve } from 'node:path'
 import { type AppName, detectAppName } from './helper/app-name'
 
 type Env = Record<string, string | undefined>
@@ -57,7 +57,7 @@ export function readLaunch(process: Process): Launch {
   const smokeReport = headless ? env.RAVVEL_SMOKE || undefined : undefined
   return {
     appName,
-    dataDir: env.RAVVEL_DATA_DIR || join(process.appDataDir, appName),
+    dataDir: resolve(env.RAVVEL_DATA_DIR || join(process.appDataDir, appName)),
     packaged,
     storeEdition,
     controlSocket,

@@ -97,8 +97,10 @@ export function wireDictation(parts: Parts): DictationController {
     },
     onSaved: () => historyChanged(parts),
     onPostPasteEdited: learnFromEdits(parts),
-    onReport: (report) =>
-      appendFile(join(launch.dataDir, 'dictations.jsonl'), `${JSON.stringify(report)}\n`).catch(() => {}),
+    onReport(report) {
+      const file = join(launch.dataDir, 'dictations.jsonl')
+      appendFile(file, `${JSON.stringify(report)}\n`, { mode: 0o600 }).catch(() => {})
+    },
     onOutcome: (outcome) => reportOutcome(parts.reports.live(), outcome),
     onOpenSettings: () => windows.openApp('settings'),
     onOpenSignIn: windows.activate,

@@ -1,3 +1,4 @@
+import { mkdirSync } from 'node:fs'
 import { app } from 'electron'
 import { haunt } from '../ghost-windows'
 import { type Launch, readLaunch } from '../launch'
@@ -22,6 +23,12 @@ export function settleLaunch(): Launch {
   // A released copy can't be driven, whoever looks at the variable.
   if (!launch.testing) delete env.RAVVEL_TEST_CONTROL
   app.setName(launch.appName)
+  try {
+    // The platform refuses a folder that isn't there yet.
+    mkdirSync(launch.dataDir, { recursive: true, mode: 0o700 })
+  } catch {
+    // The store fails on it, too, where the person hears of it.
+  }
   app.setPath('userData', launch.dataDir)
 
   if (launch.ghostWindows) haunt()
