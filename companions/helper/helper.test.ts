@@ -109,6 +109,22 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 3
     expect(await box.written).toBe('Hi Ada. Thank you. See you soon.')
   })
 
+  it('keeps Escape from the dialog that the person dictates into', async () => {
+    await helper.call('startHotkey')
+    const box = await openBox('Kept')
+    await helper.call('insert', { text: 'still here' })
+    await helper.call('startRecording', { path: join(desktop.folder, 'cancelled.wav'), startCue: false })
+    await desktop.run('xdotool', 'key', 'Escape')
+    await helper.next('escape')
+    await helper.call('cancelRecording')
+    await desktop.run('xdotool', 'key', 'Return')
+    expect(await box.written).toBe('still here')
+
+    const other = await openBox('Closed')
+    await desktop.run('xdotool', 'key', 'Escape')
+    expect(await other.written).toBe('')
+  })
+
   it('gives the person their own copy back after a paste', async () => {
     const copying = desktop.spawn('xclip', ['-selection', 'clipboard', '-quiet'])
     copying.stdin!.end('my own copy')

@@ -33,7 +33,12 @@ const LEAVE_MS = 1000
 let chosenDevice: string | null = null
 
 const cues = new Cues()
-const recorder = new Recorder({ say, chosenDevice: () => chosenDevice, startCue: () => cues.play('start') })
+const recorder = new Recorder({
+  say,
+  chosenDevice: () => chosenDevice,
+  startCue: () => cues.play('start'),
+  recording: (on) => keyboard.keepEscape(on),
+})
 const micTest = new MicTest(say)
 const meetings = new MeetingRecorder({ say, chosenDevice: () => chosenDevice })
 

@@ -16,6 +16,8 @@ interface Deps {
   chosenDevice(): string | null
   /** Plays the sound that says "speak now". */
   startCue(): void
+  /** A recording begins or ends. */
+  recording(on: boolean): void
 }
 
 /** Records dictations, one at a time. */
@@ -27,9 +29,9 @@ export class Recorder {
   async start(fields: Fields): Promise<Fields> {
     if (this.current) throw new Refusal('alreadyRecording', 'a recording is running')
     const recording = new Recording(fields, this.deps, () => {
-      if (this.current === recording) this.current = null
+      if (this.current === recording) this.setCurrent(null)
     })
-    this.current = recording
+    this.setCurrent(recording)
     await recording.started
     return { streamEncoding: 'pcm16' }
   }
@@ -50,8 +52,13 @@ export class Recorder {
   private take(): Recording {
     const { current } = this
     if (!current) throw new Refusal('notRecording', 'no recording is running')
-    this.current = null
+    this.setCurrent(null)
     return current
+  }
+
+  private setCurrent(recording: Recording | null): void {
+    this.current = recording
+    this.deps.recording(recording !== null)
   }
 }
 

@@ -1,6 +1,6 @@
 import type { Display } from '../desktop/display'
 import type { Keymap } from './keymap'
-import { type Modifier, SHORTCUT_MODIFIERS, type Shortcut } from './keys'
+import { ESCAPE, type Modifier, SHORTCUT_MODIFIERS, type Shortcut } from './keys'
 
 const FROZEN = 0
 const FREE = 1
@@ -17,7 +17,8 @@ const BUTTON_EVENTS = 0b1100
  * right Alt key from the left one.
  */
 export class Grabs {
-  private keys: Array<{ keycode: number; mask: number }> = []
+  private shortcuts: Combination[] = []
+  private escape: Combination[] = []
   private button = 0
 
   constructor(
@@ -33,13 +34,27 @@ export class Grabs {
   }
 
   grabShortcuts(shortcuts: Shortcut[], keymap: Keymap): void {
-    for (const { keycode, mask } of this.keys)
-      this.display.send('UngrabKey', this.display.root, keycode, mask)
-    this.keys = shortcuts.flatMap((shortcut) => combinations(shortcut, keymap))
-    for (const { keycode, mask } of this.keys) {
+    const keys = shortcuts.flatMap(({ keyCode, modifiers }) => {
+      const held = modifiers.map((name) => SHORTCUT_MODIFIERS[name] ?? [])
+      return combinations(keyCode, held, keymap)
+    })
+    this.shortcuts = this.exchange(this.shortcuts, keys)
+  }
+
+  /** `held`: the modifiers with which Escape counts; none gives it back. */
+  grabEscape(held: Modifier[][][], keymap: Keymap): void {
+    const keys = held.flatMap((modifiers) => combinations(ESCAPE, modifiers, keymap))
+    this.escape = this.exchange(this.escape, keys)
+  }
+
+  private exchange(before: Combination[], now: Combination[]): Combination[] {
+    const { display } = this
+    for (const { keycode, mask } of before) display.send('UngrabKey', display.root, keycode, mask)
+    for (const { keycode, mask } of now) {
       // A combination that the desktop has taken for itself is refused, and then simply passes.
-      this.display.send('GrabKey', this.display.root, 0, mask, keycode, FREE, FROZEN)
+      display.send('GrabKey', display.root, 0, mask, keycode, FREE, FROZEN)
     }
+    return now
   }
 
   grabButton(button: number): void {
@@ -51,17 +66,16 @@ export class Grabs {
   }
 }
 
-/** Every state of the keyboard in which a shortcut's key counts, with Caps Lock and Num Lock on or off. */
-function combinations(
-  { keyCode, modifiers }: Shortcut,
-  keymap: Keymap,
-): Array<{ keycode: number; mask: number }> {
+interface Combination {
+  keycode: number
+  mask: number
+}
+
+/** Every state of the keyboard in which a key counts, with Caps Lock and Num Lock on or off. */
+function combinations(keyCode: number | undefined, modifiers: Modifier[][], keymap: Keymap): Combination[] {
   if (keyCode === undefined) return []
   const keycodeOf = (wanted: Modifier | undefined) => [...keymap.keys].find(([, key]) => key === wanted)?.[0]
-  const held = modifiers.reduce(
-    (mask, name) => mask | keymap.maskOf(keycodeOf(SHORTCUT_MODIFIERS[name]?.[0])),
-    0,
-  )
+  const held = modifiers.reduce((mask, [first]) => mask | keymap.maskOf(keycodeOf(first)), 0)
   const capsLock = keymap.maskOf(keymap.keycodeOf('Caps_Lock'))
   const numLock = keymap.maskOf(keymap.keycodeOf('Num_Lock'))
   return [...keymap.keys]

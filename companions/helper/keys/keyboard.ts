@@ -5,6 +5,7 @@ import { Grabs } from './grabs'
 import { Keymap } from './keymap'
 import {
   completes,
+  ESCAPE,
   HOLD_MS,
   HOTKEYS,
   isShortcut,
@@ -69,6 +70,11 @@ export class Keyboard {
     if (this.keymap) this.grabs?.grabShortcuts(shortcuts, this.keymap)
   }
 
+  /** Escape cancels a dictation. It must not close the dialog, too, that the person dictates into. */
+  keepEscape(on: boolean): void {
+    if (this.keymap) this.grabs?.grabEscape(on ? [[], HOTKEYS[this.hotkey]!] : [], this.keymap)
+  }
+
   /** While the person chooses new keys, the keys themselves are reported and mean nothing else. */
   setRecording(on: boolean): void {
     this.isRecording = on
@@ -99,7 +105,7 @@ export class Keyboard {
   private async listen(): Promise<void> {
     const display = await this.display()
     const input = await display.extension<RawInput>('xinput')
-    this.grabs = new Grabs(display, (keycode) => this.isShortcut(keycode))
+    this.grabs = new Grabs(display, (keycode) => this.isOurs(keycode))
     display.onEvent((event) => this.hear(display, event))
     const mask = ['RawKeyPress', 'RawKeyRelease']
     input.XISelectEvents(display.root, { deviceId: input.AllMasterDevices, mask })
@@ -144,9 +150,9 @@ export class Keyboard {
     return place >= 0
   }
 
-  private isShortcut(keycode: number): boolean {
+  private isOurs(keycode: number): boolean {
     const key = this.keymap?.keys.get(keycode) ?? 0
-    return this.shortcuts.some((shortcut) => completes(shortcut, key, this.state.held))
+    return key === ESCAPE || this.shortcuts.some((shortcut) => completes(shortcut, key, this.state.held))
   }
 
   private apply(input: KeyInput): void {
