@@ -229,17 +229,24 @@ describe('a person', () => {
   })
 
   it('leaves no token, code or password in anything that a run writes', async () => {
+    const files = () =>
+      readdirSync(ada.dataDir, { recursive: true, withFileTypes: true })
+        .filter((entry) => entry.isFile())
+        .map((entry) => join(entry.parentPath, entry.name))
+        .map((file) => [file, readFileSync(file, 'latin1')] as const)
     await ada.cutOff(true)
     await ada.fail()
+    // The report goes as soon as the service is back.
+    const reports = await until('the report', () => {
+      const waiting = files().filter(([file]) => file.includes('pending-reports/'))
+      if (waiting.length === 0) throw new Error('there is none')
+      return waiting
+    })
     await ada.cutOff(false)
     await ada.close()
-    const written = readdirSync(ada.dataDir, { recursive: true, withFileTypes: true })
-      .filter((entry) => entry.isFile())
-      .map((entry) => join(entry.parentPath, entry.name))
-      .map((file) => [file, readFileSync(file, 'latin1')] as const)
-    const files = written.map(([file]) => file).join()
-    for (const expected of ['secrets.bin', 'settings.json', 'pending-reports/'])
-      expect(files).toContain(expected)
+    const written = [...reports, ...files()]
+    const names = written.map(([file]) => file).join()
+    for (const expected of ['secrets.bin', 'settings.json']) expect(names).toContain(expected)
     const leaks = [...written, ['log and addresses', ada.said.join('\n')] as const].flatMap(([name, text]) =>
       ada.secrets.filter((secret) => text.includes(secret)).map((secret) => `${secret} in ${name}`),
     )

@@ -48,17 +48,20 @@ export class XDesktop {
         if (name === 'CreateNotify') return display.do('ChangeWindowAttributes', wid, { overrideRedirect: 1 })
         this.#caught.add(wid)
         display.off('event', follow)
-        display.do('UnmapWindow', wid)
-        await this.#givenBack(wid)
+        await this.#takeBack(wid)
         resolve(wid)
       }
       display.on('event', follow)
     })
   }
 
-  /** As long as the window manager's frame is around a window, its place counts from there. */
-  async #givenBack(window: number): Promise<void> {
+  /**
+   * Hides a window until the window manager's frame is off it: its place would count from there. The manager may
+   * just be about to show it, so once isn't enough.
+   */
+  async #takeBack(window: number): Promise<void> {
     for (let tries = 0; tries < 200; tries++) {
+      this.display.do('UnmapWindow', window)
       const { parent } = await this.display.ask<{ parent: number }>('QueryTree', window)
       if (parent === this.display.root) return
       await pause(10)
