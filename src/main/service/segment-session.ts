@@ -214,17 +214,20 @@ export class DictationSessionClient {
 
   /** The text is safe: nothing of the session stays on disk. */
   async done(): Promise<void> {
-    this.over.abort()
     live.delete(this.journal.sessionId)
-    const files = [this.journalPath, ...this.journal.segments.map(({ path }) => path)]
-    await Promise.all(files.map((file) => rm(file, { force: true })))
+    await this.forget()
   }
 
   /** The person cancelled: the service forgets the session, and nothing of it stays on disk. */
   async cancel(): Promise<void> {
+    // The files go first: after a quit, what is left of them would be finished.
+    await Promise.all([this.forget(), this.closeOnService()])
+  }
+
+  private async forget(): Promise<void> {
     this.over.abort()
-    await this.closeOnService()
-    await this.done()
+    const files = [this.journalPath, ...this.journal.segments.map(({ path }) => path)]
+    await Promise.all(files.map((file) => rm(file, { force: true })))
   }
 
   private get api(): SessionApi {
