@@ -19,8 +19,6 @@ export interface Desk {
   readonly practice: DictationPractice | null
   dispatch(event: DictationEvent): void
   context(id: string): DictationContext | undefined
-  /** The timing of this dictation, while it is the last one that stopped. */
-  times(id: string): DictationTiming | undefined
 }
 
 /** What is known of one dictation while it is on screen. */
@@ -67,6 +65,8 @@ export interface DictationContext {
   /** The work on its text; a new one begins with every `send`. */
   attempt?: AbortController
   via?: Via
+  /** How it goes since its recording stopped. */
+  times?: DictationTiming
   /** The service's own id of the dictation. */
   serviceId?: string
   /** History has it, or is about to. */
@@ -103,11 +103,10 @@ export function newContext(
   }
 }
 
-/** Adds to the timing of a dictation, while it is the last one that stopped. */
-export function note(desk: Desk, context: DictationContext, news: Partial<DictationTiming>): void {
+/** Adds to the timing of a dictation. */
+export function note(context: DictationContext, news: Partial<DictationTiming>): void {
   context.via = news.via ?? context.via
-  const times = desk.times(context.id)
-  if (times) Object.assign(times, news)
+  if (context.times) Object.assign(context.times, news)
 }
 
 /** The application as the service takes it, once it is known. */

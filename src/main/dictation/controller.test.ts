@@ -234,6 +234,7 @@ describe('the next dictation', () => {
     answer()
     await until(() => rig.history.length === 2)
     expect(rig.helper.field).toBe('First. Second.')
+    expect(rig.reports).toMatchObject([{ outcome: 'pasted' }, { outcome: 'pasted' }])
     expect(rig.helper.calls.map(({ cmd }) => cmd).filter((cmd) => cmd.endsWith('Recording'))).toEqual([
       'startRecording',
       'stopRecording',

@@ -73,7 +73,6 @@ export class DictationController {
       stateOf: (id) => this.stateOf(id),
       dispatch: (event) => this.dispatch(event),
       context: (id) => this.contexts.get(id),
-      times: (id) => (this.last?.id === id ? this.last : undefined),
     }
     this.live = new LiveBar(this.desk)
     this.keys = new Keys(this.desk, this.live, this.newId)
@@ -268,10 +267,14 @@ export class DictationController {
   private changed(before: DictationState, after: DictationState, event: DictationEvent): void {
     this.deps.log(`dictation ${before.kind} → ${after.kind} (${event.type})`)
     const now = this.desk.clock.now()
-    if (after.kind === 'sending' && this.last?.id !== after.id) this.last = { id: after.id, stopAt: now }
+    const context = this.contexts.get(idOf(after) ?? '')
+    if (after.kind === 'sending' && context) {
+      context.times ??= { id: after.id, stopAt: now }
+      this.last = context.times
+    }
     this.tellOutcome(after)
     if (after.kind !== 'done' && after.kind !== 'failed') return
-    const times = this.desk.times(after.id)
+    const times = context?.times
     if (!times) return
     if (after.kind === 'done') {
       times.doneAt ??= now

@@ -154,7 +154,7 @@ export class Inserter {
 
   private note(context: DictationContext, outcome: string, front?: Focus): void {
     const bundleId = front?.app?.bundleId ?? context.app?.bundleId
-    note(this.desk, context, { landedAt: this.desk.clock.now(), outcome, bundleId })
+    note(context, { landedAt: this.desk.clock.now(), outcome, bundleId })
   }
 
   private isCurrent({ id }: DictationContext): boolean {

@@ -33,7 +33,7 @@ export async function send(
   try {
     const text = await textOf(desk, { ...what, context, signal })
     if (signal.aborted || (context.practice && !practised(desk, context, text))) return
-    note(desk, context, { resultAt: clock.now(), ...(context.via !== 'stream' && sent(desk, context)) })
+    note(context, { resultAt: clock.now(), ...(context.via !== 'stream' && sent(desk, context)) })
     desk.dispatch({ type: 'serviceOk', id, text })
   } catch (error) {
     if (signal.aborted) return
@@ -55,13 +55,13 @@ async function textOf(desk: Desk, job: Job): Promise<DictationText> {
   const via = context.streamed ? 'fallback' : 'one-shot'
   try {
     const whole = await upload(desk, job)
-    note(desk, context, { via })
+    note(context, { via })
     return whole
   } catch (error) {
     const heard = stream && !lacksWords(stream, recording) && stream.lastPartial?.trim()
     if (!heard || job.signal.aborted || recording.durationMs <= MAX_DICTATION_MS) throw error
     // Better what the stream understood of a long dictation than none of it.
-    note(desk, context, { via })
+    note(context, { via })
     const text: DictationText = { formatted: heard, raw: heard, fallback: true }
     if (feature === 'translate') return { ...text, translatedTo: null }
     return finished(text, await libraryOf(desk.deps, context))
@@ -95,7 +95,7 @@ async function throughStream(
     log(
       `stream ${id}: ${stream.audioSentMs} ms sent (${stream.audioSentBytes} B ${stream.encoding}, ${stream.audioAckedMs} ms acked), total ${totalMs} ms (asr ${asrFinalizeMs} ms, format ${formattingMs} ms)`,
     )
-    note(desk, context, {
+    note(context, {
       via: 'stream',
       firstTextAt: desk.clock.now(),
       serviceMs: totalMs,
@@ -107,7 +107,7 @@ async function throughStream(
     signal.throwIfAborted()
     log(`stream ${id} failed: ${messageOf(error)}`)
     if (error instanceof ServiceFailed && FINAL_REFUSALS.includes(error.failure)) throw error
-    note(desk, context, { raced: `stream failed (${messageOf(error)})` })
+    note(context, { raced: `stream failed (${messageOf(error)})` })
     log(`dictation ${id}: stream failed, falling back to full-WAV one-shot`)
     return null
   }

@@ -19,7 +19,7 @@ export async function throughSession(desk: Desk, job: Job): Promise<DictationTex
   const total = context.segments.length
   const session = total > 1 ? sessionFor(desk, context) : null
   if (!session) return null
-  note(desk, context, { session: true, segments: total, uploadBytes: context.uploadBytes })
+  note(context, { session: true, segments: total, uploadBytes: context.uploadBytes })
 
   const library = await libraryOf(desk.deps, context)
   const toText = (result: DictationSessionResult) => finished(textOf(result, feature), library, feature)
@@ -28,7 +28,7 @@ export async function throughSession(desk: Desk, job: Job): Promise<DictationTex
     .finish(total, (event) => {
       if (event.type !== 'delta' || isArriving) return
       isArriving = true
-      note(desk, context, { firstTextAt: desk.clock.now() })
+      note(context, { firstTextAt: desk.clock.now() })
     })
     .then(async (result) => {
       context.serviceId = result.sessionId
@@ -36,7 +36,7 @@ export async function throughSession(desk: Desk, job: Job): Promise<DictationTex
       log(
         `session ${context.id}: ${result.segments} segments, text ${totalMs} ms after the finish arrived (first words ${firstTextMs} ms)`,
       )
-      note(desk, context, { serviceMs: totalMs })
+      note(context, { serviceMs: totalMs })
       const text = toText(result)
       // A session that is full answers what it took; the words after that are in the recording.
       const whole = await withRest(desk, job, text, result.segments).catch(() => text)
@@ -45,16 +45,16 @@ export async function throughSession(desk: Desk, job: Job): Promise<DictationTex
 
   const trouble = await troubleWith(desk, job, session, own, () => isArriving)
   if (!trouble) {
-    note(desk, context, { via: 'session' })
+    note(context, { via: 'session' })
     return (await own).text
   }
   job.signal.throwIfAborted()
   log(`session ${context.id}: ${trouble}; finishing what the service confirmed, the rest one-shot`)
-  note(desk, context, { raced: trouble })
+  note(context, { raced: trouble })
   const rest = recover(desk, job, session, toText).then((text) => ({ text, via: 'fallback' as const }))
   try {
     const { text, via } = await Promise.any([own, rest]).catch(() => rest)
-    note(desk, context, { via })
+    note(context, { via })
     return text
   } finally {
     // A retry sends the recording: the session's segments may be gone.
@@ -67,7 +67,7 @@ export async function throughSession(desk: Desk, job: Job): Promise<DictationTex
 
 /** Why the session needs help; null when its text came. */
 async function troubleWith(
-  { clock, tuning, times }: Desk,
+  { clock, tuning }: Desk,
   { context }: Job,
   session: DictationSessionClient,
   own: Promise<unknown>,
@@ -80,7 +80,7 @@ async function troubleWith(
   if (!session.isOpen && session.openFailures > 0) return 'the session could not be opened'
   let cancelDeadline = () => {}
   const late = new Promise<string>((resolve) => {
-    const stoppedAt = times(context.id)?.stopAt ?? clock.now()
+    const stoppedAt = context.times?.stopAt ?? clock.now()
     const waitMs = (tuning.fallbackAfterMs ?? FALLBACK_AFTER_MS) - (clock.now() - stoppedAt)
     cancelDeadline = clock.after(Math.max(0, waitMs), () => {
       if (isArriving() || session.confirmedPrefix >= context.segments.length) return
