@@ -80,6 +80,15 @@ describe('while it listens', () => {
     expect(rig.views.at(-1)).toMatchObject({ secs: 2, quiet: true })
   })
 
+  it('counts on when the computer’s clock is set', () => {
+    listen()
+    for (const hours of [3, -3]) {
+      rig.clock.setForward = hours * 3_600_000
+      rig.clock.pass(1000)
+    }
+    expect(rig.views.at(-1)).toMatchObject({ phase: 'listening', secs: 2 })
+  })
+
   it('tells the last minute, and ends with the limit', async () => {
     listen()
     for (let minute = 0; minute < 29; minute += 1) {

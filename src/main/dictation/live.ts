@@ -44,7 +44,7 @@ export class LiveBar {
   /** A recording begins: nothing is heard yet. */
   reset(): void {
     this.stop()
-    this.startedAt = this.loudAt = this.desk.clock.now()
+    this.startedAt = this.loudAt = this.desk.clock.elapsed()
     this.lastSpeechAt = 0
     this.secs = 0
     this.levels = []
@@ -81,7 +81,7 @@ export class LiveBar {
     const { state, clock } = this.desk
     if (state.kind !== 'listening') return
     this.audioReady(state.id)
-    const now = clock.now()
+    const now = clock.elapsed()
     const loud = db > FLOOR_DB
     if (speech ?? loud) this.lastSpeechAt = this.recordedMs()
     if (loud) this.loudAt = now
@@ -104,7 +104,7 @@ export class LiveBar {
     if (state.kind !== 'listening') return
     this.stopTick = clock.after(TICK_MS, this.tick)
     this.secs = Math.floor(this.recordedMs() / 1000)
-    this.quiet = clock.now() - this.loudAt >= QUIET_MS
+    this.quiet = clock.elapsed() - this.loudAt >= QUIET_MS
     if (state.feature === 'edit' && this.secs >= EDIT_MAX_SECONDS) {
       this.desk.dispatch({ type: 'bar', action: 'finish' })
     } else {
@@ -128,7 +128,7 @@ export class LiveBar {
   /** A test's file that is played faster is recorded faster, too. */
   recordedMs(): number {
     const { sourceFile, sourcePace = 1 } = this.desk.tuning
-    return (this.desk.clock.now() - this.startedAt) * (sourceFile ? sourcePace : 1)
+    return (this.desk.clock.elapsed() - this.startedAt) * (sourceFile ? sourcePace : 1)
   }
 
   /** The dictation key went down: the bar stays at rest until the press is known to be no character's. */

@@ -101,7 +101,11 @@ class FakeClock implements Clock {
   private time = 1_000_000
   private timers: Array<{ at: number; run: () => void }> = []
 
-  now = (): number => this.time
+  /** By how much somebody has set the computer's clock forward. */
+  setForward = 0
+
+  now = (): number => this.time + this.setForward
+  elapsed = (): number => this.time
 
   after = (ms: number, run: () => void): (() => void) => {
     const timer = { at: this.time + ms, run }
