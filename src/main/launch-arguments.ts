@@ -22,6 +22,10 @@ export function extractPdfPathsFromArgv(argv: string[], exists = existsSync, fol
   return [...new Set(paths)].filter((path) => exists(path))
 }
 
+/** What still holds when the application opens again: not what it had to open, nor that it came up unseen. */
+export const lastingArguments = (argv: string[]): string[] =>
+  argv.slice(1).filter((it) => it !== HIDDEN_FLAG && !isOwnLink(it) && !/\.pdf"?$/i.test(it))
+
 const isAbsoluteHere = (path: string): boolean => process.platform === 'win32' && win32.isAbsolute(path)
 
 function pathOf(argument: string): string | null {

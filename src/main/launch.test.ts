@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { type Process, readLaunch } from './launch'
-import { extractPdfPathsFromArgv, startupWindowMode } from './launch-arguments'
+import { extractPdfPathsFromArgv, lastingArguments, startupWindowMode } from './launch-arguments'
 import { applyLoginItemDefault, desktopArgument, linuxBackend, sessionAge } from './login-item'
 import { mayOpen } from './outside'
 import { defaultSettingsForPlatform } from './settings'
@@ -98,6 +98,11 @@ it('finds the PDFs among a launch’s arguments', () => {
     '/tmp/x y.PDF',
     '/home/amy/own.pdf',
   ])
+})
+
+it('opens again without what the last start was for', () => {
+  const argv = ['/app', '--hidden', '--no-sandbox', 'ravvel://note/12345678', '/tmp/a.PDF']
+  expect(lastingArguments(argv)).toEqual(['--no-sandbox'])
 })
 
 describe('opening at login', () => {

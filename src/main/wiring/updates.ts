@@ -2,6 +2,7 @@ import { app, powerMonitor, shell } from 'electron'
 import { WEB_DOMAIN } from '../../shared/build'
 import { t } from '../../shared/i18n'
 import { appBundlePath, BundleGuard } from '../helper/bundle-guard'
+import { lastingArguments } from '../launch-arguments'
 import { log } from '../log'
 import type { UpdateLine } from '../tray/menu'
 import { UpdateHost } from '../updates/host'
@@ -110,7 +111,7 @@ export function wireUpdates(parts: Parts) {
   /** Quits the whole way, and has the platform open the application again. */
   function relaunch(): void {
     parts.isQuitting = true
-    app.relaunch()
+    app.relaunch({ args: lastingArguments(process.argv) })
     app.quit()
   }
 
