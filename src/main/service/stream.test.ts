@@ -169,10 +169,13 @@ describe('DictationStreamClient', () => {
     refusals = 9
     await expect(client().finish(10)).rejects.toMatchObject({ failure: 'offline' })
     expect(refusals).toBe(7)
+  })
 
-    auth.calls.length = 0
-    const unreachable = client({ serviceUrl: 'http://127.0.0.1:9' })
-    await expect(unreachable.finish(10)).rejects.toMatchObject({ failure: 'offline' })
+  it('leaves the credentials alone when they were not refused', async () => {
+    const { client, auth } = await serve(answerAtEnd, () => 410)
+    for (const options of [{}, { serviceUrl: 'http://127.0.0.1:9' }]) {
+      await expect(client(options).finish(10)).rejects.toMatchObject({ failure: 'offline' })
+    }
     expect(auth.calls).toEqual([])
   })
 

@@ -206,8 +206,8 @@ export class DictationStreamClient {
       await this.openSocket(headers)
     } catch (error) {
       const { status, reason } = error as ServiceFailed
-      // Without an answer it isn't about the credentials, and renewing them would wait for the same network.
-      if (this.settled || status === undefined || !(await this.recover(reason))) throw error
+      // Renewing credentials that weren't refused would wait for a dead network, or sign the person out.
+      if (this.settled || status !== 401 || !(await this.recover(reason))) throw error
       headers = await this.options.auth.headers()
       if (this.settled || isEmpty(headers)) throw error
       this.log('refreshed auth after handshake failure; retrying')
