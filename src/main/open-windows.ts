@@ -100,11 +100,16 @@ export class OpenWindows {
     this.follow(window, 'setup')
   }
 
-  /** Setup is done with; its window goes without being asked. */
-  closeSetup(): void {
-    const window = this.setup
+  /** Setup is done with; its window goes once Home is there, so that the person never faces an empty desktop. */
+  finishSetup(): void {
+    const { setup } = this
     this.setup = null
-    if (isLive(window)) window.close()
+    this.openApp('home', this.quietly())
+    const close = () => {
+      if (isLive(setup)) setup.close()
+    }
+    if (this.app?.isVisible()) close()
+    else this.app?.once('show', close)
   }
 
   /** Shows who invites the person into which workspace. */

@@ -29,8 +29,7 @@ export const setupAnswers = (deps: SetupChannelDeps) => {
       if (!isSignedIn()) throw new Error(t('main.setup.signInRequired'))
       settings.set({ setupDone: true })
       await steps.dispose()
-      windows.closeSetup()
-      windows.openApp('home', windows.quietly())
+      windows.finishSetup()
     },
     setupKeyboards: deps.keyboards,
     keyboardInfo: deps.keyboardInfo,
