@@ -45,8 +45,11 @@ function windowIcon(): string | undefined {
 const developmentServer = (): string | undefined =>
   process.env.RAVVEL_RENDERER_URL?.replace(/\/$/, '') || undefined
 
+/** Chromium writes a drive's letter large, however the application was started. */
+const BUILT_PAGES = pathToFileURL(PAGES).href.replace(/(?<=^file:\/\/\/)[a-z](?=:)/, (it) => it.toUpperCase())
+
 /** Where the pages' documents lie: on a development server when one is named, else in the build. */
-const pagesUrl = (): string => developmentServer() ?? pathToFileURL(PAGES).href
+const pagesUrl = (): string => developmentServer() ?? BUILT_PAGES
 
 function rendererUrl(page: string, query = ''): string {
   return `${pagesUrl()}/${page}/index.html${query && `?${query}`}`
