@@ -39,15 +39,24 @@ export function captureDevice(device: string | null, listener: Listener): Captur
   )
   let inUse: string | null = null
   let stopping = false
+  // The name of the device comes over a pipe of its own, sometimes after the first sound, which waits for it.
+  const early: Buffer[] = []
+  const hear = wholeSamples(listener.samples)
+  const hearEarly = () => early.splice(0).forEach(hear)
   recorder.stderr.setEncoding('utf8').on('data', (words: string) => {
     inUse = /(?:Connected|moved) to device (\S+)/.exec(words)?.[1] ?? inUse
+    if (inUse) hearEarly()
   })
-  recorder.stdout.on('data', wholeSamples(listener.samples))
+  recorder.stdout.on('data', (data: Buffer) => {
+    if (inUse) hear(data)
+    else early.push(data)
+  })
   const closed = new Promise<void>((resolve) => {
     recorder.on('error', () => resolve())
     recorder.on('close', () => resolve())
   })
   void closed.then(() => {
+    hearEarly()
     if (!stopping) listener.ended(inUse)
   })
   return {
