@@ -48,12 +48,15 @@ import { openBar, wireOutside, wireWindows } from './wiring/windows'
 
 const parts = { isQuitting: false, tray: null } as Parts
 parts.launch = settleLaunch()
-if (!claimInstance(parts.launch)) process.exit(0)
+parts.smoke = new SmokeRun(parts.launch.smokeReport)
+if (!claimInstance(parts.launch)) {
+  parts.smoke.fail('loading', 'another copy of the application is running')
+  process.exit(parts.launch.smokeReport ? 1 : 0)
+}
 announceListenScheme()
 
 parts.settings = openSettings(parts)
 parts.applyUiLanguage = followUiLanguage(parts)
-parts.smoke = new SmokeRun(parts.launch.smokeReport)
 parts.secrets = new MemorySecrets()
 parts.account = openAccount(parts)
 parts.workspaces = openWorkspaces(parts)
