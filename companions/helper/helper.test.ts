@@ -11,7 +11,7 @@ if (missing.length > 0) console.warn(`The helper is not tested: ${missing.join('
 const RIGHT_ALT = '108'
 const CAPS_LOCK = '66'
 
-describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 30_000 }, () => {
+describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
   let desktop: VirtualDesktop
   let helper: HelperProcess
 
@@ -161,8 +161,10 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', { timeout: 3
     const terminal = desktop.spawn('xterm', ['-title', 'Terminal', '-e', `cat > ${typed}`])
     await desktop.windowInFront('Terminal')
     await until('the terminal', () => expect(existsSync(typed)).toBe(true))
-    expect(await helper.call('insert', { text: 'ls -la', submit: true })).toMatchObject({ read: true })
-    await until('the command', () => expect(readFileSync(typed, 'utf8')).toBe('ls -la\n'))
+    expect(await helper.call('insert', { text: 'echo one' })).toMatchObject({ read: true })
+    await helper.call('insert', { text: 'two', submit: true })
+    await helper.call('insert', { text: 'ls -la', submit: true })
+    await until('the commands', () => expect(readFileSync(typed, 'utf8')).toBe('echo one two\nls -la\n'))
     terminal.kill()
   })
 

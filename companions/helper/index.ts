@@ -50,7 +50,7 @@ const desktop = once(async () => {
 const display = async () => (await desktop()).display
 const keyboard = new Keyboard(display, say)
 const typist = once(async () => new Typist(await display(), keyboard))
-const inserter = once(async () => new Inserter(await desktop(), await typist()))
+const inserter = once(async () => new Inserter(await desktop(), await typist(), keyboard))
 const corrections = new Corrections(desktop, say)
 const calls = new CallWatch(async () => openWindows(await display()), say)
 
@@ -101,7 +101,7 @@ const commands: Record<string, Command> = {
       fallbackToField: fallbackToField === true,
     }),
   insert,
-  pressReturn: async () => (await typist()).press('Return'),
+  pressReturn: async () => (await inserter()).pressReturn(),
   watchPostPaste: (fields) =>
     corrections.watch({
       id: fields.id,

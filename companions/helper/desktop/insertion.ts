@@ -39,12 +39,17 @@ export interface Insertion {
 
 /** Puts text into the application in front, and finds out whether it got there. */
 export class Inserter {
+  /** What the person had copied, while the clipboard holds what we paste. */
   private kept: Contents | null = null
+  private pasted: Contents | null = null
   private givingBack: NodeJS.Timeout | undefined
+  /** What was inserted last, and how many keys the person had struck by then. */
+  private last: { text: string; window: number; strokes: number } | null = null
 
   constructor(
     private readonly desktop: Desktop,
     private readonly typist: Typist,
+    private readonly keyboard: { readonly strokes: number },
   ) {}
 
   /** Leaves the text on the clipboard for the person to paste. */
@@ -59,7 +64,7 @@ export class Inserter {
     const target = await this.target()
     // Keys that reach a web page outside its fields are commands.
     if (!target || target.ignoresText) return this.copy(insertion.text)
-    const text = await spaced(target, insertion)
+    const text = await this.spaced(target, insertion)
     let steps = 0
     const landed = await this.put(target, insertion, async () => {
       steps = await this.typist.type(text)
@@ -72,7 +77,7 @@ export class Inserter {
     const target = await this.target()
     if (!target) return this.copy(insertion.text)
     const { keys, selection } = PASTE_KEYS.find(({ fits }) => fits(target.window))!
-    const contents = textContents(await spaced(target, insertion))
+    const contents = textContents(await this.spaced(target, insertion))
     await this.offer(contents, selection)
     let read = false
     const landed = await this.put(target, insertion, async () => {
@@ -85,6 +90,11 @@ export class Inserter {
     return { route: 'paste', read, ...landed }
   }
 
+  async pressReturn(): Promise<void> {
+    this.last = null
+    await this.typist.press('Return')
+  }
+
   private async target(): Promise<Target | null> {
     const window = await this.desktop.window()
     // An open menu takes letters for commands.
@@ -93,6 +103,21 @@ export class Inserter {
     if (field?.secure) throw new Refusal('secureField', 'the focus is in a password field')
     const ignoresText = field !== null && !field.editable && (await field.isInPage().catch(() => false))
     return { window, field: field?.hasText && !ignoresText ? field : null, ignoresText }
+  }
+
+  /** Keeps a text apart from the words around the cursor, as between two dictations. */
+  private async spaced({ field, window }: Target, { text, selectAll }: Insertion): Promise<string> {
+    const { last } = this
+    const { strokes } = this.keyboard
+    this.last = { text, window: window.id, strokes }
+    if (selectAll) return text
+    // Terminals don't tell what stands before the cursor: the last text, unless the person has typed since.
+    const isUntouched = last?.window === window.id && last.strokes === strokes
+    if (!field) return `${isUntouched ? apart(last.text, text) : ''}${text}`
+    const around = await field.content().catch(() => null)
+    // What replaces a selection stands where that stood.
+    if (!around || around.selected) return text
+    return `${apart(around.before, text)}${text}${apart(text, around.after)}`
   }
 
   /** Inserts in one way or another and measures the field around it, before Return can empty it. */
@@ -108,7 +133,7 @@ export class Inserter {
     const isVerified = after !== null && before !== null && shows(after, before)
     if (submit && (isTaken || isVerified)) {
       if (!isVerified) await pause(UNSEEN_MS)
-      await this.typist.press('Return')
+      await this.pressReturn()
     }
     return {
       app: window.app,
@@ -131,7 +156,9 @@ export class Inserter {
   private async offer(contents: Contents, selection: Selection): Promise<void> {
     const { clipboard } = this.desktop
     clearTimeout(this.givingBack)
-    this.kept ??= await clipboard.keep()
+    // Between two pastes the person may have copied something else.
+    if (!this.pasted || !clipboard.offers(this.pasted)) this.kept = await clipboard.keep()
+    this.pasted = contents
     await clipboard.offer(contents)
     if (selection === 'PRIMARY') await clipboard.offer(contents, selection)
   }
@@ -170,14 +197,6 @@ interface Target {
   field: Field | null
   /** The focus is on a web page, but in none of its fields. The page reads what is pasted all the same. */
   ignoresText: boolean
-}
-
-/** Keeps a text apart from the words around the cursor, as between two dictations. */
-async function spaced({ field }: Target, { text, selectAll }: Insertion): Promise<string> {
-  const around = selectAll ? null : await field?.content().catch(() => null)
-  // What replaces a selection stands where that stood.
-  if (!around || around.selected) return text
-  return `${apart(around.before, text)}${text}${apart(text, around.after)}`
 }
 
 /** What a field holds, and whether a text stands before its cursor. */

@@ -33,6 +33,9 @@ interface FakeInput {
 
 /** Hears every key of the desktop and tells the application what the person means by them. */
 export class Keyboard {
+  /** How many keys the person has struck, other than modifiers. */
+  strokes = 0
+
   private hotkey = 'rightAlt'
   private shortcuts: Shortcut[] = []
   private mouseButton = 0
@@ -132,6 +135,7 @@ export class Keyboard {
     if (down) this.down.add(keycode)
     else this.down.delete(keycode)
     const key = this.keymap?.keys.get(keycode) ?? 0
+    if (down && typeof key === 'number') this.strokes++
     if (this.isRecording) {
       if (typeof key === 'string') this.say('key', { name: key, down })
       return
