@@ -245,6 +245,18 @@ const cases: Expected[] = [
     { kind: 'failed', reason: 'signedOut' },
     ['discardRecording', 'timer 10000'],
   ],
+  [
+    'but leaves the recording that History has',
+    [
+      ...spoken,
+      answered,
+      { type: 'insertFailed', id, code: 'error' },
+      bar('retry'),
+      { type: 'sessionEnded' },
+    ],
+    { kind: 'failed', reason: 'signedOut' },
+    ['timer 10000'],
+  ],
   ['news of another dictation falls away', [press, { ...timeout, id: 'd0' }], { kind: 'listening' }, []],
   [
     'a practice given up is gone',

@@ -177,7 +177,10 @@ function isReport(event: DictationEvent): event is Report {
 
 function signOut(state: DictationState): DictationStep {
   if (state.kind === 'listening' || state.kind === 'sending' || state.kind === 'inserting') {
-    return fail(state.id, 'signedOut', { effects: [{ type: 'discardRecording', id: state.id }] })
+    const isSaved = state.kind === 'inserting' && state.saved
+    return fail(state.id, 'signedOut', {
+      effects: isSaved ? [] : [{ type: 'discardRecording', id: state.id }],
+    })
   }
   return to(IDLE, ...leaving(state))
 }
