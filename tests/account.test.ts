@@ -113,7 +113,7 @@ let ada: Desk
 beforeAll(async () => {
   service = await TestService.start()
   ada = await new Desk(service, 'ada@example.com').open()
-}, 30_000)
+})
 afterAll(async () => {
   await ada?.close().catch(() => {})
   ada?.remove()
@@ -262,7 +262,7 @@ describe('two people', () => {
   beforeAll(async () => {
     ben = await new Desk(service, 'ben@example.com').open()
     await ben.signIn()
-  }, 30_000)
+  })
   afterAll(async () => {
     await ben?.close()
     ben?.remove()

@@ -13,7 +13,7 @@ describe.skipIf(missingPrograms().length > 0)('what people see of a dictation', 
     desktop = await VirtualDesktop.start()
     app = await startApp({ desktop, env: { RAVVEL_FAKE_DELAY_MS: '600' } })
     await app.logged(/hotkey tap active/, 15_000)
-  }, 40_000)
+  })
   afterAll(async () => {
     await app?.quit()
     await desktop?.close()

@@ -16,7 +16,7 @@ describe('the test control', () => {
 
   beforeAll(async () => {
     app = await startApp()
-  }, 30_000)
+  })
   afterAll(() => app?.quit())
 
   it('seeds a dictation, reads it from a page and takes a picture', async () => {
@@ -66,7 +66,7 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     desktop = await VirtualDesktop.start()
     app = await startApp({ desktop })
     await app.logged(/hotkey tap active/, 15_000)
-  }, 40_000)
+  })
   afterAll(async () => {
     await app?.quit()
     await desktop?.close()
@@ -152,7 +152,7 @@ it('opens again when somebody asks for it while it quits', async () => {
   await app.inMain('setTimeout(() => electron.app.quit())')
   await until('the end', () => expect(isAlive(next)).toBe(false))
   app.forget()
-}, 40_000)
+})
 
 it('passes the launch smoke run', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'ravvel-smoke-'))
@@ -162,7 +162,7 @@ it('passes the launch smoke run', async () => {
   expect(await app.exited()).toBe(0)
   expect(JSON.parse(readFileSync(report, 'utf8'))).toMatchObject({ ok: true, stage: 'quit', warnings: [] })
   rmSync(folder, { recursive: true })
-}, 40_000)
+})
 
 it('reports a crash of a run without a network at the next start, without anything of the person’s', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-crash-'))
@@ -191,4 +191,4 @@ it('reports a crash of a run without a network at the next start, without anythi
   await next.quit()
   service.close()
   rmSync(dataDir, { recursive: true })
-}, 40_000)
+})

@@ -61,7 +61,7 @@ describe.skipIf(missingPrograms().length > 0)('on a display of 1280 × 800, the 
       const loading = 'return Object.values(windows).some((it) => it.webContents.isLoading())'
       expect(await app.inMain(loading)).toBe(false)
     })
-  }, 40_000)
+  })
   afterAll(async () => {
     await app?.quit()
     await desktop?.close()
