@@ -16,6 +16,7 @@ import type { Settings } from '../src/shared/records/settings'
 export const ROOT = __dirname.replace(/([\\/]out)?[\\/](tests|bench)$/, '')
 
 const RIGHT_ALT = '108'
+const ANSWER_MS = 40_000
 
 export type WindowName = 'app' | 'setup' | 'bar'
 
@@ -100,6 +101,8 @@ export class RunningApp {
   command<T = unknown>(name: string, args: Record<string, unknown> = {}): Promise<T> {
     const id = ++this.lastId
     return new Promise<T>((resolve, reject) => {
+      const late = () => reject(new Error(`no answer to ${name}:\n${this.log.slice(-20).join('\n')}`))
+      setTimeout(late, ANSWER_MS).unref()
       this.waiting.set(id, { resolve: resolve as (value: unknown) => void, reject })
       this.socket!.write(`${JSON.stringify({ ...args, __id: id, __cmd: name })}\n`)
     })
