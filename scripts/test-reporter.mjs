@@ -2,8 +2,17 @@ import { relative } from 'node:path'
 import { stripVTControlCharacters } from 'node:util'
 import { root } from './install.mjs'
 
-/** Says of a test run only what failed, each with its place in our code; the counts go to whoever started it. */
+/**
+ * Says of a test run only what failed, with its place in our code and the errors logged on the way; the counts go to
+ * whoever started it.
+ */
 export default class {
+  logged = new Map()
+
+  onUserConsoleLog({ type, content, taskId }) {
+    if (type === 'stderr') this.logged.set(taskId, (this.logged.get(taskId) ?? '') + content)
+  }
+
   onTestRunEnd(files, unhandled) {
     const counts = { passed: 0, failed: 0, skipped: 0 }
     for (const file of files) {
@@ -18,7 +27,7 @@ export default class {
       for (const test of file.children.allTests()) {
         const { state, errors = [] } = test.result()
         if (state in counts) counts[state]++
-        for (const error of errors) tell(`${path}: ${test.fullName}`, error)
+        for (const error of errors) tell(`${path}: ${test.fullName}`, error, this.logged.get(test.id))
       }
     }
     for (const error of unhandled) {
@@ -29,8 +38,9 @@ export default class {
   }
 }
 
-function tell(where, { name, message, diff, stacks = [] }) {
+function tell(where, { name, message, diff, stacks = [] }, logged = '') {
   const place = stacks.find(({ file }) => file.startsWith(root) && !file.includes('node_modules'))
   const line = place ? `\n  at ${relative(root, place.file)}:${place.line}` : ''
-  console.log(stripVTControlCharacters(`\n✗ ${where}\n${name}: ${message}${diff ? `\n${diff}` : ''}${line}`))
+  const text = `\n✗ ${where}\n${name}: ${message}${diff ? `\n${diff}` : ''}${line}${logged && `\nLogged:\n${logged}`}`
+  console.log(stripVTControlCharacters(text))
 }

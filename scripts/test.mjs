@@ -55,7 +55,6 @@ const workers = Math.max(2, availableParallelism() - 2)
 const tests = await check('Tests', bin('vitest/vitest.mjs'), [
   'run',
   `--reporter=${join(root, 'scripts/test-reporter.mjs')}`,
-  '--silent',
   `--maxWorkers=${workers}`,
 ])
 
