@@ -64,3 +64,27 @@ test('an import that breaks off says so, and announces the words that it added',
   expect(added).toEqual(['Ravvel', 'North Studio'])
   expect(libraryChanged).toHaveBeenCalledOnce()
 })
+
+test('a list is read however it was saved, and a picture brings no words', async () => {
+  const path = join(mkdtempSync(join(tmpdir(), 'ravvel-import-')), 'words.txt')
+  const added: string[] = []
+  const deps = {
+    store: { available: true, listWords: () => [], addWord: (text: string) => added.push(text) },
+    parseWords: (text: string) => text.split('\n'),
+    chooseImportFile: async () => path,
+    libraryChanged: () => {},
+  } as unknown as LibraryFilesDeps
+  const words = 'Zoë\nGrüße'
+  for (const saved of [
+    Buffer.from(words),
+    Buffer.from(words, 'latin1'),
+    Buffer.from(`\ufeff${words}`, 'utf16le'),
+  ]) {
+    writeFileSync(path, saved)
+    await importWords(deps)
+    expect(added.splice(0)).toEqual(['Zoë', 'Grüße'])
+  }
+  writeFileSync(path, Buffer.from('\x89PNG\r\n\x1a\n\0\0\0\rIHDR', 'latin1'))
+  await expect(importWords(deps)).rejects.toThrow('no text')
+  expect(added).toEqual([])
+})

@@ -89,7 +89,7 @@ export async function importWords(deps: LibraryFilesDeps): Promise<Result<{ coun
   if (!path) return { ok: false, message: t('main.import.cancelled') }
   if (!store.available) return { ok: false, message: t('main.import.storeUnavailable') }
   const known = new Set(store.listWords().map((word) => word.text.toLowerCase()))
-  const words = parseWords(await readFile(path, 'utf8'), /\.csv$/i.test(path))
+  const words = parseWords(textOf(await readFile(path)), /\.csv$/i.test(path))
   let count = 0
   try {
     for (const text of words) {
@@ -106,6 +106,22 @@ export async function importWords(deps: LibraryFilesDeps): Promise<Result<{ coun
     libraryChanged()
   }
   return { ok: true, count }
+}
+
+/** Spreadsheets also save lists as UTF-16, or as Windows has long written Western languages. */
+function textOf(bytes: Uint8Array): string {
+  const marked = bytes[0] === 0xff && bytes[1] === 0xfe ? 'utf-16le' : 'utf-8'
+  const text = decoded(bytes, marked) ?? decoded(bytes, 'windows-1252')
+  if (text === null || text.includes('\0')) throw new Error('the file holds no text')
+  return text
+}
+
+function decoded(bytes: Uint8Array, encoding: string): string | null {
+  try {
+    return new TextDecoder(encoding, { fatal: true }).decode(bytes)
+  } catch {
+    return null
+  }
 }
 
 /** In a very long dictionary, some words are known that weren't among those listed. */
