@@ -92,8 +92,9 @@ export function wireDictation(parts: Parts): DictationController {
     },
     onShortcut(name) {
       if (name === 'ask') windows.openApp('notes', 'focus', 'ask')
-      else if (reader?.active) reader.stop()
-      else reader?.start()
+      else if (!reader) windows.openApp('listen', 'focus')
+      else if (reader.active) reader.stop()
+      else reader.start()
     },
     onSaved: () => historyChanged(parts),
     onPostPasteEdited: learnFromEdits(parts),
