@@ -26,6 +26,11 @@ export function onEnd(end) {
       last = now
     })
   }
+  // Whoever ends npm itself ends the shell between it and us, which passes nothing on.
+  const parent = process.ppid
+  setInterval(() => {
+    if (process.ppid !== parent) end('SIGTERM')
+  }, 500).unref()
 }
 
 /** Starts a program in a process group of its own, where the terminal's Ctrl+C doesn't reach it. */

@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { availableParallelism, tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { checkNode, electronBinary, installPackages, installPrograms, root, say } from './install.mjs'
+import { onEnd } from './run.mjs'
 
 checkNode()
 installPackages()
@@ -15,7 +16,8 @@ say('Built')
 
 /** Whatever tests leave behind lies in one folder, and goes with it. */
 const scratch = mkdtempSync(join(tmpdir(), 'ravvel-'))
-process.on('exit', () => rmSync(scratch, { recursive: true, force: true }))
+process.on('exit', () => rmSync(scratch, { recursive: true, force: true, maxRetries: 20 }))
+onEnd(() => process.exit(1))
 
 /** Runs a check; what it says is shown only when it fails. Answers its exit code and what it has sent. */
 const check = (name, program, args) =>
@@ -26,6 +28,7 @@ const check = (name, program, args) =>
       env: { ...process.env, TMPDIR: scratch },
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     })
+    process.on('exit', () => child.kill())
     let output = ''
     for (const stream of [child.stdout, child.stderr]) {
       stream.on('data', (chunk) => {
