@@ -70,8 +70,8 @@ export function wireDictation(parts: Parts): DictationController {
     practiceProblem: () => null,
     async uploadRawAudio(recording) {
       if (speech.isFake()) return
-      // The person may have chosen on another computer.
-      const isShared = await training.load().catch(() => training.value)
+      // The person may have chosen on another computer; what can't be known counts as a no.
+      const isShared = await training.load().catch(() => false)
       if (isShared)
         await uploadRawDictationAudio({ serviceUrl: settings.get().serviceUrl, auth, log, ...recording })
     },
