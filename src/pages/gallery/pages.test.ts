@@ -195,6 +195,17 @@ test('the History stays where it was read, whatever is opened, added or deleted 
   await page.close()
 })
 
+test('History that stays open overnight renames its days', async () => {
+  const page = await gallery.open('show=app&page=home')
+  await page.clock.install()
+  await page.click('[data-test="nav-history"]')
+  const newest = page.locator('.history-day').first()
+  const before = await newest.textContent()
+  await page.clock.fastForward('24:00:00')
+  await expect.poll(() => newest.textContent()).not.toBe(before)
+  await page.close()
+})
+
 test('a photo is cropped to a square before it is sent', async () => {
   const page = await gallery.open('only=pictures')
   const photo = await page.evaluate(() => {

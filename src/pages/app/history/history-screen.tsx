@@ -2,6 +2,7 @@ import { useEffect } from 'react'
 import { t } from '../../../shared/i18n'
 import { catchFocus } from '../../kit/focus'
 import { PageSearchField } from '../../kit/search-field'
+import { useToday } from '../../kit/use-today'
 import { Crumbs, Frame } from '../frame'
 import { dictationTitle } from '../library/dictation-text'
 import { WordDialog } from '../library/word-dialog'
@@ -16,6 +17,7 @@ export function HistoryScreen({ app }: { app: App }) {
   const { items, query, open } = history
   const dialog = place.dialog && <OpenDialog app={app} dialog={place.dialog} />
   useWayBack(open?.id)
+  useToday()
 
   if (open) {
     const back = () => move({ dictation: null, moreMenu: false, dialog: null })
