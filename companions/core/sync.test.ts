@@ -248,6 +248,24 @@ test('refusals and silence are told as the application reads them', async () => 
   expect(client.status()).toMatchObject({ state: 'offline', pending: 1 })
 })
 
+test('an answer that never comes is waited for a minute, not for ever', async () => {
+  const { handle, client } = computer()
+  dictate(handle, 'in a tunnel')
+  service.silent = true
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  try {
+    const failing = expect(client.syncNow()).rejects.toThrow()
+    await vi.advanceTimersByTimeAsync(60_000)
+    await failing
+  } finally {
+    vi.useRealTimers()
+  }
+  expect(client.status()).toMatchObject({ state: 'offline', pending: 1 })
+  service.silent = false
+  await client.syncNow()
+  expect(client.status()).toMatchObject({ state: 'idle', pending: 0 })
+})
+
 test('who may send no more today still hears of their other computers', async () => {
   const [full, other] = [computer(), computer()]
   dictate(full.handle, 'too much')

@@ -179,19 +179,23 @@ export class SyncClient {
   }
 
   private async post(path: string, body: unknown): Promise<unknown> {
-    const signal = AbortSignal.any([
-      AbortSignal.timeout(ANSWER_MS),
-      ...(this.ending ? [this.ending.signal] : []),
-    ])
-    const response = await this.request(path, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify(body),
-      signal,
-    })
-    return response.json().catch((error) => {
-      throw offlineFailure(error)
-    })
+    // Inside `AbortSignal.any`, a signal of `AbortSignal.timeout` may be collected before its time has come.
+    const silence = new AbortController()
+    const timer = setTimeout(() => silence.abort(), ANSWER_MS)
+    timer.unref()
+    try {
+      const response = await this.request(path, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body: JSON.stringify(body),
+        signal: AbortSignal.any([silence.signal, ...(this.ending ? [this.ending.signal] : [])]),
+      })
+      return await response.json().catch((error) => {
+        throw offlineFailure(error)
+      })
+    } finally {
+      clearTimeout(timer)
+    }
   }
 
   private async request(path: string, init: RequestInit): Promise<Response> {

@@ -10,6 +10,8 @@ export interface FakeService {
   workspaces: Set<string>
   /** Answers the next requests in its own way: a status, and what goes with it. */
   refusal: { status: number; reason?: string; retryAfter?: number } | null
+  /** Takes requests and never answers them. */
+  silent: boolean
   rejection: ((id: string) => Partial<PushResult> | undefined) | null
   reset: boolean
   requests: { path: string; body: unknown }[]
@@ -38,6 +40,7 @@ export async function startFakeService(): Promise<FakeService> {
     } else {
       const body = await json(request)
       service.requests.push({ path, body })
+      if (service.silent) return
       answer(200, path === '/v1/sync/push' ? push(PushRequest.parse(body)) : pull(PullRequest.parse(body)))
     }
   })
@@ -47,6 +50,7 @@ export async function startFakeService(): Promise<FakeService> {
     rows: [],
     workspaces: new Set(),
     refusal: null,
+    silent: false,
     rejection: null,
     reset: false,
     requests: [],
