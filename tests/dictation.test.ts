@@ -163,6 +163,13 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 60_000 }, () => {
     expect(await app.history()).toHaveLength(7)
   })
 
+  it('leaves its key to the shortcuts that open a page', async () => {
+    for (const [key, page] of Object.entries({ a: 'notes', l: 'listen' })) {
+      await tap(RIGHT_ALT, key)
+      await app.waitFor('app', `!!document.querySelector('[data-test="nav-${page}"][aria-current]')`)
+    }
+  })
+
   it('changes the selected text', async () => {
     const field = await openField('Draft', '--entry-text=I think that we really should leave.')
     await say('make it shorter', 'e')
