@@ -145,12 +145,14 @@ it('opens again when somebody asks for it while it quits', async () => {
   const isHelper = (pid: number) => readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes('/helper/')
   process.kill(app.processes().find(isHelper)!, 'SIGSTOP')
   app.process.kill()
-  expect(await app.launchAgain([])).toBe(0)
+  // On a busy machine the next launch may come when the old copy has gone: then it is itself the one that stays.
+  const launched = app.launchAgain([])
   expect(await app.exited({ keep: true })).toBe(0)
   const next = await app.inMain<number>('return process.pid')
   expect(next).not.toBe(app.process.pid)
   await app.inMain('setTimeout(() => electron.app.quit())')
   await until('the end', () => expect(isAlive(next)).toBe(false))
+  expect(await launched).toBe(0)
   app.forget()
 })
 
