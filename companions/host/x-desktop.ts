@@ -5,6 +5,9 @@ import { screen } from './screen'
 import { nativeTheme } from './theme'
 import { XDisplay, type XEvent } from './x-display'
 
+const LEFT_MS = 500
+const TOOL_PX = 20
+
 /** The person's desktop: its monitors, its pointer, and the windows that Chromium opens on it. */
 export class XDesktop {
   /** A server without a window manager leaves focus, places and sizes to the applications. */
@@ -45,7 +48,12 @@ export class XDesktop {
       const follow = async ({ name, wid }: XEvent) => {
         if (!/^(Create|Map|Reparent)Notify$/.test(name) || this.#caught.has(wid)) return
         if (!(await this.#belongsTo(wid, pid)) || this.#caught.has(wid)) return
-        if (name === 'CreateNotify') return display.do('ChangeWindowAttributes', wid, { overrideRedirect: 1 })
+        if (name === 'CreateNotify') {
+          display.do('ChangeWindowAttributes', wid, { overrideRedirect: 1 })
+          await pause(LEFT_MS)
+          if (!this.#caught.has(wid)) await this.#showForgotten(wid)
+          return
+        }
         this.#caught.add(wid)
         display.off('event', follow)
         await this.#takeBack(wid)
@@ -53,6 +61,17 @@ export class XDesktop {
       }
       display.on('event', follow)
     })
+  }
+
+  /**
+   * A window manager that was asked to show a window just before it was taken from it forgets about it. Chromium's
+   * own tools are small windows that never show.
+   */
+  async #showForgotten(window: number): Promise<void> {
+    const { width } = await this.display
+      .ask<{ width: number }>('GetGeometry', window)
+      .catch(() => ({ width: 0 }))
+    if (width > TOOL_PX) this.display.do('MapWindow', window)
   }
 
   /**
