@@ -135,8 +135,9 @@ describe('a person', () => {
   })
 
   it('renews an expired token for all calls that wait, also when the first answer is lost on its way', async () => {
-    service.pass(16 * MINUTE)
+    // Ready before the token runs out: the synchronisation may be the first to meet it.
     await service.fail({ route: 'POST /v1/auth/refresh', cutAfterBytes: 40 })
+    service.pass(16 * MINUTE)
     await ada.ask('me.deletion')
     const calls = ['me.deletion', 'ws.load', 'me.deletion', 'calendar.get'].map((call) => ada.ask(call))
     expect((await Promise.all(calls)).map(({ ok }) => ok)).toEqual([true, true, true, true])
