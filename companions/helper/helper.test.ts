@@ -23,6 +23,7 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
   /** Opens a box with a text field that prints what was written into it. */
   const openBox = async (title: string, ...options: string[]) => {
     const box = desktop.spawn('zenity', [options[0] ?? '--entry', `--title=${title}`])
+    onTestFinished(() => void box.kill())
     const written = new Promise<string>((resolve) => {
       let text = ''
       box.stdout!.setEncoding('utf8').on('data', (part) => {
