@@ -132,6 +132,9 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
     const clipboard = () => desktop.run('xclip', '-o', '-selection', 'clipboard')
     await until('the copy', async () => expect(await clipboard()).toBe('my own copy'))
     const box = await openBox('Note')
+    // The application that it was copied from is busy for a moment.
+    copying.kill('SIGSTOP')
+    setTimeout(() => copying.kill('SIGCONT'), 600)
     expect(await helper.call('insert', { text: 'dictated' })).toMatchObject({ read: true })
     await until('the copy to come back', async () => expect(await clipboard()).toBe('my own copy'))
 

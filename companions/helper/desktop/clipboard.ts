@@ -23,6 +23,8 @@ const KEPT_FORMATS = [
 ]
 
 const ANSWER_MS = 300
+/** What somebody has copied is lost when its owner isn't waited for; one that hangs may hold up a text so long. */
+const KEEP_MS = 2000
 /** The X server takes no more in one request. */
 const PIECE_BYTES = 200_000
 
@@ -97,7 +99,7 @@ export class Clipboard {
   async keep(): Promise<Contents | null> {
     const own = this.offered.get('CLIPBOARD')
     if (own) return own
-    const formats = await this.read('CLIPBOARD', 'TARGETS')
+    const formats = await this.read('CLIPBOARD', 'TARGETS', KEEP_MS)
     if (!formats) return null
     const names = await Promise.all(
       Array.from({ length: formats.length >> 2 }, (_, index) =>
@@ -107,7 +109,7 @@ export class Clipboard {
     const kept: Contents = new Map()
     await Promise.all(
       KEPT_FORMATS.filter((format) => names.includes(format)).map(async (format) => {
-        const data = await this.read('CLIPBOARD', format)
+        const data = await this.read('CLIPBOARD', format, KEEP_MS)
         if (data) kept.set(format, data)
       }),
     )
@@ -156,7 +158,11 @@ export class Clipboard {
   }
 
   /** Asks a selection's owner for one format. Large data comes in pieces, each announced by a changed property. */
-  private async read(selection: Selection | 'CLIPBOARD_MANAGER', format: string): Promise<Buffer | null> {
+  private async read(
+    selection: Selection | 'CLIPBOARD_MANAGER',
+    format: string,
+    patience = ANSWER_MS,
+  ): Promise<Buffer | null> {
     const { display } = this
     const [from, target, property, incremental] = await Promise.all([
       display.atom(selection),
@@ -182,7 +188,7 @@ export class Clipboard {
         stopHearing()
         resolve(data)
       }
-      let late = setTimeout(() => finish(null), ANSWER_MS)
+      let late = setTimeout(() => finish(null), patience)
       const stopHearing = display.onEvent((event) => {
         if (event.name === 'SelectionNotify' && event.selection === from && event.target === target) {
           if (event.property === 0) return finish(null)
@@ -197,7 +203,7 @@ export class Clipboard {
           event.state === 0
         ) {
           clearTimeout(late)
-          late = setTimeout(() => finish(null), ANSWER_MS)
+          late = setTimeout(() => finish(null), patience)
           void take().then(({ data }) => {
             if (data.length === 0) finish(Buffer.concat(pieces))
             else pieces.push(data)
