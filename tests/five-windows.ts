@@ -7,7 +7,7 @@ import {
   createPromptWindow,
   createSetupWindow,
   placePrompt,
-} from '../src/main/windows'
+} from '../src/main/windows/windows'
 import { CH } from '../src/shared/ipc'
 
 ipcMain.on(CH.uiLocaleSync, (event) => {

@@ -3,7 +3,7 @@ import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { resolveHelperBinary, resolveTrayIconPath } from '../src/main/helper/paths'
-import { isOwnLink } from '../src/main/launch-arguments'
+import { isOwnLink } from '../src/main/launch/launch-arguments'
 import { releaseFeedUrlForPlatform } from '../src/shared/build'
 
 interface Target {

@@ -14,7 +14,7 @@ import {
   type SendKey,
   type Sends,
 } from '../shared/ipc'
-import { isOwnPage } from './windows'
+import { isOwnPage } from './windows/windows'
 
 /** Who asks: the page, and the window that holds it. */
 export interface Asker {

@@ -1,16 +1,16 @@
 import { app } from 'electron'
 import { WEB_DOMAIN } from '../shared/build'
 import { MemorySecrets } from './account/secrets'
-import { installAppMenu } from './app-menu'
+import { claimInstance } from './launch/single-instance'
+import { SmokeRun } from './launch/smoke'
 import { LearnedNotice } from './library/learned-notice'
 import { StoredSets } from './library/stored-sets'
-import { announceListenScheme } from './listen-scheme'
+import { announceListenScheme } from './listen/listen-scheme'
 import { log } from './log'
 import { messageOf } from './message-of'
-import { keepPagesInPlace, reloadLostPages } from './page-guard'
-import { claimInstance } from './single-instance'
-import { SmokeRun } from './smoke'
 import { TestTarget } from './test-control/target'
+import { installAppMenu } from './windows/app-menu'
+import { keepPagesInPlace, reloadLostPages } from './windows/page-guard'
 import {
   followAccount,
   openAccount,

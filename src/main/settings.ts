@@ -13,7 +13,7 @@ import {
   SHORTCUT_NAMES,
   type Shortcuts,
 } from '../shared/shortcuts'
-import { replaceFile } from './files'
+import { replaceFile } from './store/files'
 
 export const APPEARANCE_MODES = ['system', 'light', 'dark'] as const
 export const BRAND_ACCENTS = ['mono', 'sky', 'emerald', 'solar'] as const

@@ -1,6 +1,6 @@
-import type { BarReader } from '../bar-actions'
 import type { Listeners } from '../channels'
-import type { OpenWindows } from '../open-windows'
+import type { BarReader } from '../windows/bar-actions'
+import type { OpenWindows } from '../windows/open-windows'
 
 export interface BarChannelDeps {
   barAct(action: string): unknown

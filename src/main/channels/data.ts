@@ -1,7 +1,7 @@
 import { t } from '../../shared/i18n'
 import type { Answers } from '../channels'
-import type { createCompetitorImportService } from '../competitor-import'
-import { exportAll, importWords, type LibraryFilesDeps } from '../library-files'
+import type { createCompetitorImportService } from '../library/competitor-import'
+import { exportAll, importWords, type LibraryFilesDeps } from '../library/library-files'
 import { messageOf } from '../message-of'
 
 export interface DataChannelDeps {

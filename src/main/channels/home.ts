@@ -2,9 +2,9 @@ import { writeFile } from 'node:fs/promises'
 import { t } from '../../shared/i18n'
 import type { HomeTimeRange, HomeView, InsightsView } from '../../shared/records/home'
 import type { Answers } from '../channels'
-import { cardFileName, pngOf, writePngDataUrlToClipboard } from '../insights-card'
+import { cardFileName, pngOf, writePngDataUrlToClipboard } from '../home/insights-card'
+import type { Outside } from '../launch/outside'
 import { messageOf } from '../message-of'
-import type { Outside } from '../outside'
 
 export interface HomeChannelDeps {
   home(): Promise<HomeView>

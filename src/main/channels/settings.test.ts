@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { SettingsPatch } from '../../shared/records/settings'
 import type { Asker } from '../channels'
-import { unsupportedBackend } from '../login-item'
+import { unsupportedBackend } from '../launch/login-item'
 import { SettingsFile } from '../settings'
 import { type SettingsChannelDeps, settingsAnswers } from './settings'
 

@@ -1,8 +1,8 @@
 import { t } from '../../shared/i18n'
 import type { Keyboard, KeyboardInfo } from '../../shared/records/setup'
 import type { Answers, Listeners } from '../channels'
-import type { OpenWindows } from '../open-windows'
 import type { SettingsFile } from '../settings'
+import type { OpenWindows } from '../windows/open-windows'
 import type { SetupSteps } from '../wiring/setup'
 
 export interface SetupChannelDeps {

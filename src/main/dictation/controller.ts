@@ -11,6 +11,7 @@ import { Inserter } from './insertion'
 import { Keys } from './keys'
 import { finishLeftovers } from './leftovers'
 import { LiveBar } from './live'
+import { LiveRoad, withdraw } from './live-upload'
 import {
   type BarAction,
   type DictationEffect,
@@ -23,7 +24,6 @@ import {
 } from './machine'
 import { Recorder } from './recording'
 import { deleteRecording, forgetRecording, noteRecording } from './recordings'
-import { LiveRoad, withdraw } from './road'
 import { send } from './routes'
 import { type DictationReport, type DictationTiming, reportOf, type TimingView, timingView } from './timing'
 

@@ -5,9 +5,9 @@ import { MAX_RECORDING_SECONDS } from './bar'
 import { codeOf, type Desk, type DictationContext, type Focus, readFocus } from './context'
 import type { HelperRecord } from './deps'
 import type { LiveBar } from './live'
+import { keepPrivate, type LiveRoad, withdraw } from './live-upload'
 import { EDIT_MAX_CHARS, type SelectionRead } from './machine'
 import { deleteRecording, forgetRecording, noteRecording } from './recordings'
-import { keepPrivate, type LiveRoad, withdraw } from './road'
 import { salvage } from './wav'
 
 const HELPER_MS = 5000

@@ -4,7 +4,7 @@ import type { DictationText } from '../service/dictation'
 import { type FailureKind, ServiceFailed } from '../service/failure'
 import type { DictationStreamClient, StreamFinal } from '../service/stream'
 import { type Desk, type DictationContext, libraryOf, note, targetOf } from './context'
-import { withdraw } from './road'
+import { withdraw } from './live-upload'
 import { throughSession } from './session-route'
 import { finished, type Job, upload } from './uploads'
 

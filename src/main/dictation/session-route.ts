@@ -4,7 +4,7 @@ import type { DictationText } from '../service/dictation'
 import { ServiceFailed } from '../service/failure'
 import type { DictationSessionClient } from '../service/segment-session'
 import { type Desk, libraryOf, note } from './context'
-import { sessionFor } from './road'
+import { sessionFor } from './live-upload'
 import { finished, type Job, joined, uploadRest } from './uploads'
 
 const FALLBACK_AFTER_MS = 10_000

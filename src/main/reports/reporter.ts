@@ -2,8 +2,8 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { join } from 'node:path'
 import type { ActivationEvent } from '@ravvel/contract/events'
 import type { AppReport } from '@ravvel/contract/reports'
-import { replaceFile } from '../files'
 import { type Fetch, serviceRoot } from '../service/request'
+import { replaceFile } from '../store/files'
 import { buildReport, type ReportSource } from './text'
 
 export interface ReporterDeps extends ReportSource {

@@ -1,8 +1,8 @@
 import { mkdirSync } from 'node:fs'
 import { app } from 'electron'
-import { haunt } from '../ghost-windows'
-import { type Launch, readLaunch } from '../launch'
+import { type Launch, readLaunch } from '../launch/launch'
 import { useReleaseDefaults } from '../settings'
+import { haunt } from '../windows/ghost-windows'
 
 /** Set in a build that carries the release's name and may be driven all the same. */
 declare const BUILD_FOR_TESTS: string | undefined

@@ -1,5 +1,5 @@
 import { app } from 'electron'
-import type { Launch } from '../launch'
+import type { Launch } from '../launch/launch'
 import {
   isLoginLaunch,
   type LoginItemBackend,
@@ -8,7 +8,7 @@ import {
   macOpenedAtLogin,
   unsupportedBackend,
   windowsBackend,
-} from '../login-item'
+} from '../launch/login-item'
 
 /** The system's way of opening the application at login, where this copy may use it. */
 export function loginItemFor({ loginItemsManaged, appName }: Launch): LoginItemBackend {

@@ -1,6 +1,6 @@
 import { app } from 'electron'
 import { tokenFromLink } from '../account/invitations'
-import { Links } from '../links'
+import { Links } from '../launch/links'
 import { log } from '../log'
 import { messageOf } from '../message-of'
 import { openJoinLink } from './account'

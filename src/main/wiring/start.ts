@@ -1,9 +1,9 @@
 import { app, dialog } from 'electron'
 import { t } from '../../shared/i18n'
-import type { Launch } from '../launch'
-import { startupWindowMode } from '../launch-arguments'
+import type { Launch } from '../launch/launch'
+import { startupWindowMode } from '../launch/launch-arguments'
+import { applyLoginItemDefault } from '../launch/login-item'
 import { log } from '../log'
-import { applyLoginItemDefault } from '../login-item'
 import { messageOf } from '../message-of'
 import type { Parts } from './parts'
 

@@ -1,9 +1,9 @@
 import { shell } from 'electron'
 import { push } from '../channels'
+import { Outside } from '../launch/outside'
 import { log } from '../log'
-import { type AppWindowEvent, OpenWindows } from '../open-windows'
-import { Outside } from '../outside'
-import { createBarWindow, placeBar } from '../windows'
+import { type AppWindowEvent, OpenWindows } from '../windows/open-windows'
+import { createBarWindow, placeBar } from '../windows/windows'
 import type { Parts } from './parts'
 
 export const wireOutside = ({ launch }: Parts): Outside =>

@@ -1,4 +1,4 @@
-import type { HitRect } from '../shared/records/app'
+import type { HitRect } from '../../shared/records/app'
 
 export type Rect = HitRect
 

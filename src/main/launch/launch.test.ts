@@ -2,11 +2,11 @@ import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { describe, expect, it } from 'vitest'
+import { defaultSettingsForPlatform } from '../settings'
 import { type Process, readLaunch } from './launch'
 import { extractPdfPathsFromArgv, lastingArguments, startupWindowMode } from './launch-arguments'
 import { applyLoginItemDefault, desktopArgument, linuxBackend, sessionAge } from './login-item'
 import { mayOpen } from './outside'
-import { defaultSettingsForPlatform } from './settings'
 
 const development: Process = {
   env: {},

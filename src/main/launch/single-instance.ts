@@ -1,6 +1,6 @@
 import { app } from 'electron'
+import { isFresh, readUpdatesFile } from '../updates/host'
 import type { Launch } from './launch'
-import { isFresh, readUpdatesFile } from './updates/host'
 
 const LOOK_MS = 100
 const UPDATE_WAIT_MS = 10_000

@@ -1,14 +1,14 @@
 import { readFile } from 'node:fs/promises'
 import { setImmediate as otherWork } from 'node:timers/promises'
-import { t } from '../shared/i18n'
-import type { HistoryItem } from '../shared/records/history'
-import type { Result } from '../shared/records/result'
-import type { KeepHistory } from '../shared/records/settings'
-import { replaceLongFile } from './files'
-import { messageOf } from './message-of'
-import { KEEP_MS } from './settings'
-import { coreMessage } from './store/core'
-import type { StoreHub } from './store/hub'
+import { t } from '../../shared/i18n'
+import type { HistoryItem } from '../../shared/records/history'
+import type { Result } from '../../shared/records/result'
+import type { KeepHistory } from '../../shared/records/settings'
+import { messageOf } from '../message-of'
+import { KEEP_MS } from '../settings'
+import { coreMessage } from '../store/core'
+import { replaceLongFile } from '../store/files'
+import type { StoreHub } from '../store/hub'
 
 export interface LibraryFilesDeps {
   store: StoreHub

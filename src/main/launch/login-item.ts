@@ -2,8 +2,8 @@ import { execFileSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
-import { t } from '../shared/i18n'
-import type { PublicSettings, Settings } from '../shared/records/settings'
+import { t } from '../../shared/i18n'
+import type { PublicSettings, Settings } from '../../shared/records/settings'
 import { HIDDEN_FLAG } from './launch-arguments'
 
 export interface LoginItemState {

@@ -1,7 +1,7 @@
 import { writeFileSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
 import { app, BrowserWindow } from 'electron'
-import type { HelperManager } from './helper/manager'
+import type { HelperManager } from '../helper/manager'
 
 declare const BUILD_SMOKE_FAULTS: string | undefined
 

@@ -1,11 +1,7 @@
-import type { Settings } from '../shared/records/settings'
-import { APPEARANCE_MODES, BRAND_ACCENTS, DEFAULT_SETTINGS, KEEP } from './settings'
-import type { StoreHub } from './store/hub'
-import {
-  parseStyleFormatting,
-  STYLE_FORMATTING_SETTING_KEY,
-  serializeStyleFormatting,
-} from './store/style-texts'
+import type { Settings } from '../../shared/records/settings'
+import { APPEARANCE_MODES, BRAND_ACCENTS, DEFAULT_SETTINGS, KEEP } from '../settings'
+import type { StoreHub } from './hub'
+import { parseStyleFormatting, STYLE_FORMATTING_SETTING_KEY, serializeStyleFormatting } from './style-texts'
 
 /** The settings that follow the person, under the names that all their applications know. */
 export const PROFILE_SETTING_KEYS = {

@@ -2,10 +2,10 @@ import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import * as core from '../../companions/core'
+import * as core from '../../../companions/core'
+import { StoreHub } from '../store/hub'
+import type { CoreModule } from '../store/module'
 import { exportAll, importWords, type LibraryFilesDeps, pruneHistory } from './library-files'
-import { StoreHub } from './store/hub'
-import type { CoreModule } from './store/module'
 
 test('old dictations go, and all others are exported', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-export-'))

@@ -1,5 +1,5 @@
 import { app, Menu, type MenuItemConstructorOptions } from 'electron'
-import { type MessageKey, onLocaleChange, t } from '../shared/i18n'
+import { type MessageKey, onLocaleChange, t } from '../../shared/i18n'
 
 export interface AppMenuOptions {
   openSettings(): void

@@ -1,9 +1,9 @@
 import { app, BrowserWindow, nativeTheme } from 'electron'
-import { type AppPage, normalizeAppPage, type Pushes, type PushKey } from '../shared/ipc'
-import type { Theme } from '../shared/records/app'
-import type { MeetingContext } from '../shared/records/notes'
-import type { JoinCard } from '../shared/records/workspace'
-import { push } from './channels'
+import { type AppPage, normalizeAppPage, type Pushes, type PushKey } from '../../shared/ipc'
+import type { Theme } from '../../shared/records/app'
+import type { MeetingContext } from '../../shared/records/notes'
+import type { JoinCard } from '../../shared/records/workspace'
+import { push } from '../channels'
 import { createAppWindow, createSetupWindow, type Show, windowBackgroundColor } from './windows'
 
 /** What happens to the app window that other areas follow. */

@@ -2,14 +2,14 @@ import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { beforeEach, describe, expect, test } from 'vitest'
-import * as core from '../../companions/core'
+import * as core from '../../../companions/core'
+import { StoreHub } from '../store/hub'
+import type { CoreModule } from '../store/module'
 import {
   type CompetitorImportDeps,
   createCompetitorImportService,
   defaultCompetitorRoot,
 } from './competitor-import'
-import { StoreHub } from './store/hub'
-import type { CoreModule } from './store/module'
 
 const mod = core as unknown as CoreModule
 const everything = {

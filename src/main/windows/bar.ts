@@ -1,9 +1,9 @@
 import type { BrowserWindow } from 'electron'
-import { READY_VIEW } from '../shared/ipc'
-import type { BarToast, BarView, ReadingView } from '../shared/records/bar'
-import type { Settings } from '../shared/records/settings'
-import { formatKeycaps, hotkeyLabel } from '../shared/shortcuts'
-import { push } from './channels'
+import { READY_VIEW } from '../../shared/ipc'
+import type { BarToast, BarView, ReadingView } from '../../shared/records/bar'
+import type { Settings } from '../../shared/records/settings'
+import { formatKeycaps, hotkeyLabel } from '../../shared/shortcuts'
+import { push } from '../channels'
 import type { OpenWindows } from './open-windows'
 
 /** What the bar shows of the reader that reads selected text aloud. */

@@ -1,4 +1,4 @@
-import { t } from '../shared/i18n'
+import { t } from '../../shared/i18n'
 
 /** How an AI assistant is told of our tools server. */
 export interface ConnectWay {

@@ -1,12 +1,12 @@
 import { beforeEach, describe, expect, it, test } from 'vitest'
-import type { Settings } from '../shared/records/settings'
+import type { Settings } from '../../shared/records/settings'
+import { DEFAULT_SETTINGS } from '../settings'
 import {
   decodeField,
   type ProfileField,
   pushPersonalSettingsPatchToStore,
   reconcilePersonalProfileFromStore,
 } from './profile-sync'
-import { DEFAULT_SETTINGS } from './settings'
 
 test.each<[ProfileField, string, unknown]>([
   ['appearance', '"dark"', 'dark'],

@@ -9,7 +9,7 @@ import {
   nativeTheme,
   screen,
 } from 'electron'
-import { type AppPage, CH, normalizeAppPage } from '../shared/ipc'
+import { type AppPage, CH, normalizeAppPage } from '../../shared/ipc'
 import {
   BAR_SIZE,
   barBounds,

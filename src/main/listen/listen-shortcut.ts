@@ -1,4 +1,4 @@
-import type { HelperLink } from './helper/selection'
+import type { HelperLink } from '../helper/selection'
 
 type Call = HelperLink['call']
 

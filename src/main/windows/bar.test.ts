@@ -1,10 +1,10 @@
 import { expect, it, vi } from 'vitest'
-import { READY_VIEW } from '../shared/ipc'
-import type { BarToast, BarView, ReadingView } from '../shared/records/bar'
+import { READY_VIEW } from '../../shared/ipc'
+import type { BarToast, BarView, ReadingView } from '../../shared/records/bar'
+import { createListenSelectionBridge, createListenToggleGuard } from '../listen/listen-shortcut'
+import { defaultSettingsForPlatform } from '../settings'
 import { composeBar } from './bar'
 import { type BarActionHooks, type BarReader, handleBarAction, nextReadRate } from './bar-actions'
-import { createListenSelectionBridge, createListenToggleGuard } from './listen-shortcut'
-import { defaultSettingsForPlatform } from './settings'
 
 vi.mock('electron', () => ({}))
 

@@ -1,5 +1,5 @@
+import type { OpenWindows } from '../windows/open-windows'
 import { extractDeepLinkFromArgv, extractPdfPathsFromArgv } from './launch-arguments'
-import type { OpenWindows } from './open-windows'
 
 export interface LinkDeps {
   windows: Pick<OpenWindows, 'openApp' | 'activate'>

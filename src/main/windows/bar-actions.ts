@@ -1,10 +1,10 @@
 import { LISTEN_MAX_PASTE_CHARS } from '@ravvel/contract/listen'
-import type { BarReadReport } from '../shared/records/bar'
+import type { BarReadReport } from '../../shared/records/bar'
+import type { BarAction } from '../dictation/machine'
+import type { Reader } from '../dictation/reading-pause'
+import type { HelperLink } from '../helper/selection'
+import type { createListenSelectionBridge } from '../listen/listen-shortcut'
 import type { BarReading } from './bar'
-import type { BarAction } from './dictation/machine'
-import type { Reader } from './dictation/reading-pause'
-import type { HelperLink } from './helper/selection'
-import type { createListenSelectionBridge } from './listen-shortcut'
 
 /** Reads selected text aloud, as the shell uses it. */
 export interface BarReader extends Reader, BarReading {

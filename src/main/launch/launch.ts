@@ -1,5 +1,5 @@
 import { join, resolve } from 'node:path'
-import { type AppName, detectAppName } from './helper/app-name'
+import { type AppName, detectAppName } from '../helper/app-name'
 
 type Env = Record<string, string | undefined>
 
