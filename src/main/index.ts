@@ -24,11 +24,12 @@ import { followHelper, startHelper, wireHelper } from './wiring/helper'
 import { followUiLanguage } from './wiring/language'
 import { settleLaunch } from './wiring/launch'
 import { wireLearning } from './wiring/library'
+import { noListen } from './wiring/listen'
 import { loginItemFor, wasLaunchedAtLogin } from './wiring/login-item'
 import { noNotes } from './wiring/notes'
 import { hearTheSystem, quitInOrder, wireLinks } from './wiring/outside-calls'
 import { answerPages } from './wiring/pages'
-import { type Parts, useFake } from './wiring/parts'
+import { emptyParts, useFake } from './wiring/parts'
 import { followPower } from './wiring/power'
 import { wireReports } from './wiring/reports'
 import { followSession } from './wiring/session'
@@ -46,7 +47,7 @@ import { openBar, wireOutside, wireWindows } from './wiring/windows'
 
 // First, everything that lives as long as the application. Nothing here waits for the platform.
 
-const parts = { isQuitting: false, tray: null } as Parts
+const parts = emptyParts()
 parts.launch = settleLaunch()
 parts.smoke = new SmokeRun(parts.launch.smokeReport)
 if (!claimInstance(parts.launch)) {
@@ -83,7 +84,7 @@ parts.helper = wireHelper(parts)
 parts.notes = noNotes
 parts.microphoneTest = noMicrophoneTest
 parts.setupSteps = noSetupSteps
-parts.reader = null
+parts.listen = noListen
 parts.learned = new LearnedNotice(() => parts.bar.send())
 parts.learning = wireLearning(parts)
 parts.bar = wireBar(parts)

@@ -25,7 +25,7 @@ export const wireBar = (parts: Parts): Bar =>
     windows: parts.windows,
     settings: () => parts.settings.get(),
     learned: () => parts.learned.toast,
-    reading: () => parts.reader,
+    reading: () => parts.listen.reader,
   })
 
 /** What the clicks on the bar do. */
@@ -39,7 +39,7 @@ export function wireBarActions(parts: Parts): (action: string) => unknown {
       microphoneTestActive: () => microphoneTest.active,
       selectionHelper: helper.link,
       listenBridge,
-      reading: () => parts.reader,
+      reading: () => parts.listen.reader,
       cycleReadSpeed: () => void cycleReadSpeed(parts),
       openApp: (page) => windows.openApp(page),
       startNewMeetingNote: () => windows.openApp('notes', 'focus', notes.current?.id ?? 'new-meeting'),
@@ -52,7 +52,8 @@ export function wireBarActions(parts: Parts): (action: string) => unknown {
 
 /** Builds the one dictation of the application. */
 export function wireDictation(parts: Parts): DictationController {
-  const { launch, speech, auth, settings, store, windows, bar, helper, setupSteps, reader, training } = parts
+  const { launch, speech, auth, settings, store, windows, bar, helper, setupSteps, training } = parts
+  const { reader } = parts.listen
   const followReading = reader && pauseReading(reader)
   // The first view comes while the controller is being built.
   let controller: DictationController | undefined

@@ -30,6 +30,7 @@ export function answerPages(parts: Parts): void {
 
   const deps: ChannelDeps = {
     ...parts,
+    reader: parts.listen.reader,
     helper: helper.manager,
     permissions: helper.permissions,
     account: () => parts.account,

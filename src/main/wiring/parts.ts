@@ -21,9 +21,9 @@ import type { SyncManager } from '../store/sync'
 import type { TestTarget } from '../test-control/target'
 import type { TrayIcon } from '../tray/tray'
 import type { Bar } from '../windows/bar'
-import type { BarReader } from '../windows/bar-actions'
 import type { OpenWindows } from '../windows/open-windows'
 import type { wireHelper } from './helper'
+import type { Listen } from './listen'
 import type { Notes } from './notes'
 import type { wireReports } from './reports'
 import type { MicrophoneTest, SetupSteps } from './setup'
@@ -67,8 +67,7 @@ export interface Parts {
   notes: Notes
   microphoneTest: MicrophoneTest
   setupSteps: SetupSteps
-  /** Reads selected text aloud; null while there is none that could. */
-  reader: BarReader | null
+  listen: Listen
   learned: LearnedNotice
   learning: Learning
   bar: Bar
@@ -81,6 +80,15 @@ export interface Parts {
   /** Null when there is no place for it. */
   tray: TrayIcon | null
 }
+
+/** The record that the spine fills. A part that is read before it is built says which, so that no two lines swap unseen. */
+export const emptyParts = (): Parts =>
+  new Proxy({ isQuitting: false, tray: null } as Parts, {
+    get(parts, name) {
+      if (typeof name === 'symbol' || name in parts) return Reflect.get(parts, name)
+      throw new Error(`The part "${name}" was read before it was built`)
+    },
+  })
 
 /** Whether a stand-in takes the place of the service; asked at every use, since a setting decides. */
 export const useFake = ({ launch, settings }: Parts): boolean =>

@@ -18,7 +18,7 @@ export function followSession(parts: Parts): void {
 
   function end(): void {
     dictation.endSession()
-    parts.reader?.stop()
+    parts.listen.reader?.stop()
     void setupSteps.dispose()
     void microphoneTest.stop()
     void closeNotes()

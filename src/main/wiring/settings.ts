@@ -86,10 +86,10 @@ export async function cycleReadSpeed(parts: Parts): Promise<void> {
 
 /** Settings that are the same on all computers of the person. `preview`: they hear the sounds that they turn on. */
 async function followPersonal(parts: Parts, changed: Changed, sounds: { preview: boolean }): Promise<void> {
-  const { settings, helper, windows, notes, reader } = parts
+  const { settings, helper, windows, notes, listen } = parts
   const { appearance, readRate, soundEffects } = settings.get()
   if (changed('keepHistory')) prune(parts)
-  if (changed('readRate')) reader?.setRate(readRate)
+  if (changed('readRate')) listen.reader?.setRate(readRate)
   const heard = changed('soundEffects') && syncSoundEffectsToHelper(helper.manager, soundEffects, sounds)
   if (changed('appearance')) {
     nativeTheme.themeSource = appearance

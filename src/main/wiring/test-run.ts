@@ -29,6 +29,7 @@ export async function serveTestRun(parts: Parts): Promise<void> {
   if (!launch.controlSocket) return
   const commands = testCommands({
     ...parts,
+    reader: parts.listen.reader,
     act: parts.barAct,
     helper: helper.manager,
     keys: helper.keys,

@@ -1,11 +1,15 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { offReporter } from '../reports/reporter'
-import type { Parts } from './parts'
+import { emptyParts, type Parts } from './parts'
 import { reportFromPage } from './reports'
 import { followSession } from './session'
 import { Refreshes } from './sync'
 
 vi.mock('electron', () => ({}))
+
+it('names a part that is read before it is built', () => {
+  expect(() => emptyParts().store).toThrow('"store"')
+})
 
 describe('a sign-out while a meeting is being recorded', () => {
   it('closes the notes once the recording is kept, and never those of the next person', async () => {
@@ -42,6 +46,7 @@ describe('a sign-out while a meeting is being recorded', () => {
       store: { signOut: nothing },
       dictation: { endSession: nothing },
       setupSteps: { dispose: async () => {} },
+      listen: { reader: null },
       microphoneTest: { stop: async () => {} },
       windows: { broadcast: nothing },
     } as unknown as Parts)
