@@ -1,3 +1,10 @@
+import type { HomeTimeRange } from '@ravvel/contract/home'
+import type {
+  ListenAskAnswer,
+  ListenAskRequest,
+  ListenBookSearch,
+  ListenMark,
+} from '@ravvel/contract/listen-books'
 import type { UpdateWorkspace } from '@ravvel/contract/workspaces'
 import type { AccountView, EmailStartAnswer, PhotoAnswer, PhotoTarget, SignInAnswer } from './records/account'
 import type {
@@ -12,7 +19,7 @@ import type {
 } from './records/app'
 import type { BarReadCommand, BarReadReport, BarView } from './records/bar'
 import type { HistoryItem, HistoryPage, HistoryPageRequest, HistorySources } from './records/history'
-import type { HomeTimeRange, HomeView, InsightsView } from './records/home'
+import type { HomeView, InsightsView } from './records/home'
 import type {
   ImportReport,
   ImportSource,
@@ -24,12 +31,16 @@ import type {
   Visibility,
 } from './records/library'
 import type {
-  ListenAnswer,
+  ListenCover,
+  ListenDownloadState,
   ListenDownloads,
   ListenList,
-  ListenMark,
   ListenPage,
-  ListenVoices,
+  ListenPageRequest,
+  ListenPlayback,
+  ListenTimingsAnswer,
+  OpenedListenItem,
+  VoiceChoice,
 } from './records/listen'
 import type {
   AutoStopped,
@@ -56,7 +67,14 @@ import type {
   SettingsPatch,
   TrainingView,
 } from './records/settings'
-import type { Keyboard, KeyboardInfo, KeyTest, PracticeEvent, SetupListen } from './records/setup'
+import type {
+  Keyboard,
+  KeyboardInfo,
+  KeyTest,
+  PracticeEvent,
+  PracticeKind,
+  SetupListen,
+} from './records/setup'
 import type { JoinAnswer, JoinCard, WorkspaceLoad, WorkspaceOp, WorkspaceOpAnswer } from './records/workspace'
 
 /** Every channel between the main process and the pages; nothing else names one. */
@@ -335,7 +353,8 @@ export interface Invokes {
   settingsTraining(): TrainingView
   settingsSet(patch: SettingsPatch): PublicSettings
   settingsDevices(): Microphone[]
-  micTestStart(probeId: string): 'failed' | 'busy' | undefined
+  /** `probeId`: a UUID that names this test. Null when it has started. */
+  micTestStart(probeId: string): 'failed' | 'busy' | null
   micTestStop(probeId: string): void
   settingsLanguages(): Language[] | null
 
@@ -356,9 +375,10 @@ export interface Invokes {
 
   setupTestStart(): void
   setupTestStop(): void
-  setupPracticeStart(kind: 'email' | 'list'): void
+  setupPracticeStart(kind: PracticeKind): void
   setupPracticeStop(): void
   setupFinish(): void
+  /** Null where they can't be listed, as anywhere but on a Mac. */
   setupKeyboards(): Keyboard[] | null
   keyboardInfo(): KeyboardInfo
 
@@ -382,7 +402,8 @@ export interface Invokes {
 
   homeGet(): HomeView
   homeSetTimeRange(range: HomeTimeRange): HomeTimeRange
-  insightsGet(): InsightsView | null
+  insightsGet(): InsightsView
+  /** Pictures come as PNG data addresses. */
   insightsCopyImage(dataUrl: string): { ok: boolean }
   insightsSaveImage(dataUrl: string, filename: string): Result<{ saved: boolean }>
   insightsShareSocial(network: string, dataUrl: string): { ok: boolean; copied: boolean; message?: string }
@@ -399,36 +420,51 @@ export interface Invokes {
   dataDeleteHistory(): Result<{ count: number }>
   dataImportWords(): Result
 
-  listenPage(request: { query?: string; cursor?: string }): ListenPage
+  listenPage(request: ListenPageRequest): ListenPage
   listenList(query: string): ListenList
-  listenOpen(id: string, at?: number, autoplay?: boolean): ListenAnswer
-  listenAdd(linkOrText: string): ListenAnswer
-  listenAsk(request: { text: string; offset?: number; title?: string; question?: string }): ListenAnswer
+  /** `at`: where to open a book, as an offset into all of it. */
+  listenOpen(id: string, at?: number, autoplay?: boolean): Result<OpenedListenItem>
+  listenAdd(linkOrText: string): Result<{ id: string }>
+  /** Without a question, a summary. */
+  listenAsk(request: ListenAskRequest): Result<{ answer: ListenAskAnswer }>
+  /** The address that the person forwards mail to; null when there is none. */
   listenInbox(): string | null
-  listenAddPdf(name: string, bytes: Uint8Array): ListenAnswer
-  listenAddFile(name: string, bytes: Uint8Array): ListenAnswer
-  listenCover(bookId: string): { bytes: Uint8Array; type: string } | null
-  listenSearch(bookId: string, query: string): { hits: unknown[]; more: boolean } | Refusal
+  listenAddPdf(name: string, bytes: Uint8Array): Result<{ id: string }>
+  listenAddFile(name: string, bytes: Uint8Array): Result<{ id: string }>
+  listenCover(bookId: string): ListenCover | null
+  listenSearch(bookId: string, query: string): ListenBookSearch | Refusal
   listenMarks(itemId: string): ListenMark[]
+  /** Adds a bookmark; `at` is an offset into the whole item. */
   listenAddMark(itemId: string, at: number, text: string): ListenMark | Refusal
   listenRemoveMark(id: string): void
-  listenAddNote(id: string): ListenAnswer
+  /** Makes an item of the note with this id. */
+  listenAddNote(id: string): Result<{ id: string }>
+  /** `next`: the chunks that follow, so that their audio is made in time. */
   listenAudio(chunkId: string, voice: string, next: string[]): Uint8Array | Refusal
-  listenTimings(chunkId: string, voice?: string): unknown
+  /** Without a voice, here and below: the current one. */
+  listenTimings(chunkId: string, voice?: string): ListenTimingsAnswer
+  /** The sentence for why a chunk's audio didn't come; null when nothing failed. */
   listenLastError(chunkId: string, voice?: string): string | null
-  listenPreview(id: string): Uint8Array | Refusal
+  /** A sample of a voice, as MP3. */
+  listenPreview(voice: string): Uint8Array | Refusal
+  /** `position`: an offset into the whole item. */
   listenProgress(id: string, position: number, finished: boolean): void
-  listenRestart(id: string): ListenAnswer
-  listenRemove(id: string): ListenAnswer
-  listenRename(id: string, title: string): ListenAnswer
-  listenVoices(): ListenVoices | null
+  listenRestart(id: string): Result
+  listenRemove(id: string): Result
+  /** `originalTitle` is null when the item has its own title again. */
+  listenRename(id: string, title: string): Result<{ title: string; originalTitle: string | null }>
+  /** Null when the list can't be had. */
+  listenVoices(): VoiceChoice | null
   listenSetVoice(id: string): void
-  listenDownload(id: string): ListenAnswer
+  /** Starts or resumes it, and doesn't wait for it. */
+  listenDownload(id: string): Result
+  /** Keeps what has come so far. */
   listenDownloadStop(id: string): void
   listenDownloadRemove(id: string): void
   listenDownloads(): ListenDownloads
+  /** Downloads every unfinished item, one after another, and doesn't wait for them. */
   listenDownloadAll(): void
-  listenDownloadState(id: string): unknown
+  listenDownloadState(id: string): ListenDownloadState | null
   listenDownloadRemoveAll(): void
 
   notesList(query: string): NotesList
@@ -546,10 +582,12 @@ export interface Sends {
   accountCancelSignIn(): void
   accountDismiss(): void
   setupRun(): void
+  /** While on, the Listen shortcut reads what is selected in the setup window. */
   setupListenArm(on: boolean): void
   setupListenStop(): void
   listenWarm(chunkId: string, voice?: string): void
-  listenPlayback(state: Record<string, unknown> | null): void
+  /** Null when the player is idle. */
+  listenPlayback(playback: ListenPlayback | null): void
   promptAct(action: unknown): void
   promptResize(height: number): void
   promptInteractive(on: boolean): void

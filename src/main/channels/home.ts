@@ -1,6 +1,7 @@
 import { writeFile } from 'node:fs/promises'
+import type { HomeTimeRange } from '@ravvel/contract/home'
 import { t } from '../../shared/i18n'
-import type { HomeTimeRange, HomeView, InsightsView } from '../../shared/records/home'
+import type { HomeView, InsightsView } from '../../shared/records/home'
 import type { Answers } from '../channels'
 import { cardFileName, pngOf, writePngDataUrlToClipboard } from '../home/insights-card'
 import type { Outside } from '../launch/outside'
@@ -9,7 +10,7 @@ import { messageOf } from '../message-of'
 export interface HomeChannelDeps {
   home(): Promise<HomeView>
   setTimeRange(range: HomeTimeRange): Promise<HomeTimeRange>
-  insights(): Promise<InsightsView | null>
+  insights(): Promise<InsightsView>
   /** Null when the person changed their mind. */
   choosePictureFile(name: string): Promise<string | null>
   outside: Outside

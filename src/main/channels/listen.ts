@@ -23,7 +23,7 @@ export const listenAnswers = {
   listenRemoveMark: ignored,
   listenAddNote: refused,
   listenAudio: refused,
-  listenTimings: nothing,
+  listenTimings: () => ({ status: 'missing' }),
   listenLastError: nothing,
   listenPreview: refused,
   listenProgress: ignored,

@@ -159,7 +159,7 @@ export function settingsAnswers(deps: SettingsChannelDeps) {
       const { window, page } = asker
       const send = (state: Parameters<Parameters<MicrophoneTest['start']>[3]>[0]) =>
         push(window, 'micTestState', { probeId, state })
-      return microphoneTest.start(page.id, probeId, settings.get().microphone, send) ?? undefined
+      return microphoneTest.start(page.id, probeId, settings.get().microphone, send)
     },
     async micTestStop(asker, probeId) {
       if (isAppWindow(asker) && typeof probeId === 'string') await microphoneTest.stop(asker.page.id, probeId)

@@ -6,6 +6,7 @@ import { hotkeyLabel } from '../../shared/shortcuts'
 import { answer, listen } from '../channels'
 import { allAnswers, allListeners, type ChannelDeps } from '../channels/all'
 import { connectedKeyboards, keyboardSpec } from '../helper/keyboards'
+import { EMPTY_INSIGHTS, emptyHome } from '../home/empty'
 import { createCompetitorImportService } from '../library/competitor-import'
 import { log } from '../log'
 import { FAKE_FORMATTED } from '../service/fakes'
@@ -78,17 +79,9 @@ export function answerPages(parts: Parts): void {
       log,
     }),
 
-    home: async () => ({
-      greeting: '',
-      date: '',
-      hotkey: hotkeyLabel(settings.get().hotkey),
-      nextMeeting: null,
-      preferredRange: 'week',
-      dictated: false,
-      words: 0,
-    }),
-    setTimeRange: async () => 'week',
-    insights: async () => null,
+    home: async () => emptyHome(hotkeyLabel(settings.get().hotkey)),
+    setTimeRange: async (range) => range,
+    insights: async () => EMPTY_INSIGHTS,
 
     openJoinLink: (link) => openJoinLink(parts, link),
     isRecordingMeeting: () => notes.current !== null,

@@ -86,4 +86,14 @@ export interface Language {
   nativeName: string
 }
 
-export type MicTestState = { state: string } & Record<string, unknown>
+export type MicTestProblem =
+  'permissionNeeded' | 'permissionDenied' | 'permissionRestricted' | 'noInput' | 'busy' | 'failed'
+
+/** The microphone's test. Only the page itself is ever "starting" or "stopping": its request is on its way. */
+export type MicTestState =
+  | { phase: 'idle' | 'starting' | 'stopping' }
+  /** `level`: from 0 to 1. `quiet`: nothing was heard for a while. */
+  | { phase: 'testing'; level: number; quiet: boolean }
+  /** It ended by itself, after its longest time. */
+  | { phase: 'timeout' }
+  | { phase: 'error'; problem: MicTestProblem }
