@@ -6,8 +6,10 @@ import { defaultHotkeyForPlatform, hotkeyLabel } from '../../shared/shortcuts'
 import { useActivityReport } from '../kit/activity'
 import { analytics } from '../kit/analytics'
 import { ravvel } from '../kit/bridge'
+import { useLive } from '../kit/live'
 import { PermissionBanner, usePermissionNotice } from '../kit/permission'
 import { WhatsNewNotice } from '../kit/update'
+import { useSettings } from '../kit/use-settings'
 import { SignInGate } from './account/sign-in-gate'
 import type { ShownNudge } from './account/use-team-nudge'
 import { useWorkspaces } from './account/use-workspaces'
@@ -158,27 +160,17 @@ function Home({ frame, hotkey, go }: App): ReactNode {
 }
 
 function useHotkeyLabel(): string {
-  const [hotkey, setHotkey] = useState<string>(defaultHotkeyForPlatform(ravvel.platform))
-  useEffect(() => {
-    ravvel.settings.get().then(
-      (settings) => setHotkey(settings.hotkey),
-      () => {},
-    )
-    return ravvel.settings.onChanged((settings) => setHotkey(settings.hotkey))
-  }, [])
+  const hotkey = useSettings().value?.hotkey ?? defaultHotkeyForPlatform(ravvel.platform)
   return hotkeyLabel(hotkey, ravvel.platform)
 }
 
 /** Beside a call the window shrinks to a panel that shows nothing but the note. */
 function useMeetingPanel(): void {
+  const { value: docked } = useLive(ravvel.notes.meetingPanel, { pushes: ravvel.notes.onMeetingPanel })
   useEffect(() => {
-    const show = (docked: boolean) => {
-      if (docked) document.documentElement.dataset.panel = 'meeting'
-      else delete document.documentElement.dataset.panel
-    }
-    ravvel.notes.meetingPanel().then(show, () => {})
-    return ravvel.notes.onMeetingPanel(show)
-  }, [])
+    if (docked) document.documentElement.dataset.panel = 'meeting'
+    else delete document.documentElement.dataset.panel
+  }, [docked])
 }
 
 function screenName(account: AccountView, { page, sub, workspace }: Place): string {

@@ -1,19 +1,10 @@
-import { useEffect, useState } from 'react'
 import type { AccountView } from '../../shared/records/account'
 import { ravvel } from '../kit/bridge'
+import { useLive } from '../kit/live'
 
 /** Null until it is known whether somebody is signed in. */
-export function useAccount(): AccountView | null {
-  const [account, setAccount] = useState<AccountView | null>(null)
-  useEffect(() => {
-    ravvel.account.get().then(
-      (first) => setAccount((newer) => newer ?? first),
-      () => {},
-    )
-    return ravvel.account.onChanged(setAccount)
-  }, [])
-  return account
-}
+export const useAccount = (): AccountView | null =>
+  useLive(ravvel.account.get, { pushes: ravvel.account.onChanged }).value
 
 /** Names the person and the workspace whose data the window shows. */
 export function scopeOf(account: AccountView | null): string | null {

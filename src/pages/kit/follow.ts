@@ -1,5 +1,5 @@
-import type { Accent } from '../../shared/records/settings'
 import { ravvel } from './bridge'
+import { LiveValue } from './live'
 import { readStored, writeStored } from './storage'
 import { designTokens } from './tokens'
 
@@ -13,16 +13,15 @@ export function followTheme(): () => void {
     document.documentElement.dataset.theme = theme
     document.documentElement.style.colorScheme = theme
   }
-  const ask = () => ravvel.app.getTheme().then(apply, () => {})
+  const onSystemTheme = (again: () => void) => {
+    prefersLight.addEventListener('change', again)
+    return () => prefersLight.removeEventListener('change', again)
+  }
 
   apply(prefersLight.matches ? 'light' : 'dark')
-  ask()
-  prefersLight.addEventListener('change', ask)
-  const unsubscribe = ravvel.app.onTheme(apply)
-  return () => {
-    prefersLight.removeEventListener('change', ask)
-    unsubscribe()
-  }
+  const theme = new LiveValue(ravvel.app.getTheme, { pushes: ravvel.app.onTheme, changes: [onSystemTheme] })
+  theme.subscribe(() => apply(theme.state.value))
+  return theme.start()
 }
 
 /** Keeps the page in the chosen accent; the last one is stored so that the first frame has it already. */
@@ -32,9 +31,9 @@ export function followAccent(): () => void {
     document.documentElement.dataset.accent = known
     writeStored(ACCENT_KEY, known)
   }
-  const take = (settings: { accent: Accent }) => apply(settings.accent)
 
   apply(readStored(ACCENT_KEY))
-  ravvel.settings.get().then(take, () => {})
-  return ravvel.settings.onChanged(take)
+  const settings = new LiveValue(ravvel.settings.get, { pushes: ravvel.settings.onChanged })
+  settings.subscribe(() => settings.state.value && apply(settings.state.value.accent))
+  return settings.start()
 }

@@ -1,10 +1,11 @@
 import './permission.css'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { type MessageKey, t } from '../../shared/i18n'
 import type { PermissionName, Permissions } from '../../shared/records/permissions'
 import { ravvel } from './bridge'
 import { Button } from './controls'
 import { Icon } from './icons'
+import { useLive } from './live'
 
 export interface PermissionNotice {
   permission: PermissionName
@@ -86,25 +87,8 @@ function typingNotice(state: Permissions, appStore: boolean): PermissionNotice |
   return null
 }
 
-export function usePermissionNotice(): PermissionNotice | null {
-  const [state, setState] = useState<Permissions | null>(null)
-  useEffect(() => {
-    let newer = false
-    const unsubscribe = ravvel.permissions.onChanged((next) => {
-      newer = true
-      setState(next)
-    })
-    ravvel.permissions.get().then(
-      (first) => newer || setState(first),
-      () => {},
-    )
-    return () => {
-      newer = true
-      unsubscribe()
-    }
-  }, [])
-  return permissionNotice(state)
-}
+export const usePermissionNotice = (): PermissionNotice | null =>
+  permissionNotice(useLive(ravvel.permissions.get, { pushes: ravvel.permissions.onChanged }).value)
 
 /** Key it by its permission, so that the notice of another one starts afresh. */
 export function PermissionBanner({ notice }: { notice: PermissionNotice }) {

@@ -5,24 +5,11 @@ import type { ReleaseNotes, UpdateState } from '../../shared/records/app'
 import { ravvel } from './bridge'
 import { IconButton } from './controls'
 import { Icon } from './icons'
+import { useLive } from './live'
 import { clockTime } from './times'
 
-export function useUpdateState(): UpdateState {
-  const [state, setState] = useState<UpdateState>({ state: 'idle' })
-  useEffect(() => {
-    let gone = false
-    const unsubscribe = ravvel.update.onChanged(setState)
-    ravvel.update.get().then(
-      (answer) => gone || setState(answer),
-      () => {},
-    )
-    return () => {
-      gone = true
-      unsubscribe()
-    }
-  }, [])
-  return state
-}
+export const useUpdateState = (): UpdateState =>
+  useLive(ravvel.update.get, { pushes: ravvel.update.onChanged }).value ?? { state: 'idle' }
 
 interface PillModel {
   title: MessageKey

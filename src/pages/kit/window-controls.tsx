@@ -1,8 +1,8 @@
 import './window-controls.css'
-import { useEffect, useState } from 'react'
 import { t } from '../../shared/i18n'
 import { ravvel } from './bridge'
 import { Icon, type IconName } from './icons'
+import { useLive } from './live'
 
 interface Props {
   platform?: string
@@ -11,11 +11,9 @@ interface Props {
 
 /** Windows and Linux: the page draws the buttons that the system's own title bar would have. */
 export function WindowControls({ platform = ravvel.platform, maximizable = true }: Props) {
-  const [maximized, setMaximized] = useState(false)
-  useEffect(() => {
-    ravvel.window.isMaximized().then(setMaximized, () => {})
-    return ravvel.window.onMaximizedChanged(setMaximized)
-  }, [])
+  const { value: maximized, take } = useLive(ravvel.window.isMaximized, {
+    pushes: ravvel.window.onMaximizedChanged,
+  })
 
   if (platform === 'darwin') return null
   return (
@@ -25,7 +23,7 @@ export function WindowControls({ platform = ravvel.platform, maximizable = true 
         <Control
           icon={maximized ? 'restore' : 'maximize'}
           label={t(maximized ? 'shell.window.restore' : 'shell.window.maximize')}
-          onClick={async () => setMaximized(await ravvel.window.maximizeToggle())}
+          onClick={async () => take(await ravvel.window.maximizeToggle())}
         />
       )}
       <Control icon="close" label={t('common.close')} onClick={ravvel.window.close} />

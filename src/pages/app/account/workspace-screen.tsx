@@ -1,6 +1,7 @@
 import './workspace-screen.css'
 import { t } from '../../../shared/i18n'
 import { Button } from '../../kit/controls'
+import { LoadFailure } from '../../kit/loaded'
 import { PageSearchField } from '../../kit/search-field'
 import { Crumbs, Frame } from '../frame'
 import type { WorkspacePlace } from '../place'
@@ -17,14 +18,7 @@ export function WorkspaceScreen({ app, place }: { app: App; place: WorkspacePlac
   const search = (query: string) => move({ workspace: { ...place, query } })
   const isTeam = detail !== null && shownRole(detail) !== 'personal'
 
-  const failure = error && (
-    <p className="workspace-failure" role="alert" data-test="ws-load-error">
-      {error}
-      <Button small onClick={reload}>
-        {t('common.retry')}
-      </Button>
-    </p>
-  )
+  const failure = error && <LoadFailure message={error} test="ws-load-error" onRetry={reload} />
   const loading = (
     <p className="workspace-loading" data-test="ws-loading">
       {t('shell.workspace.loading')}

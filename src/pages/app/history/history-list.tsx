@@ -1,5 +1,5 @@
 import './history.css'
-import { useEffect, useId, useMemo, useRef, useState } from 'react'
+import { useId, useMemo, useRef } from 'react'
 import { t, tParts } from '../../../shared/i18n'
 import type { HistoryItem, HistorySources } from '../../../shared/records/history'
 import { matchLine } from '../../../shared/search'
@@ -7,6 +7,7 @@ import { TargetAppIcon } from '../../kit/app-icon'
 import { ravvel } from '../../kit/bridge'
 import { IconButton, KeyCap } from '../../kit/controls'
 import { Icon } from '../../kit/icons'
+import { useLive } from '../../kit/live'
 import { Menu, MenuItem, MenuRule } from '../../kit/menu'
 import { SearchHighlight, SearchNoMatches, SearchResultCount } from '../../kit/search-field'
 import { clockTime } from '../../kit/times'
@@ -269,24 +270,8 @@ function HistorySkeleton() {
   )
 }
 
-function useHistorySources(): HistorySources | null {
-  const [sources, setSources] = useState<HistorySources | null>(null)
-  useEffect(() => {
-    let gone = false
-    const read = () =>
-      ravvel.history.sources().then(
-        (answer) => gone || setSources(answer),
-        () => {},
-      )
-    read()
-    const unsubscribe = ravvel.history.onChanged(read)
-    return () => {
-      gone = true
-      unsubscribe()
-    }
-  }, [])
-  return sources
-}
+const useHistorySources = (): HistorySources | null =>
+  useLive(ravvel.history.sources, { changes: [ravvel.history.onChanged] }).value
 
 const drawnRows = () => Array.from(document.querySelectorAll<HTMLElement>('[data-testid="history-row"]'))
 

@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { HistoryItem } from '../../../shared/records/history'
 import { ravvel } from '../../kit/bridge'
+import { type Live, useLive } from '../../kit/live'
 import { type Page, usePagedList } from '../../kit/paged-list'
 import { useFading } from '../../kit/use-fading'
 
@@ -28,17 +29,14 @@ export function useHistory(scope: string | null, typed: string, openId: string |
     },
     key,
   )
-  const [changes, setChanges] = useState(0)
   const refresh = useEffectEvent(() => {
-    if (!scope) return
-    list.refresh()
-    setChanges((count) => count + 1)
+    if (scope) list.refresh()
   })
   useEffect(() => ravvel.history.onChanged(() => refresh()), [])
 
   const [copiedId, markCopied] = useFading<string>(COPIED_MS)
   const { items, hasMore, loading } = list
-  const total = useTotal(query, key, changes)
+  const total = useTotal(query, key)
   return {
     ...useLastLoaded({ scope, query, items, hasMore, loading, total, memoryKey: `history:${key}` }),
     more: list.more,
@@ -88,20 +86,14 @@ function useApplied(typed: string): string {
 }
 
 /** Counted again whenever the History changes. */
-function useTotal(query: string, key: string, changes: number): number | undefined {
-  const [total, setTotal] = useState<{ key: string; count: number } | null>(null)
-  useEffect(() => {
-    if (!query) return
-    let late = false
-    ravvel.history.searchCount(query).then(
-      (count) => late || count === null || setTotal({ key, count }),
-      () => {},
-    )
-    return () => {
-      late = true
-    }
-  }, [query, key, changes])
-  return total?.key === key ? total.count : undefined
+function useTotal(query: string, key: string): number | undefined {
+  const total: Live<number | null> = useLive(
+    // A count that a newer one overtook answers null.
+    async () => (query ? ((await ravvel.history.searchCount(query)) ?? total.value) : null),
+    { changes: [ravvel.history.onChanged] },
+    key,
+  )
+  return total.value ?? undefined
 }
 
 /** The open dictation may be older than everything that is loaded. */
