@@ -1,7 +1,7 @@
 import { BRIDGE, type Bridge } from '../../shared/bridge'
 import { CH, type InvokeKey, type Invokes, type Pushes, type PushKey } from '../../shared/ipc'
 
-type Answers = {
+export type Answers = {
   [Key in InvokeKey]?: (
     ...args: Parameters<Invokes[Key]>
   ) => ReturnType<Invokes[Key]> | Promise<ReturnType<Invokes[Key]>>

@@ -4,6 +4,8 @@ import type { HistoryItem } from '../../shared/records/history'
 import type { PublicSettings } from '../../shared/records/settings'
 import type { WorkspaceDetail } from '../../shared/records/workspace'
 import { createFakeBridge, type FakeBridge } from './fake-bridge'
+import { homeAnswers } from './home-world'
+import { listenAnswers } from './listen-world'
 
 /** The address decides what the made-up application is like: `?theme=light&accent=sky&platform=win32`. */
 const wish = new URLSearchParams(location.search)
@@ -228,6 +230,8 @@ function createWorld(): FakeBridge {
       },
       historySources: () => ({ thisDeviceId: 'this', thisKind: THIS_KIND[platform] ?? 'linux', kinds: {} }),
       analyticsBoot: () => ({ enabled: false, launchId: 'gallery', appVersion: '0.1.0' }),
+      ...homeAnswers(wish),
+      ...listenAnswers(wish, () => world.push('listenChanged')),
     },
     { platform, locale: wish.get('locale') ?? 'en', appStore: false },
   )
