@@ -1,8 +1,8 @@
 import './frame.css'
 import type { ReactNode } from 'react'
-import type { AppPage } from '../../shared/ipc'
 import { Icon } from '../kit/icons'
 import { WindowControls } from '../kit/window-controls'
+import type { ScreenName } from './app'
 import { type Side, SideToggle } from './window'
 
 /** What the root gives every screen for its frame. */
@@ -11,7 +11,7 @@ export interface FrameProps {
 }
 
 interface Props extends FrameProps {
-  active: AppPage | 'workspace'
+  active: ScreenName
   crumbs?: ReactNode
   heading?: string
   middle?: ReactNode

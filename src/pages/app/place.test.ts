@@ -1,7 +1,18 @@
 import { expect, test } from 'vitest'
-import { followRequest, navigate, type Place, startPlace } from './place'
+import { changePerson, changeWorkspace, navigate, openForTest, type Place, startPlace } from './place'
 
-const inFolder: Place = { ...startPlace('notes'), folder: 'f1', note: 'n1', query: 'tent', dictation: 'd1' }
+const start = startPlace('notes')
+const inFolder: Place = {
+  ...start,
+  notes: { ...start.notes, folder: 'f1', note: 'n1' },
+  settings: { sub: 'about' },
+}
+const searching: Place = {
+  ...start,
+  screen: 'history',
+  page: 'history',
+  history: { ...start.history, query: 'tent', dictation: 'd1' },
+}
 
 test.each([
   ['library', 'dictionary'],
@@ -9,25 +20,43 @@ test.each([
   [null, 'home'],
   ['history', 'history'],
 ])('a window for %s starts on %s', (asked, page) => {
-  expect(startPlace(asked).page).toBe(page)
+  expect(startPlace(asked)).toMatchObject({ screen: page, page })
 })
 
-test.each<[string, string | undefined, Partial<Place>]>([
+test.each([
+  ['notes', 'new-meeting', { note: 'n1', folder: 'f1', startMeeting: { count: 1, context: null } }],
+  ['notes', 'ask', { note: 'n1', folder: 'f1', askNotes: 1 }],
+  ['notes', 'n2', { note: 'n2', folder: 'all', askNotes: 0 }],
+  ['notes', null, { note: null, folder: 'all' }],
+  ['listen', 'add', { item: null, addToListen: 1 }],
+  ['listen', 'play:i1', { item: 'i1', autoplay: true }],
+  ['listen', 'i1', { item: 'i1', autoplay: false }],
+  ['settings', 'shortcuts', { sub: 'shortcuts' }],
+  ['settings', null, { sub: null }],
+  ['history', 'd2', { dictation: 'd2' }],
+  ['workspace', 'invite', { page: 'members', inviting: true, opened: 1 }],
+] as const)('a link to %s and %s', (screen, link, own) => {
+  const there = navigate(inFolder, screen, link)
+  expect(there[screen]).toMatchObject(own)
+  expect(there).toMatchObject({ screen, page: screen === 'workspace' ? 'notes' : screen })
+})
+
+test('the History search lasts until another page opens, and is nobody else’s', () => {
+  expect(navigate(searching, 'history').history).toMatchObject({ query: 'tent', dictation: null })
+  expect(changeWorkspace(searching).history).toMatchObject({ query: 'tent', dictation: null })
+  expect(navigate(searching, 'home').history).toEqual(start.history)
+  expect(changePerson(searching)).toEqual(startPlace('history'))
+})
+
+test.each([
+  [{ page: 'library', sub: 'Styles' }, { screen: 'style' }],
   [
-    'notes',
-    'new-meeting',
-    { page: 'notes', note: 'n1', folder: 'f1', startMeeting: { count: 1, context: null } },
+    { page: 'workspace', sub: 'members' },
+    { screen: 'workspace', workspace: { page: 'members' } },
   ],
-  ['notes', 'ask', { page: 'notes', note: 'n1', folder: 'f1', askNotes: 1 }],
-  ['notes', 'n2', { page: 'notes', note: 'n2', folder: 'all', askNotes: 0 }],
-  ['listen', 'add', { page: 'listen', item: null, addToListen: 1 }],
-  ['listen', 'play:i1', { page: 'listen', item: 'i1', autoplay: true }],
-  ['settings', 'about', { page: 'settings', sub: 'about' }],
-  ['history', 'about', { page: 'history', sub: null, query: 'tent' }],
-])('a request for %s and %s', (page, sub, there) => {
-  expect(followRequest(inFolder, page, sub)).toMatchObject({ dictation: null, ...there })
-})
-
-test('the History search is forgotten on any other page', () => {
-  expect(navigate(inFolder, 'home').query).toBe('')
+  [{ page: 'history', id: 'd1', open: 'row-menu' }, { history: { dictation: null, rowMenu: 'd1' } }],
+  [{ page: 'history', id: 'd1', open: 'more' }, { history: { dictation: 'd1', moreMenu: true } }],
+  [{ page: 'listen', id: 'i1' }, { listen: { item: 'i1' } }],
+])('a test run asks for %o', (asked, there) => {
+  expect(openForTest(start, { id: '', sub: '', open: '', ...asked })).toMatchObject(there)
 })

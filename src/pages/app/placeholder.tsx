@@ -1,13 +1,13 @@
 import './placeholder.css'
 import { type MessageKey, t, tParts } from '../../shared/i18n'
 import type { AppPage } from '../../shared/ipc'
-import { BarPill } from '../bar/pill'
 import { Button, KeyCap } from '../kit/controls'
 import { Icon, type IconName } from '../kit/icons'
-import { historyExampleItems } from './history/rows'
+import type { App } from './app'
+import { Frame } from './frame'
 import { PAGES } from './pages'
 
-type Example = [icon: IconName, text: string, at: string]
+export type Example = [icon: IconName, text: string, at: string]
 
 interface Foretold {
   lead: MessageKey
@@ -56,59 +56,32 @@ const FORETOLD: Partial<Record<AppPage, Foretold>> = {
   },
 }
 
-interface Props {
-  page: AppPage
-  hotkey: string
-  onHistory: () => void
-}
-
 /** Stands in for a page that has no screen yet: what it will hold, and what works already. */
-export function PlaceholderPage({ page, hotkey, onHistory }: Props) {
+export function PlaceholderScreen({ app: { frame, hotkey, go }, page }: { app: App; page: AppPage }) {
   const { lead, line, examples } = FORETOLD[page] ?? {}
   return (
-    <div className="placeholder" data-test="placeholder">
-      <section className="placeholder-lead">
-        <span className="placeholder-tile">
-          <Icon name={PAGES[page].icon} size={20} />
-        </span>
-        {lead && <strong>{t(lead)}</strong>}
-        {line && <p>{t(line)}</p>}
-        <p>{tParts('shell.placeholder.dictationHint', { hotkey: <KeyCap key="hotkey">{hotkey}</KeyCap> })}</p>
-        <Button small icon="history" onClick={onHistory}>
-          {t('shell.placeholder.openHistory')}
-        </Button>
-      </section>
-      {examples && <Examples examples={examples()} />}
-    </div>
+    <Frame {...frame} active={page} heading={t(PAGES[page].label)}>
+      <div className="placeholder" data-test="placeholder">
+        <section className="placeholder-lead">
+          <span className="placeholder-tile">
+            <Icon name={PAGES[page].icon} size={20} />
+          </span>
+          {lead && <strong>{t(lead)}</strong>}
+          {line && <p>{t(line)}</p>}
+          <p>
+            {tParts('shell.placeholder.dictationHint', { hotkey: <KeyCap key="hotkey">{hotkey}</KeyCap> })}
+          </p>
+          <Button small icon="history" onClick={() => go('history')}>
+            {t('shell.placeholder.openHistory')}
+          </Button>
+        </section>
+        {examples && <Examples examples={examples()} />}
+      </div>
+    </Frame>
   )
 }
 
-/** Home until it has its figures: how to dictate, and what comes of it. */
-export function HomePlaceholder({ hotkey, onHistory }: Omit<Props, 'page'>) {
-  const dictated = historyExampleItems().map(
-    ({ formatted, appName }, place): Example => [HOME_ICONS[place]!, formatted, appName!],
-  )
-  return (
-    <div className="placeholder" data-test="placeholder">
-      <section className="home-lead">
-        <div className="home-pill" inert>
-          <BarPill state="listen" secs={7} levels={SPOKEN} quiet={false} hotkey={hotkey} />
-        </div>
-        <h1>{tParts('home.next.first.title', { hotkey: <KeyCap key="hotkey">{hotkey}</KeyCap> })}</h1>
-        <p>{t('setup.test.body.nothing')}</p>
-        <Button small icon="history" onClick={onHistory}>
-          {t('shell.placeholder.openHistory')}
-        </Button>
-      </section>
-      <Examples examples={dictated} />
-    </div>
-  )
-}
-
-const HOME_ICONS: IconName[] = ['mail', 'speech', 'terminal']
-const SPOKEN = [0.3, 0.5, 0.9, 0.7, 0.4, 0.8, 0.6, 0.95, 0.7]
-
-function Examples({ examples }: { examples: Example[] }) {
+export function Examples({ examples }: { examples: Example[] }) {
   return (
     <section className="placeholder-examples" aria-hidden="true">
       <h2>{t('shell.placeholder.example')}</h2>

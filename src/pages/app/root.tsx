@@ -1,191 +1,112 @@
-import { type ReactNode, useEffect, useEffectEvent, useRef, useState } from 'react'
-import { t } from '../../shared/i18n'
-import { type AppPage, normalizeAppPage } from '../../shared/ipc'
-import type { AccountView } from '../../shared/records/account'
+import { useEffect, useRef, useState } from 'react'
+import { normalizeAppPage } from '../../shared/ipc'
 import { defaultHotkeyForPlatform, hotkeyLabel } from '../../shared/shortcuts'
 import { useActivityReport } from '../kit/activity'
 import { analytics } from '../kit/analytics'
 import { ravvel } from '../kit/bridge'
-import { useLive } from '../kit/live'
-import { PermissionBanner, usePermissionNotice } from '../kit/permission'
 import { WhatsNewNotice } from '../kit/update'
 import { useSettings } from '../kit/use-settings'
 import { SignInGate } from './account/sign-in-gate'
-import type { ShownNudge } from './account/use-team-nudge'
 import { useWorkspaces } from './account/use-workspaces'
-import { WorkspaceScreen } from './account/workspace-screen'
-import { Frame, type FrameProps } from './frame'
-import { type History, useHistory } from './history/use-history'
+import type { App, Go, Move, ScreenName } from './app'
+import { useMobileInvitation } from './home/use-mobile-invitation'
+import { useMeetingPanel } from './notes/use-meeting-panel'
 import { useNotesFolders } from './notes/use-notes-folders'
-import { PAGES } from './pages'
-import { followRequest, navigate, openWorkspace, type Place, startPlace, type WorkspacePlace } from './place'
-import { HomePlaceholder, PlaceholderPage } from './placeholder'
+import {
+  changePerson,
+  changeWorkspace,
+  navigate,
+  openForTest,
+  type Place,
+  startPlace,
+  type TestRequest,
+} from './place'
 import { SCREENS } from './screens'
 import { Sidebar } from './sidebar'
 import { scopeOf, useAccount } from './use-account'
+import { loadedScreen, useLoadedPlace } from './use-loaded-place'
 import { AppWindow, useSide } from './window'
 
-/** What the window knows and can do: a screen takes from it what it needs. */
-export interface App {
-  account: AccountView
-  place: Place
-  go: (page: AppPage, sub?: string) => void
-  /** Changes where the person is within a page. */
-  move: (change: Partial<Place>) => void
-  openWorkspace: (page: WorkspacePlace['page'], inviting?: boolean) => void
-  invite: () => void
-  /** The suggestion about teams that Home shows. */
-  teamNudge: ShownNudge | null
-  frame: FrameProps
-  hotkey: string
-  history: History
-}
-
 export function AppRoot() {
-  const [place, setPlace] = useState(() =>
+  const [wanted, setPlace] = useState(() =>
     startPlace(new URLSearchParams(window.location.search).get('page')),
   )
+  const place = useLoadedPlace(wanted)
   const account = useAccount()
-  const scope = scopeOf(account)
-  const history = useHistory(scope, place.query, place.dictation)
-  const hotkey = useHotkeyLabel()
+  const hotkey = useSettings().value?.hotkey ?? defaultHotkeyForPlatform(ravvel.platform)
   const side = useSide()
-  const go = (page: AppPage, sub?: string) => {
+  const go: Go = (screen, link, meeting) => {
     side.endPeek()
-    setPlace((it) => navigate(it, page, sub))
+    setPlace((it) => navigate(it, screen, link, meeting))
   }
-  const move = (change: Partial<Place>) => setPlace((it) => ({ ...it, ...change }))
+  const moveIn =
+    <Name extends ScreenName>(name: Name): Move<Place[Name]> =>
+    (change) =>
+      setPlace((it) => ({ ...it, [name]: { ...it[name], ...change } }))
 
-  const showWorkspace: App['openWorkspace'] = (page, inviting) =>
-    setPlace((it) => openWorkspace(it, page, inviting))
-  const workspaces = useWorkspaces(account, place.workspace !== null, { go, openWorkspace: showWorkspace })
+  const workspaces = useWorkspaces(account, place.screen === 'workspace', go)
+  const notes = useNotesFolders(place.screen === 'notes', place.notes, moveIn('notes'), go)
+  const mobile = useMobileInvitation(account, place.home, moveIn('home'))
 
-  const notes = useNotesFolders(place, { go, move })
-  useEffect(
-    () =>
-      ravvel.app.onNavigate((page, sub, meeting) => setPlace((it) => followRequest(it, page, sub, meeting))),
-    [],
-  )
-  const onTest = useEffectEvent((request: TestRequest) => {
-    setPlace((it) => openForTest(it, request))
-    if (request.id) history.refresh()
-  })
-  useEffect(() => {
-    window.__ravvelTest = (request) => onTest(request)
-  }, [])
-  const scopeBefore = useRef(scope)
-  useEffect(() => {
-    // Whatever was open belonged to somebody else, or to another workspace.
-    if (scopeBefore.current && scopeBefore.current !== scope) {
-      setPlace((it) => ({
-        ...it,
-        dictation: null,
-        dialog: null,
-        rowMenu: null,
-        // Nor is the next person served what this one asked for.
-        ...(!scope && { startMeeting: { count: 0, context: null }, askNotes: 0 }),
-      }))
-    }
-    scopeBefore.current = scope
-  }, [scope])
+  useRequests(setPlace)
+  useOthersData(scopeOf(account), account?.personId ?? null, setPlace)
   useMeetingPanel()
-  useActivityReport(place.page, place.sub)
+  const sub = place.screen === 'settings' ? place.settings.sub : null
+  useActivityReport(place.page, sub)
+  const screenName = account?.status === 'signedIn' ? (sub ? `settings/${sub}` : place.screen) : 'sign_in'
   useEffect(() => {
-    if (account) analytics.screen(screenName(account, place))
-  }, [account, place])
+    if (account) analytics.screen(screenName)
+  }, [account, screenName])
 
   if (!account) return null
   if (account.status !== 'signedIn')
     return <SignInGate account={account} onSignedIn={workspaces.onSignedIn} />
+  if (!loadedScreen(place.screen)) return null
 
-  const invite = () => showWorkspace('members', true)
+  const invite = () => go('workspace', 'invite')
+  const { teamNudge } = workspaces
   const app: App = {
     account,
-    place,
     go,
-    move,
-    openWorkspace: showWorkspace,
     invite,
-    teamNudge: workspaces.teamNudge,
+    teamNudge,
+    mobile,
     frame: { side },
-    hotkey,
-    history,
+    hotkey: hotkeyLabel(hotkey, ravvel.platform),
   }
   const sidebar = (
     <Sidebar
-      active={place.workspace ? 'workspace' : place.page}
+      active={place.screen}
       navigate={go}
       person={account}
       workspaceRow={workspaces.row}
       folders={notes.folders}
       invite={invite}
+      getMobile={mobile.inSidebar ? mobile.open : undefined}
       sync={account.syncFairUseNotice ?? account.syncFailing}
     />
   )
   return (
     <>
       <AppWindow side={side} sidebar={sidebar}>
-        {place.workspace ? (
-          <WorkspaceScreen app={app} place={place.workspace} />
-        ) : (
-          (SCREENS[place.page]?.(app) ??
-          (place.page === 'home' ? <Home {...app} /> : <LaterScreen {...app} />))
-        )}
+        {NAMES.map((name) => {
+          const Screen = loadedScreen(name)
+          const shown = name === place.screen
+          if (!Screen || !(shown || SCREENS[name].place.stays)) return null
+          return <Screen key={name} app={app} place={place[name]} move={moveIn(name)} shown={shown} />
+        })}
       </AppWindow>
       {workspaces.dialogs}
       {notes.dialog}
+      {mobile.dialog}
       <WhatsNewNotice onMore={() => go('settings', 'about')} />
     </>
   )
 }
 
-function LaterScreen({ frame, place, hotkey, go }: App): ReactNode {
-  return (
-    <Frame {...frame} active={place.page} heading={t(PAGES[place.page].label)}>
-      <PlaceholderPage page={place.page} hotkey={hotkey} onHistory={() => go('history')} />
-    </Frame>
-  )
-}
+const NAMES = Object.keys(SCREENS) as ScreenName[]
 
-function Home({ frame, hotkey, go }: App): ReactNode {
-  const notice = usePermissionNotice()
-  return (
-    <Frame {...frame} active="home">
-      <div className="page-column">
-        {notice && <PermissionBanner key={notice.permission} notice={notice} />}
-        <HomePlaceholder hotkey={hotkey} onHistory={() => go('history')} />
-      </div>
-    </Frame>
-  )
-}
-
-function useHotkeyLabel(): string {
-  const hotkey = useSettings().value?.hotkey ?? defaultHotkeyForPlatform(ravvel.platform)
-  return hotkeyLabel(hotkey, ravvel.platform)
-}
-
-/** Beside a call the window shrinks to a panel that shows nothing but the note. */
-function useMeetingPanel(): void {
-  const { value: docked } = useLive(ravvel.notes.meetingPanel, { pushes: ravvel.notes.onMeetingPanel })
-  useEffect(() => {
-    if (docked) document.documentElement.dataset.panel = 'meeting'
-    else delete document.documentElement.dataset.panel
-  }, [docked])
-}
-
-function screenName(account: AccountView, { page, sub, workspace }: Place): string {
-  if (account.status !== 'signedIn') return 'sign_in'
-  if (workspace) return 'workspace'
-  return sub ? `settings/${sub}` : page
-}
-
-/** What a test run asks of the window; absent fields are empty. */
-interface TestRequest {
-  page: string
-  id: string
-  sub: string
-  open: string
-}
+type SetPlace = (change: (place: Place) => Place) => void
 
 declare global {
   interface Window {
@@ -193,14 +114,23 @@ declare global {
   }
 }
 
-function openForTest(place: Place, { page, id, sub, open }: TestRequest): Place {
-  if (page === 'library') {
-    return navigate(place, sub === 'Snippets' ? 'snippets' : sub.startsWith('Style') ? 'style' : 'dictionary')
-  }
-  if (page === 'workspace') return openWorkspace(place, sub === 'members' ? 'members' : 'settings')
-  const there = page ? navigate(place, normalizeAppPage(page), sub || null) : place
-  if (page === 'notes') return { ...there, note: id || null }
-  if (page === 'listen') return { ...there, item: id || null }
-  if (open === 'row-menu') return { ...there, rowMenu: id || null }
-  return { ...there, dictation: id || null, moreMenu: open === 'more' }
+/** Goes where the main process asks, or a test run. */
+function useRequests(setPlace: SetPlace): void {
+  useEffect(() => {
+    window.__ravvelTest = (request) => setPlace((it) => openForTest(it, request))
+    return ravvel.app.onNavigate((page, link, meeting) =>
+      setPlace((it) => navigate(it, normalizeAppPage(page), link, meeting)),
+    )
+  }, [setPlace])
+}
+
+/** What one person had open or asked for is never shown to the next, nor in another workspace. */
+function useOthersData(scope: string | null, person: string | null, setPlace: SetPlace): void {
+  const before = useRef({ scope, person })
+  useEffect(() => {
+    const last = before.current
+    before.current = { scope, person }
+    if (!last.scope || last.scope === scope) return
+    setPlace(scope && last.person === person ? changeWorkspace : changePerson)
+  }, [scope, person, setPlace])
 }

@@ -11,8 +11,9 @@ import { Menu, MenuItem, MenuRule } from '../kit/menu'
 import { formatCount } from '../kit/numbers'
 import { readStored, writeStored } from '../kit/storage'
 import { UpdatePill, useUpdateState } from '../kit/update'
+import type { ScreenName } from './app'
+import { UNFILED } from './notes/place'
 import { PAGES } from './pages'
-import { UNFILED } from './place'
 
 export interface Person extends Photo {
   name: string | null
@@ -32,7 +33,7 @@ export interface NotesFolders {
 }
 
 export interface SidebarProps {
-  active: AppPage | 'workspace'
+  active: ScreenName
   navigate: (page: AppPage, sub?: string) => void
   person: Person
   /** The current workspace, with its menu. */

@@ -1,6 +1,6 @@
 import { type ReactNode, useEffect, useState } from 'react'
 import type { AccountView } from '../../../shared/records/account'
-import type { App } from '../root'
+import type { Go } from '../app'
 import { WorkspaceJoinCard } from './join-card'
 import { useJoinCard } from './use-join-card'
 import { type ShownNudge, useTeamNudge } from './use-team-nudge'
@@ -17,17 +17,13 @@ interface Workspaces {
 }
 
 /** What the window offers about workspaces beside the pages of the current one. */
-export function useWorkspaces(
-  account: AccountView | null,
-  isOpen: boolean,
-  { go, openWorkspace }: Pick<App, 'go' | 'openWorkspace'>,
-): Workspaces {
+export function useWorkspaces(account: AccountView | null, isOpen: boolean, go: Go): Workspaces {
   const personId = account?.personId ?? null
   const [step, setStep] = useState<WorkspaceStep | null>(null)
   const joinCard = useJoinCard(personId, () => go('home'))
   const teamNudge = useTeamNudge(account?.teamNudge, {
     showDomain: joinCard.show,
-    openMembers: () => openWorkspace('members'),
+    openMembers: () => go('workspace', 'members'),
   })
   // The next person starts without the dialogs of the last.
   useEffect(() => setStep(null), [personId])
@@ -37,8 +33,8 @@ export function useWorkspaces(
       <WorkspaceSwitcher
         account={account}
         on={isOpen}
-        onSettings={() => openWorkspace('settings')}
-        onInvite={() => openWorkspace('members', true)}
+        onSettings={() => go('workspace')}
+        onInvite={() => go('workspace', 'invite')}
         onJoinDomain={(workspace) => joinCard.joinDomain(workspace, account.email)}
         onStep={setStep}
       />

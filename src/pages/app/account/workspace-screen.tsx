@@ -3,19 +3,19 @@ import { t } from '../../../shared/i18n'
 import { Button } from '../../kit/controls'
 import { LoadFailure } from '../../kit/loaded'
 import { PageSearchField } from '../../kit/search-field'
+import type { ScreenProps } from '../app'
 import { Crumbs, Frame } from '../frame'
-import type { WorkspacePlace } from '../place'
-import type { App } from '../root'
 import { MembersPanel } from './members-panel'
+import type { WorkspacePlace } from './place'
 import { useWorkspace } from './use-workspace'
 import { isManager, shownRole } from './workspace-detail'
 import { WorkspaceSettingsPanel } from './workspace-settings'
 
 /** The pages about the current workspace: its settings, and its members. */
-export function WorkspaceScreen({ app, place }: { app: App; place: WorkspacePlace }) {
-  const { frame, openWorkspace, move } = app
-  const { detail, error, act, reload } = useWorkspace(app.account, place.opened, () => app.go('home'))
-  const search = (query: string) => move({ workspace: { ...place, query } })
+export function WorkspaceScreen({ app, place, move }: ScreenProps<WorkspacePlace>) {
+  const { frame, go } = app
+  const { detail, error, act, reload } = useWorkspace(app.account, place.opened, () => go('home'))
+  const search = (query: string) => move({ query })
   const isTeam = detail !== null && shownRole(detail) !== 'personal'
 
   const failure = error && <LoadFailure message={error} test="ws-load-error" onRetry={reload} />
@@ -35,7 +35,7 @@ export function WorkspaceScreen({ app, place }: { app: App; place: WorkspacePlac
               key={detail.workspace.id}
               detail={detail}
               act={act}
-              go={(to) => openWorkspace('members', to === 'invite')}
+              go={(to) => go('workspace', to)}
               reload={reload}
             />
           ) : (
@@ -52,7 +52,7 @@ export function WorkspaceScreen({ app, place }: { app: App; place: WorkspacePlac
       crumbs={
         <Crumbs
           back={t('shell.workspace.settings')}
-          onBack={() => openWorkspace('settings')}
+          onBack={() => go('workspace')}
           title={t('shell.workspace.members')}
         />
       }
@@ -66,7 +66,7 @@ export function WorkspaceScreen({ app, place }: { app: App; place: WorkspacePlac
               test="ws-search"
             />
             {isManager(detail) && (
-              <Button look="primary" small test="ws-invite" onClick={() => openWorkspace('members', true)}>
+              <Button look="primary" small test="ws-invite" onClick={() => app.invite()}>
                 {t('workspace.members.inviteButton')}
               </Button>
             )}

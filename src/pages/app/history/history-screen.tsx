@@ -3,19 +3,30 @@ import { t } from '../../../shared/i18n'
 import { catchFocus } from '../../kit/focus'
 import { PageSearchField } from '../../kit/search-field'
 import { useToday } from '../../kit/use-today'
+import type { App, ScreenProps } from '../app'
 import { Crumbs, Frame } from '../frame'
 import { dictationTitle } from '../library/dictation-text'
 import { WordDialog } from '../library/word-dialog'
-import type { HistoryDialog } from '../place'
-import type { App } from '../root'
+import { scopeOf } from '../use-account'
 import { OriginalSpeechDialog, RepolishDialog, ReportDictationDialog } from './dialogs'
 import { DictationDetail, DictationItemActions } from './dictation-detail'
 import { HistoryList, historyRowId, leaveRow, type RowAction } from './history-list'
+import type { HistoryDialog, HistoryPlace } from './place'
+import { type History, useHistory } from './use-history'
 
-export function HistoryScreen({ app }: { app: App }) {
-  const { frame, place, move, history, hotkey } = app
+/** The loaded dictations stay while the person is on another page. */
+export function HistoryScreen(props: ScreenProps<HistoryPlace>) {
+  const { app, place, shown } = props
+  const history = useHistory(scopeOf(app.account), place.query, place.dictation)
+  return shown && <HistoryPages {...props} history={history} />
+}
+
+function HistoryPages({ app, place, move, history }: ScreenProps<HistoryPlace> & { history: History }) {
+  const { frame, hotkey } = app
   const { items, query, open } = history
-  const dialog = place.dialog && <OpenDialog app={app} dialog={place.dialog} />
+  const dialog = place.dialog && (
+    <OpenDialog app={app} dialog={place.dialog} onClose={() => move({ dialog: null })} />
+  )
   useWayBack(open?.id)
   useToday()
 
@@ -111,8 +122,13 @@ function useWayBack(open: string | undefined) {
 const isDialog = (action: RowAction): action is 'repolish' | 'word' =>
   action === 'repolish' || action === 'word'
 
-function OpenDialog({ app, dialog: { kind, item } }: { app: App; dialog: HistoryDialog }) {
-  const onClose = () => app.move({ dialog: null })
+interface OpenDialogProps {
+  app: App
+  dialog: HistoryDialog
+  onClose: () => void
+}
+
+function OpenDialog({ app, dialog: { kind, item }, onClose }: OpenDialogProps) {
   switch (kind) {
     case 'raw':
       return <OriginalSpeechDialog item={item} onClose={onClose} />

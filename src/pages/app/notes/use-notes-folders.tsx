@@ -1,29 +1,21 @@
-import { type ReactNode, useState } from 'react'
+import type { ReactNode } from 'react'
 import { localeTag } from '../../../shared/i18n'
 import type { NoteAnswer, NoteFolder, NotesPage } from '../../../shared/records/notes'
 import { ravvel } from '../../kit/bridge'
-import { ALL_NOTES, type FolderScope, type Place } from '../place'
+import type { Go, Move } from '../app'
 import type { NotesFolders } from '../sidebar'
 import { DeleteFolderDialog, FolderNameDialog } from './folder-dialogs'
+import { ALL_NOTES, type FolderDialog, type FolderScope, type NotesPlace } from './place'
 import { useNotesOverview } from './use-notes-overview'
-
-interface FolderAction {
-  kind: 'create' | 'rename' | 'delete'
-  id?: string
-}
-
-interface Ways {
-  go: (page: 'notes') => void
-  move: (change: { folder: FolderScope }) => void
-}
 
 /** The folders under the sidebar's Notes entry, and the dialogs that make, rename and delete them. */
 export function useNotesFolders(
-  { page, note, folder: scope }: Place,
-  { go, move }: Ways,
+  shown: boolean,
+  { note, folder: scope, folderDialog }: NotesPlace,
+  move: Move<NotesPlace>,
+  go: Go,
 ): { folders?: NotesFolders; dialog?: ReactNode } {
   const overview = useNotesOverview()
-  const [action, setAction] = useState<FolderAction | null>(null)
   if (!overview?.signedIn) return {}
 
   const counts = overview.counts ?? countRows(overview)
@@ -39,7 +31,7 @@ export function useNotesFolders(
   /** Closes the dialog once its change has been made. */
   async function finish(request: Promise<NoteAnswer>): Promise<NoteAnswer> {
     const answer = await request
-    if (answer.ok) setAction(null)
+    if (answer.ok) move({ folderDialog: null })
     return answer
   }
   async function create(name: string) {
@@ -53,8 +45,8 @@ export function useNotesFolders(
     return answer
   }
 
-  function dialog({ kind, id }: FolderAction): ReactNode {
-    const close = () => setAction(null)
+  function dialog({ kind, id }: FolderDialog): ReactNode {
+    const close = () => move({ folderDialog: null })
     if (kind === 'create') return <FolderNameDialog folders={folders} onSave={create} onClose={close} />
     const folder = folders.find((it) => it.id === id)
     if (!folder) return null
@@ -72,13 +64,13 @@ export function useNotesFolders(
     folders: {
       folders,
       unfiled: counts.unfiled,
-      active: page === 'notes' && !note && scope !== ALL_NOTES ? scope : null,
+      active: shown && !note && scope !== ALL_NOTES ? scope : null,
       open,
-      create: () => setAction({ kind: 'create' }),
-      rename: (id) => setAction({ kind: 'rename', id }),
-      remove: (id) => setAction({ kind: 'delete', id }),
+      create: () => move({ folderDialog: { kind: 'create' } }),
+      rename: (id) => move({ folderDialog: { kind: 'rename', id } }),
+      remove: (id) => move({ folderDialog: { kind: 'delete', id } }),
     },
-    dialog: action && dialog(action),
+    dialog: folderDialog && dialog(folderDialog),
   }
 }
 

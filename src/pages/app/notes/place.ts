@@ -1,0 +1,42 @@
+import type { MeetingContext } from '../../../shared/records/notes'
+import type { PlaceRules } from '../app'
+
+/** Which notes the page lists: every note, those in no folder, or a folder by its id. */
+export type FolderScope = string
+export const ALL_NOTES: FolderScope = 'all'
+export const UNFILED: FolderScope = 'unfiled'
+
+/** A dialog about folders, opened by the sidebar or by the screen. */
+export interface FolderDialog {
+  kind: 'create' | 'rename' | 'delete'
+  /** Of the folder; a new one has none yet. */
+  id?: string
+}
+
+export interface NotesPlace {
+  /** The open one. */
+  note: string | null
+  folder: FolderScope
+  folderDialog: FolderDialog | null
+  /** Counts the requests to record a meeting; the screen sets it back once it has begun. */
+  startMeeting: { count: number; context: MeetingContext | null }
+  /** Counts the requests to ask the notes something; the screen sets it back, too. */
+  askNotes: number
+}
+
+/** A link names a note, or asks the screen for something and leaves the person where they were in it. */
+export const notesPlace: PlaceRules<NotesPlace> = {
+  start: {
+    note: null,
+    folder: ALL_NOTES,
+    folderDialog: null,
+    startMeeting: { count: 0, context: null },
+    askNotes: 0,
+  },
+  enter(own, link, context) {
+    const { startMeeting, askNotes } = own
+    if (link === 'new-meeting') return { ...own, startMeeting: { count: startMeeting.count + 1, context } }
+    if (link === 'ask') return { ...own, askNotes: askNotes + 1 }
+    return { ...own, note: link, folder: ALL_NOTES }
+  },
+}
