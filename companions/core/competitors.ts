@@ -1,16 +1,16 @@
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
+import type { CompetitorSource, DetectedSource, ImportCalls, Scope } from '@ravvel/contract/core-module'
 import { parseCsvRecords } from '@ravvel/contract/csv'
-import type { DataFile, Scope } from '@ravvel/database/file'
+import type { DataFile } from '@ravvel/database/file'
 import { refuse } from '@ravvel/database/refusal'
 import type { Row } from '@ravvel/database/sqlite'
 import { dictationRow } from './dictations'
 import { libraryCalls } from './library'
 import { noteCalls } from './notes'
 
-const SOURCES = ['wispr_flow', 'typeless'] as const
-type Source = (typeof SOURCES)[number]
+const SOURCES: readonly CompetitorSource[] = ['wispr_flow', 'typeless']
 
 /** The columns of each exported file, as the README describes them; a list of plain texts fills the first one. */
 const COLUMNS = {
@@ -21,24 +21,13 @@ const COLUMNS = {
 } as const
 type ExportFile = keyof typeof COLUMNS
 
-export interface ImportRequest {
-  source: Source
-  customDir?: string
-  personId: string
-  workspaceId: string
-  includeDictionary: boolean
-  includeSnippets: boolean
-  includeNotes: boolean
-  includeHistory: boolean
-}
-
 /** How those applications store their data isn't known here, so only exported files in a folder are found. */
-export function detectCompetitors(): ReturnType<typeof inspectCompetitorPath> {
+export function detectCompetitors(): DetectedSource[] {
   return []
 }
 
 /** The exports in a folder: in its sub-folders named after their source, or in the folder if it bears that name. */
-export function inspectCompetitorPath(folder: string) {
+export function inspectCompetitorPath(folder: string): DetectedSource[] {
   return SOURCES.flatMap((source) => {
     const detectedPath = folderOf(source, folder)
     return detectedPath
@@ -54,13 +43,12 @@ export function inspectCompetitorPath(folder: string) {
   })
 }
 
-export function importCalls(file: DataFile) {
+export function importCalls(file: DataFile): Required<ImportCalls> {
   const library = libraryCalls(file)
   const notes = noteCalls(file)
 
   return {
-    /** Takes over what isn't here yet; the same export can be imported again. */
-    importCompetitor(request: ImportRequest) {
+    importCompetitor(request) {
       const { source, customDir, personId, workspaceId } = request
       const folder =
         (customDir && folderOf(source, customDir)) || refuse('not found', 'no exported files in this folder')
@@ -90,8 +78,8 @@ export function importCalls(file: DataFile) {
           const spoken = {
             formattedText: text(row.text),
             rawText: text(row.raw_text) || text(row.text),
-            appName: text(row.app) || null,
-            language: text(row.language) || null,
+            appName: text(row.app) || undefined,
+            language: text(row.language) || undefined,
             durationMs: Number(row.duration_ms) || 0,
             createdAt: time(row.created_at),
           }
@@ -113,7 +101,7 @@ export function importCalls(file: DataFile) {
   }
 }
 
-function folderOf(source: Source, folder: string): string | undefined {
+function folderOf(source: CompetitorSource, folder: string): string | undefined {
   const inside = join(folder, source)
   if (existsSync(inside)) return inside
   return basename(folder) === source && existsSync(folder) ? folder : undefined

@@ -1,7 +1,7 @@
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Scope } from '@ravvel/database/file'
+import type { DictationRange, Scope } from '@ravvel/contract/core-module'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { type Handle, Store } from './index'
 
@@ -69,7 +69,7 @@ test('Home counts dictations, meetings and listening to the millisecond, in any 
   core.setSetting(scope.ownerId, 'home_time_range', '"week"', false)
   core.setListenPosition(String(core.addListenItem(scope, 'l', words(1000), null).id), 0, true)
 
-  const summary = core.homeSummary(scope, { nowMs: now, utcOffsetMinutes: 0 })
+  const summary = core.homeSummary(scope, { nowMs: now, utcOffsetMinutes: 0, gridDays: 0 })
   expect(summary).toMatchObject({
     week: { dictationMs: 130_000, notesMs: 0 },
     month: { dictationMs: 145_000, notesMs: 0 },
@@ -114,10 +114,41 @@ test('Listen items move between their groups and remember their first title', ()
   core.restartListenItem(ids[1]!)
   expect(titles('up_next').sort()).toEqual(['b', 'c'])
 
+  const [row] = core.listListenRows(scope, 'a', 'in_progress', page).items
+  expect(row).toMatchObject({ title: 'a', wordCount: 2, positionChars: 3, bodyLength: 7 })
+  expect(row).not.toHaveProperty('bodyText')
+
   core.renameListenItem(ids[0]!, 'Other')
   expect(core.renameListenItem(ids[0]!, 'Another')).toMatchObject({ title: 'Another', originalTitle: 'a' })
   expect(core.searchListenItems(scope, 'ANOTHER', 'in_progress', page).items).toHaveLength(1)
   expect(core.renameListenItem(ids[0]!, '')).toMatchObject({ title: 'a', originalTitle: null })
+})
+
+test('dictations add up by application and style, within a range', () => {
+  say('one two', { appName: 'Mail', createdAt: 1000 })
+  say('one two three', { appName: 'Mail', durationMs: 600, createdAt: 2000 })
+  say('one', { appName: 'Mail', styleKind: 'email', durationMs: 499, createdAt: 3000 })
+  core.deleteDictation(say('gone', { createdAt: 3000 }).id)
+  const sums = (range: Partial<DictationRange>) =>
+    core
+      .sumDictations(scope, { limit: 9, ...range })
+      .map((it) => [it.styleKind, it.dictations, it.words, it.durationMs, it.timedWords, it.timedMs])
+  expect(sums({})).toEqual([
+    [null, 2, 5, 600, 3, 600],
+    ['email', 1, 1, 499, 0, 0],
+  ])
+  expect(sums({ limit: 1 })).toEqual([['email', 1, 1, 499, 0, 0]])
+  expect(sums({ from: 1001, before: 3000 })).toEqual([[null, 1, 3, 600, 3, 600]])
+})
+
+test('notes stand in the order in which they began, page by page', () => {
+  const add = (startedAt?: number) =>
+    core.addNote(scope, { kind: 'voice', title: String(startedAt), bodyText: '', transcript: '', startedAt })
+  for (const startedAt of [2000, undefined, 3000, 1000, 2000]) add(startedAt)
+  const first = core.listNotes(scope, { limit: 3 })
+  const rest = core.listNotes(scope, { limit: 3, cursor: first.nextCursor })
+  const titles = [...first.items, ...rest.items].map(({ title }) => title)
+  expect([titles, rest.nextCursor]).toEqual([['undefined', '3000', '2000', '2000', '1000'], null])
 })
 
 test('notes are listed and counted by kind, folder and text', () => {

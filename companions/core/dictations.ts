@@ -1,64 +1,72 @@
+import type {
+  CoreHistoryRequest,
+  CorePage,
+  DictationCalls,
+  DictationInput,
+  DictationRow,
+  Scope,
+} from '@ravvel/contract/core-module'
 import { search } from '@ravvel/contract/search'
 import { StyleCategory } from '@ravvel/contract/styles'
-import type { DataFile, Scope } from '@ravvel/database/file'
+import type { DataFile } from '@ravvel/database/file'
 import { oneOf } from '@ravvel/database/refusal'
 import { PLACES_PER_MS } from '@ravvel/database/schema'
 import type { Row } from '@ravvel/database/sqlite'
 import { countWords } from '@ravvel/database/words'
-import { type Page, type PageRequest, pageOf, record, wholeLimit } from './paging'
-
-export interface DictationInput {
-  rawText: string
-  formattedText: string
-  language?: string | null
-  appName?: string | null
-  appBundleId?: string | null
-  durationMs: number
-  audioPath?: string | null
-  styleKind?: string | null
-  createdAt?: number | null
-}
+import { pageOf, record, wholeLimit } from './paging'
 
 const MS_PER_TYPED_WORD = 60_000 / 40
 
 /** A page of a search first looks through this many of the newest dictations, which is where common words are found. */
 const RECENT = 2000
 
-/** `before`: only dictations made earlier than this. */
-type HistoryPageRequest = PageRequest & { before?: number }
+/** In shorter ones, the pauses at both ends count for too much. */
+const SHORTEST_TIMED_MS = 500
 
 const SHOWN = 'deleted_at IS NULL AND workspace_id = ? AND owner_id = ?'
 
-export function dictationCalls(file: DataFile) {
+export function dictationCalls(file: DataFile): Required<DictationCalls> {
   const { db } = file
 
   return {
-    addDictation(scope: Scope, input: DictationInput): Row {
-      return record(file.add('dictation', scope, dictationRow(input, file.identity().deviceId, file.now())))
-    },
+    addDictation: (scope, input) =>
+      record(file.add('dictation', scope, dictationRow(input, file.identity().deviceId, file.now()))),
 
-    listDictations(scope: Scope, page: HistoryPageRequest): Page<Row> {
-      return read(scope, page, [])
-    },
+    listDictations: (scope, page) => read(scope, page, []),
 
-    /** Every word of the query must occur, in the text as spoken, as written, or in the application's name. */
-    searchDictationsPage(scope: Scope, query: string, page: PageRequest): Page<Row> {
-      return read(scope, page, search.terms(query))
-    },
+    searchDictationsPage: (scope, query, page) => read(scope, page, search.terms(query)),
 
-    getDictation: (id: string): Row => record(file.get('dictation', id)),
+    sumDictations: (scope, { limit, from = 0, before }) =>
+      db
+        .all(
+          `SELECT app_name, app_bundle_id, style_kind, count(*) AS dictations, sum(word_count) AS words,
+             sum(duration_ms) AS duration_ms, sum(word_count * is_timed) AS timed_words,
+             sum(duration_ms * is_timed) AS timed_ms
+           FROM (
+             SELECT app_name, app_bundle_id, style_kind, word_count, duration_ms,
+               word_count > 0 AND duration_ms >= ${SHORTEST_TIMED_MS} AS is_timed
+             FROM dictation WHERE ${SHOWN} AND place >= ? AND place < ? ORDER BY place DESC LIMIT ?
+           ) GROUP BY app_name, app_bundle_id, style_kind ORDER BY dictations DESC`,
+          scope.workspaceId,
+          scope.ownerId,
+          from * PLACES_PER_MS,
+          endOf(before),
+          limit,
+        )
+        .map((row) => record(row)),
 
-    deleteDictation: (id: string): void => file.remove('dictation', id),
+    getDictation: (id) => record(file.get('dictation', id)),
+
+    deleteDictation: (id) => file.remove('dictation', id),
 
     /** All at once, which is many times as fast. Some may be gone already. */
-    deleteDictations(ids: string[]): void {
+    deleteDictations(ids) {
       db.write(() => {
         for (const id of ids) if (file.find('dictation', id)) file.remove('dictation', id)
       })
     },
 
-    /** The recordings here of dictations that were deleted on another device; each is named once. */
-    takeLeftRecordings(): string[] {
+    takeLeftRecordings() {
       const left = "deleted_at IS NOT NULL AND audio_path <> ''"
       return db.write(() => {
         const paths = db.all<{ audio_path: string }>(`SELECT audio_path FROM dictation WHERE ${left}`)
@@ -68,10 +76,9 @@ export function dictationCalls(file: DataFile) {
     },
   }
 
-  function read(scope: Scope, page: HistoryPageRequest, terms: string[]): Page<Row> {
+  function read(scope: Scope, page: CoreHistoryRequest, terms: string[]): CorePage<DictationRow> {
     const limit = wholeLimit(page)
-    const latest = page.before === undefined ? Number.MAX_SAFE_INTEGER : page.before * PLACES_PER_MS
-    const before = Number(page.cursor) || latest
+    const before = Number(page.cursor) || endOf(page.before)
     const indexed = terms.filter((term) => letterGroups(term).length > 0)
     const rows =
       indexed.length > 0
@@ -139,6 +146,9 @@ export function dictationCalls(file: DataFile) {
     )
   }
 }
+
+const endOf = (before: number | undefined): number =>
+  before === undefined ? Number.MAX_SAFE_INTEGER : before * PLACES_PER_MS
 
 export function dictationRow(input: DictationInput, deviceId: string, now: number): Row {
   const words = countWords(input.formattedText)

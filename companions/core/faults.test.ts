@@ -74,7 +74,7 @@ test('a process killed while it writes loses nothing that was answered', async (
     expect(written).toBeGreaterThanOrEqual(Number(text.split(' ')[1]))
   }
   // What is kept beside the rows agrees with them.
-  const summary = handle.homeSummary(scope, { nowMs: Date.now(), utcOffsetMinutes: 0 })
+  const summary = handle.homeSummary(scope, { nowMs: Date.now(), utcOffsetMinutes: 0, gridDays: 0 })
   expect(summary.dictationCount).toBe(items.length)
   expect(handle.searchDictationsPage(scope, 'text', { limit: 100_000 }).items).toHaveLength(items.length)
   handle.close()

@@ -1,4 +1,5 @@
-import { DataFile, type Identity, type Scope } from '@ravvel/database/file'
+import type { CoreHandle, SyncConfig } from '@ravvel/contract/core-module'
+import { DataFile } from '@ravvel/database/file'
 import { homeCalls } from '@ravvel/database/home'
 import { importCalls } from './competitors'
 import { dictationCalls } from './dictations'
@@ -6,11 +7,11 @@ import { libraryCalls } from './library'
 import { listenCalls } from './listen'
 import { noteCalls } from './notes'
 import { settingCalls } from './settings'
-import { SyncClient as Client, type SyncConfig } from './sync'
+import { SyncClient as Client } from './sync'
 
 export { detectCompetitors, inspectCompetitorPath } from './competitors'
 
-export type Handle = ReturnType<typeof handleOf>
+export type Handle = Required<CoreHandle>
 
 const files = new WeakMap<object, DataFile>()
 
@@ -33,10 +34,10 @@ export const SyncClient = {
   },
 }
 
-function handleOf(file: DataFile) {
+function handleOf(file: DataFile): Handle {
   return {
-    localIdentity: (): Identity => file.identity(),
-    localScope(): Scope {
+    localIdentity: () => file.identity(),
+    localScope() {
       const { personId, workspaceId } = file.identity()
       return { ownerId: personId, workspaceId }
     },
@@ -47,6 +48,6 @@ function handleOf(file: DataFile) {
     ...noteCalls(file),
     ...homeCalls(file),
     ...importCalls(file),
-    close: (): void => file.close(),
+    close: () => file.close(),
   }
 }

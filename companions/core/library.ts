@@ -1,65 +1,58 @@
+import type { CorePage, CorePageRequest, LibraryCalls, Scope } from '@ravvel/contract/core-module'
 import { StyleCategory, Tone } from '@ravvel/contract/styles'
 import { Visibility } from '@ravvel/contract/sync'
 import { folded } from '@ravvel/database/derived'
-import type { DataFile, Scope } from '@ravvel/database/file'
+import type { DataFile } from '@ravvel/database/file'
 import { ofLength, oneOf, refuse } from '@ravvel/database/refusal'
 import type { Row } from '@ravvel/database/sqlite'
-import { newestFirst, type Page, type PageRequest, record } from './paging'
+import { newestFirst, record } from './paging'
 
 type Entry = 'word' | 'snippet'
 
 /** A person sees their own entries of a workspace, and those that others share there. */
 const VISIBLE = "workspace_id = ? AND (owner_id = ? OR visibility = 'shared')"
 
-export function libraryCalls(file: DataFile) {
+export function libraryCalls(file: DataFile): Required<LibraryCalls> {
   const { db } = file
 
   return {
-    listWords: (scope: Scope, page: PageRequest): Page<Row> => list('word', scope, page),
+    listWords: (scope, page) => list('word', scope, page),
 
-    addWord(scope: Scope, text: string, visibility: string): Row {
-      return add('word', scope, wordRow(text, visibility))
-    },
+    addWord: (scope, text, visibility) => add('word', scope, wordRow(text, visibility)),
 
-    updateWord(id: string, text: string, visibility: string): Row {
-      return change('word', id, wordRow(text, visibility))
-    },
+    updateWord: (id, text, visibility) => change('word', id, wordRow(text, visibility)),
 
-    deleteWord: (id: string): void => file.remove('word', id),
+    deleteWord: (id) => file.remove('word', id),
 
-    listSnippets: (scope: Scope, page: PageRequest): Page<Row> => list('snippet', scope, page),
+    listSnippets: (scope, page) => list('snippet', scope, page),
 
-    snippetsForDictation(scope: Scope): Row[] {
-      return db
+    snippetsForDictation: (scope) =>
+      db
         .all(
           `SELECT * FROM snippet WHERE deleted_at IS NULL AND ${VISIBLE} ORDER BY folded`,
           scope.workspaceId,
           scope.ownerId,
         )
-        .map(record)
-    },
+        .map((row) => record(row)),
 
-    addSnippet(scope: Scope, phrase: string, expansion: string, visibility: string): Row {
-      return add('snippet', scope, snippetRow(phrase, expansion, visibility))
-    },
+    addSnippet: (scope, phrase, expansion, visibility) =>
+      add('snippet', scope, snippetRow(phrase, expansion, visibility)),
 
-    updateSnippet(id: string, phrase: string, expansion: string, visibility: string): Row {
-      return change('snippet', id, snippetRow(phrase, expansion, visibility))
-    },
+    updateSnippet: (id, phrase, expansion, visibility) =>
+      change('snippet', id, snippetRow(phrase, expansion, visibility)),
 
-    deleteSnippet: (id: string): void => file.remove('snippet', id),
+    deleteSnippet: (id) => file.remove('snippet', id),
 
-    listStyles(scope: Scope): Row[] {
-      return db
+    listStyles: (scope) =>
+      db
         .all(
           'SELECT * FROM style WHERE deleted_at IS NULL AND workspace_id = ? AND owner_id = ? ORDER BY kind',
           scope.workspaceId,
           scope.ownerId,
         )
-        .map(record)
-    },
+        .map((row) => record(row)),
 
-    setStyle(scope: Scope, kind: string, tone: string, options: string): Row {
+    setStyle(scope, kind, tone, options) {
       const values = {
         kind: oneOf('the kind', kind, StyleCategory.options),
         tone: oneOf('the tone', tone, Tone.options),
@@ -74,19 +67,20 @@ export function libraryCalls(file: DataFile) {
       return record(present ? file.update('style', present.id, values) : file.add('style', scope, values))
     },
 
-    deleteStyle: (id: string): void => file.remove('style', id),
+    deleteStyle: (id) => file.remove('style', id),
   }
 
-  function list(entry: Entry, scope: Scope, page: PageRequest): Page<Row> {
-    return newestFirst(db, entry, VISIBLE, [scope.workspaceId, scope.ownerId], 'created_at', page)
+  function list<T>(table: Entry, scope: Scope, page: CorePageRequest): CorePage<T> {
+    const values = [scope.workspaceId, scope.ownerId]
+    return newestFirst(db, { table, condition: VISIBLE, values, order: 'created_at' }, page)
   }
 
-  function add(entry: Entry, scope: Scope, values: Row): Row {
+  function add<T>(entry: Entry, scope: Scope, values: Row): T {
     refuseSecond(entry, scope, values)
     return record(file.add(entry, scope, values))
   }
 
-  function change(entry: Entry, id: string, values: Row): Row {
+  function change<T>(entry: Entry, id: string, values: Row): T {
     const row = file.get(entry, id)
     refuseSecond(entry, { workspaceId: String(row.workspace_id), ownerId: String(row.owner_id) }, values, id)
     return record(file.update(entry, id, values))

@@ -1,24 +1,37 @@
+import type {
+  CorePage,
+  CorePageRequest,
+  ListenCalls,
+  ListenGroup,
+  ListenItemRow,
+  ListenListRow,
+  Scope,
+} from '@ravvel/contract/core-module'
 import { LISTEN_MAX_CHARS } from '@ravvel/contract/listen'
 import { search } from '@ravvel/contract/search'
-import type { DataFile, Scope } from '@ravvel/database/file'
+import type { DataFile } from '@ravvel/database/file'
 import { ofLength, refuse } from '@ravvel/database/refusal'
-import type { Row, Value } from '@ravvel/database/sqlite'
 import { countWords } from '@ravvel/database/words'
-import { newestFirst, type Page, type PageRequest, record } from './paging'
+import { newestFirst, record } from './paging'
 
-const GROUPS = {
+const GROUPS: Record<ListenGroup | 'all', { condition: string; order: string }> = {
   in_progress: { condition: 'finished_at IS NULL AND position_chars > 0', order: 'updated_at' },
   up_next: { condition: 'finished_at IS NULL AND position_chars = 0', order: 'created_at' },
   finished: { condition: 'finished_at IS NOT NULL', order: 'finished_at' },
   all: { condition: 'true', order: 'created_at' },
-} as const
+}
 
-export type ListenGroup = Exclude<keyof typeof GROUPS, 'all'>
+/** What a list shows; the text and all that stands behind it stay on the disk. */
+const WITHOUT_TEXT = {
+  columns: `listen_item.id, title, original_title, source_url, favicon_url, email, word_count, position_chars,
+    finished_at, created_at, updated_at, "bodyLength"`,
+  figures: 'body_length AS "bodyLength"',
+}
 
-export function listenCalls(file: DataFile) {
+export function listenCalls(file: DataFile): Required<ListenCalls> {
   return {
-    addListenItem(scope: Scope, title: string, bodyText: string, sourceUrl: string | null): Row {
-      return record(
+    addListenItem: (scope, title, bodyText, sourceUrl) =>
+      record(
         file.add('listen_item', scope, {
           title,
           body_text: ofLength('a text', bodyText, LISTEN_MAX_CHARS),
@@ -26,22 +39,18 @@ export function listenCalls(file: DataFile) {
           word_count: countWords(bodyText),
           position_chars: 0,
         }),
-      )
-    },
+      ),
 
-    listListenItems: (scope: Scope, group: ListenGroup | null, page: PageRequest): Page<Row> =>
-      list(scope, group, page, []),
+    listListenItems: (scope, group, page) => list<ListenItemRow>(scope, '', group, page),
 
-    searchListenItems: (
-      scope: Scope,
-      query: string,
-      group: ListenGroup | null,
-      page: PageRequest,
-    ): Page<Row> => list(scope, group, page, search.terms(query)),
+    searchListenItems: (scope, query, group, page) => list<ListenItemRow>(scope, query, group, page),
 
-    getListenItem: (id: string): Row => record(file.get('listen_item', id)),
+    listListenRows: (scope, query, group, page) =>
+      list<ListenListRow>(scope, query, group, page, WITHOUT_TEXT),
 
-    setListenPosition(id: string, chars: number, finished: boolean): void {
+    getListenItem: (id) => record(file.get('listen_item', id)),
+
+    setListenPosition(id, chars, finished) {
       const row = file.get('listen_item', id)
       file.update('listen_item', id, {
         position_chars: Math.max(0, Math.floor(chars) || 0),
@@ -49,12 +58,11 @@ export function listenCalls(file: DataFile) {
       })
     },
 
-    restartListenItem(id: string): void {
+    restartListenItem(id) {
       file.update('listen_item', id, { position_chars: 0, finished_at: null })
     },
 
-    /** An empty title brings back the one that the item came with. */
-    renameListenItem(id: string, title: string): Row {
+    renameListenItem(id, title) {
       const row = file.get('listen_item', id)
       const first = row.original_title ?? row.title
       const next = title.trim() || first
@@ -63,18 +71,32 @@ export function listenCalls(file: DataFile) {
       )
     },
 
-    deleteListenItem: (id: string): void => file.remove('listen_item', id),
+    deleteListenItem: (id) => file.remove('listen_item', id),
   }
 
-  function list(scope: Scope, group: ListenGroup | null, page: PageRequest, terms: string[]): Page<Row> {
+  function list<T>(
+    scope: Scope,
+    query: string,
+    group: ListenGroup | null,
+    page: CorePageRequest,
+    read: Partial<typeof WITHOUT_TEXT> = {},
+  ): CorePage<T> {
     const { condition, order } = GROUPS[group ?? 'all'] ?? refuse('invalid', `no group "${group}"`)
+    const terms = search.terms(query)
     const conditions = [
       'workspace_id = ?',
       'owner_id = ?',
       condition,
       ...terms.map(() => 'instr(search_text, ?) > 0'),
     ]
-    const values: Value[] = [scope.workspaceId, scope.ownerId, ...terms]
-    return newestFirst(file.db, 'listen_item', conditions.join(' AND '), values, order, page)
+    const values = [scope.workspaceId, scope.ownerId, ...terms]
+    const wanted = {
+      table: 'listen_item',
+      condition: conditions.join(' AND '),
+      values,
+      order,
+      ...read,
+    } as const
+    return newestFirst(file.db, wanted, page)
   }
 }

@@ -1,51 +1,43 @@
+import type {
+  CoreNoteRow,
+  CorePage,
+  CorePageRequest,
+  NoteCalls,
+  NoteChange,
+  Scope,
+} from '@ravvel/contract/core-module'
 import { search } from '@ravvel/contract/search'
 import { NoteVisibility, Visibility } from '@ravvel/contract/sync'
-import type { DataFile, Scope } from '@ravvel/database/file'
+import type { DataFile } from '@ravvel/database/file'
 import { ofLength, oneOf } from '@ravvel/database/refusal'
 import type { Row, Value } from '@ravvel/database/sqlite'
-import { newestFirst, type Page, type PageRequest, record } from './paging'
-
-export interface NoteInput {
-  kind: 'meeting' | 'voice'
-  title: string
-  bodyText: string
-  transcript: string
-  folderId?: string | null
-  startedAt?: number | null
-  endedAt?: number | null
-}
-
-export interface NoteChange extends Partial<Omit<NoteInput, 'kind'>> {
-  visibility?: string
-}
+import { newestFirst, record } from './paging'
 
 const VISIBLE = `workspace_id = ? AND (owner_id = ? OR visibility = 'shared'
   OR (visibility = 'people' AND instr(shared_with, ?) > 0))`
 
-export function noteCalls(file: DataFile) {
+/** When a note began: one that was imported may be older than its row. */
+const BEGUN = 'coalesce(started_at, created_at)'
+
+export function noteCalls(file: DataFile): Required<NoteCalls> {
   const { db } = file
 
   return {
-    addNote(scope: Scope, input: NoteInput, id?: string): Row {
+    addNote(scope, input, id) {
       const kind = oneOf('the kind', input.kind, ['meeting', 'voice'])
       return record(file.add('note', scope, { visibility: 'private', ...noteRow(input), kind }, id))
     },
 
-    updateNote: (id: string, change: NoteChange): Row => record(file.update('note', id, noteRow(change))),
+    updateNote: (id, change) => record(file.update('note', id, noteRow(change))),
 
-    getNote: (id: string): Row => record(file.get('note', id)),
+    getNote: (id) => record(file.get('note', id)),
 
-    listNotes: (scope: Scope, page: PageRequest): Page<Row> => list(scope, null, null, '', page),
+    listNotes: (scope, page) => list(wanted(scope, null, null, ''), page),
 
-    listNotesFiltered: (
-      scope: Scope,
-      kind: string | null,
-      folderId: string | null,
-      query: string | null,
-      page: PageRequest,
-    ): Page<Row> => list(scope, kind, folderId, query ?? '', page),
+    listNotesFiltered: (scope, kind, folderId, query, page) =>
+      list(wanted(scope, kind, folderId, query ?? ''), page),
 
-    countNotes(scope: Scope, kind: string | null, folderId: string | null): number {
+    countNotes(scope, kind, folderId) {
       const { condition, values } = wanted(scope, kind, folderId, '')
       const row = db.get<{ notes: number }>(
         `SELECT count(*) AS notes FROM note WHERE deleted_at IS NULL AND ${condition}`,
@@ -54,37 +46,29 @@ export function noteCalls(file: DataFile) {
       return row?.notes ?? 0
     },
 
-    deleteNote: (id: string): void => file.remove('note', id),
+    deleteNote: (id) => file.remove('note', id),
 
-    addFolder(scope: Scope, name: string, visibility: string): Row {
-      return record(
+    addFolder: (scope, name, visibility) =>
+      record(
         file.add('folder', scope, {
           name: ofLength('a name', name, 200),
           visibility: oneOf('the visibility', visibility, Visibility.options),
         }),
-      )
-    },
+      ),
 
-    listFolders(scope: Scope, page: PageRequest): Page<Row> {
+    listFolders(scope, page) {
       const condition = "workspace_id = ? AND (owner_id = ? OR visibility = 'shared')"
-      return newestFirst(db, 'folder', condition, [scope.workspaceId, scope.ownerId], 'created_at', page)
+      const values = [scope.workspaceId, scope.ownerId]
+      return newestFirst(db, { table: 'folder', condition, values, order: 'created_at' }, page)
     },
 
-    renameFolder: (id: string, name: string): Row =>
-      record(file.update('folder', id, { name: ofLength('a name', name, 200) })),
+    renameFolder: (id, name) => record(file.update('folder', id, { name: ofLength('a name', name, 200) })),
 
-    deleteFolder: (id: string): void => file.remove('folder', id),
+    deleteFolder: (id) => file.remove('folder', id),
   }
 
-  function list(
-    scope: Scope,
-    kind: string | null,
-    folderId: string | null,
-    query: string,
-    page: PageRequest,
-  ): Page<Row> {
-    const { condition, values } = wanted(scope, kind, folderId, query)
-    return newestFirst(db, 'note', condition, values, 'created_at', page)
+  function list(notes: ReturnType<typeof wanted>, page: CorePageRequest): CorePage<CoreNoteRow> {
+    return newestFirst(db, { table: 'note', ...notes, order: BEGUN }, page)
   }
 }
 
@@ -118,7 +102,7 @@ const COLUMNS: Record<keyof NoteChange, string> = {
 }
 
 function noteRow(change: NoteChange): Row {
-  const row = Object.fromEntries(
+  const row: Row = Object.fromEntries(
     Object.entries(COLUMNS)
       .map(([name, column]) => [column, change[name as keyof NoteChange]] as const)
       .filter(([, value]) => value !== undefined),

@@ -1,21 +1,20 @@
+import type { SettingCalls } from '@ravvel/contract/core-module'
 import type { DataFile } from '@ravvel/database/file'
 import { ofLength } from '@ravvel/database/refusal'
 import type { Row } from '@ravvel/database/sqlite'
 import { record } from './paging'
 
-/** Settings that follow the account; those with a device id tell of one device only. */
-export function settingCalls(file: DataFile) {
+export function settingCalls(file: DataFile): Required<SettingCalls> {
   const { db } = file
 
   return {
-    /** This device's own value comes before the account's. */
-    getSetting(ownerId: string, key: string): Row | null {
+    getSetting(ownerId, key) {
       const own = find(ownerId, key, file.identity().deviceId)
       const row = own ?? find(ownerId, key, null)
       return row ? record(row) : null
     },
 
-    setSetting(ownerId: string, key: string, value: string, thisDevice: boolean): Row {
+    setSetting(ownerId, key, value, thisDevice) {
       const deviceId = thisDevice ? file.identity().deviceId : null
       const values = { key: ofLength('a key', key, 200), value, device_id: deviceId, workspace_id: null }
       const present = find(ownerId, key, deviceId)
@@ -26,22 +25,20 @@ export function settingCalls(file: DataFile) {
       )
     },
 
-    listSettings(ownerId: string): Row[] {
-      return db
+    listSettings: (ownerId) =>
+      db
         .all(
           'SELECT * FROM setting WHERE deleted_at IS NULL AND owner_id = ? ORDER BY key, created_at',
           ownerId,
         )
-        .map(record)
-    },
+        .map((row) => record(row)),
 
-    deleteSetting: (id: string): void => file.remove('setting', id),
+    deleteSetting: (id) => file.remove('setting', id),
 
-    settingsOfEveryDevice(ownerId: string, key: string): Row[] {
-      return db
+    settingsOfEveryDevice: (ownerId, key) =>
+      db
         .all('SELECT * FROM setting WHERE deleted_at IS NULL AND owner_id = ? AND key = ?', ownerId, key)
-        .map(record)
-    },
+        .map((row) => record(row)),
   }
 
   function find(ownerId: string, key: string, deviceId: string | null): Row | undefined {

@@ -1,25 +1,9 @@
 import { setImmediate as otherWork, setTimeout as pause } from 'node:timers/promises'
+import type { SyncClientHandle, SyncConfig, SyncStatus } from '@ravvel/contract/core-module'
 import { AccountFailure, offlineFailure, refusalOf } from '@ravvel/contract/errors'
 import { PullResponse, PushResponse, SYNC_PATHS } from '@ravvel/contract/sync'
 import type { DataFile } from '@ravvel/database/file'
 import { Replica } from '@ravvel/database/replica'
-
-export interface SyncConfig {
-  baseUrl: string
-  accessToken: string
-  personId: string
-  workspaceId: string
-  /** Hear from the service at once when another device changed something. */
-  live: boolean
-}
-
-export interface SyncStatus {
-  changes: number
-  lastSyncedAt?: number
-  pending: number
-  state: 'idle' | 'syncing' | 'offline' | 'error'
-  error?: string
-}
 
 /** Several writes in a row are sent together. */
 const GATHER_MS = 300
@@ -31,10 +15,10 @@ const ROWS_PER_PULL = 200
 const ROWS_AT_ONCE = 25
 
 /** Keeps one database file in step with the service, from `start` to `stop`. */
-export class SyncClient {
+export class SyncClient implements SyncClientHandle {
   private readonly replica: Replica
   private token: string
-  private state: SyncStatus['state'] = 'idle'
+  private state: 'idle' | 'syncing' | 'offline' | 'error' = 'idle'
   private error?: string
   private failures = 0
   private quietUntil = 0

@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DataFile } from '@ravvel/database/file'
 import { homeCalls } from '@ravvel/database/home'
-import type { Row } from '@ravvel/database/sqlite'
 import { atMost, type Figure, median, percentile } from '../../../tests/bench/figure'
 import { dictationCalls } from '../dictations'
 
@@ -98,7 +97,7 @@ function times(runs: number, work: () => unknown): number[] {
   })
 }
 
-function expectRows(rows: Row[], count: number): void {
+function expectRows(rows: unknown[], count: number): void {
   if (rows.length < count) throw new Error(`found ${rows.length} of ${count} rows`)
 }
 

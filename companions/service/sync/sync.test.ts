@@ -215,7 +215,7 @@ test('Home counts what every device dictated, as the core module does', async ()
   const summary = () => anna.call<HomeSummaryResponse>('GET /v1/home/summary?tzOffsetMinutes=60')
   const [first, local] = [
     await summary(),
-    handle.homeSummary(scope, { nowMs: service.now(), utcOffsetMinutes: 60 }),
+    handle.homeSummary(scope, { nowMs: service.now(), utcOffsetMinutes: 60, gridDays: 0 }),
   ]
   expect(first.timeSaved.all).toEqual(local.allTime)
   expect(first).toMatchObject({

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { CoreIdentity, Scope } from '@ravvel/contract/core-module'
 import type { SyncEntity } from '@ravvel/contract/sync'
 import { Clock } from './clock'
 import { DERIVED } from './derived'
@@ -6,19 +7,7 @@ import { mend, presentPath, withFormerLength } from './mending'
 import { refuse } from './refusal'
 import { PLACES_PER_MS, prepareSchema } from './schema'
 import { Database, isDamage, type Row, type Value } from './sqlite'
-import { ENTITIES, OTHER_COLUMNS, ROW_COLUMNS, TABLES } from './tables'
-
-/** The workspace that a call works in, and the person who makes it. */
-export interface Scope {
-  workspaceId: string
-  ownerId: string
-}
-
-export interface Identity {
-  personId: string
-  workspaceId: string
-  deviceId: string
-}
+import { columnsOf, ENTITIES, TABLES } from './tables'
 
 /** One database file: its owner, its rows, and the changes that wait for the service. */
 export class DataFile {
@@ -38,7 +27,7 @@ export class DataFile {
     this.clock = new Clock(this.identity().deviceId, now)
   }
 
-  identity(): Identity {
+  identity(): CoreIdentity {
     return {
       personId: this.about('personId') ?? '',
       workspaceId: this.about('workspaceId') ?? '',
@@ -190,8 +179,5 @@ function prepared(path: string): Database {
 }
 
 const COLUMNS = Object.fromEntries(
-  ENTITIES.map((entity) => {
-    const { synced, local } = TABLES[entity]
-    return [entity, [...Object.keys({ ...ROW_COLUMNS, ...synced, ...local }), OTHER_COLUMNS]]
-  }),
+  ENTITIES.map((entity) => [entity, Object.keys(columnsOf(entity))]),
 ) as Record<SyncEntity, string[]>

@@ -1,3 +1,4 @@
+import type { HomeRequest, Scope } from '@ravvel/contract/core-module'
 import { HOME_TIME_RANGE_SETTING_KEY, parseHomeTimeRange } from '@ravvel/contract/home'
 import {
   clampSafeNumber,
@@ -12,16 +13,8 @@ import {
   makeWindowStats,
   meetingNotesTimeSavedMs,
 } from '@ravvel/contract/home-counting'
-import type { DataFile, Scope } from './file'
+import type { DataFile } from './file'
 import { PLACES_PER_MS, QUARTER_HOUR_MS, REFILL_DAYS } from './schema'
-
-export interface HomeRequest {
-  nowMs: number
-  /** Positive east of UTC. */
-  utcOffsetMinutes: number
-  /** How many days the activity grid holds, the last one today. */
-  gridDays: number
-}
 
 interface Day {
   day: number

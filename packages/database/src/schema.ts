@@ -1,7 +1,6 @@
+import type { SyncEntity } from '@ravvel/contract/sync'
 import type { Database } from './sqlite'
-import { ENTITIES, OTHER_COLUMNS, ROW_COLUMNS, TABLES } from './tables'
-
-const VERSION = 1
+import { type ColumnType, columnsOf, ENTITIES, OTHER_COLUMNS } from './tables'
 
 /**
  * A dictation's `place` orders History by time and is the table's key, so that every page, and every search through
@@ -14,14 +13,38 @@ const QUARTERS_PER_DAY = 96
 
 /** Brings a new or older file to the present form; it ends in one of the two, whatever happens on the way. */
 export function prepareSchema(db: Database): void {
-  const version = db.get<{ user_version: number }>('PRAGMA user_version')?.user_version ?? 0
-  if (version === VERSION) return
-  if (version > VERSION) throw new Error('this database belongs to a newer version')
   db.write(() => {
-    db.script(SCHEMA)
-    db.script(`PRAGMA user_version = ${VERSION}`)
+    const version = db.get<{ user_version: number }>('PRAGMA user_version')?.user_version ?? 0
+    if (version > STEPS.length) refuseNewer()
+    if (version > 0) for (const entity of ENTITIES) addMissingColumns(db, entity, version === STEPS.length)
+    if (version === STEPS.length) return
+    for (const step of STEPS.slice(version)) db.script(step)
+    db.script(`PRAGMA user_version = ${STEPS.length}`)
   })
 }
+
+/** Columns come without a step, so a file in the present form that has further ones is newer, too. */
+function addMissingColumns(db: Database, entity: SyncEntity, isPresentForm: boolean): void {
+  const columns = columnsOf(entity)
+  const there = db.all<{ name: string }>(`PRAGMA table_info(${entity})`).map(({ name }) => name)
+  if (isPresentForm && there.some((name) => name !== PLACE && !Object.hasOwn(columns, name))) refuseNewer()
+  for (const [name, type] of Object.entries(columns)) {
+    if (there.includes(name)) continue
+    db.script(`ALTER TABLE ${entity} ADD COLUMN ${name} ${SQL_TYPES[type]}`)
+    // Other devices may have sent it before this one knew it.
+    const sent = `${OTHER_COLUMNS} -> '$.${name}'`
+    db.script(`UPDATE ${entity} SET ${OTHER_COLUMNS} = json_remove(${OTHER_COLUMNS}, '$.${name}'),
+      ${name} = ${type === 'json' ? `nullif(${sent}, 'null')` : `${OTHER_COLUMNS} ->> '$.${name}'`}
+      WHERE ${sent} IS NOT NULL`)
+  }
+}
+
+function refuseNewer(): never {
+  throw new Error('newer: a newer version has written this database')
+}
+
+const SQL_TYPES: Record<ColumnType, string> = { text: 'TEXT', integer: 'INTEGER', json: 'TEXT' }
+const PLACE = 'place'
 
 const SCHEMA = `
 CREATE TABLE about (key TEXT PRIMARY KEY, value TEXT NOT NULL) WITHOUT ROWID;
@@ -78,14 +101,33 @@ CREATE TRIGGER dictation_reworded AFTER UPDATE OF search_text ON dictation BEGIN
 END;
 `
 
-function tableOf(entity: keyof typeof TABLES): string {
-  const { synced, local } = TABLES[entity]
-  const columns = Object.entries({ ...ROW_COLUMNS, ...synced, ...local }).map(([name, type]) => {
+/**
+ * Home and the lists read these columns out of an index: in the rows, some of them stand behind long texts. `deleted_at`
+ * is among them because SQLite otherwise looks it up in the row.
+ */
+const FIGURES = `
+DROP INDEX listen_item_shown;
+CREATE INDEX listen_item_figures ON listen_item (
+  workspace_id, owner_id, deleted_at, created_at, updated_at, finished_at, word_count, position_chars, body_length, id,
+  search_text
+);
+DROP INDEX note_shown;
+CREATE INDEX note_figures ON note (
+  workspace_id, deleted_at, coalesce(started_at, created_at), id, owner_id, kind, written_words, started_at, ended_at,
+  created_at, updated_at
+);
+`
+
+/** Each step runs once in every file, in order, and is never changed afterwards. The first makes a new file. */
+const STEPS = [SCHEMA, FIGURES]
+
+function tableOf(entity: SyncEntity): string {
+  const columns = Object.entries(columnsOf(entity)).map(([name, type]) => {
     const key = name !== 'id' ? '' : entity === 'dictation' ? ' NOT NULL UNIQUE' : ' PRIMARY KEY NOT NULL'
-    return `${name} ${type === 'integer' ? 'INTEGER' : 'TEXT'}${key}`
+    return `${name} ${SQL_TYPES[type]}${key}`
   })
-  if (entity === 'dictation') columns.unshift('place INTEGER PRIMARY KEY')
-  return `CREATE TABLE ${entity} (${[...columns, `${OTHER_COLUMNS} TEXT`].join(', ')});`
+  if (entity === 'dictation') columns.unshift(`${PLACE} INTEGER PRIMARY KEY`)
+  return `CREATE TABLE ${entity} (${columns.join(', ')});`
 }
 
 /** A deleted dictation counts no more, but the time that it saved stays saved. */

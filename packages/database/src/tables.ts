@@ -14,7 +14,10 @@ interface Table {
   twins?: string[]
 }
 
-/** Long texts stand last: SQLite then reads the columns before them without touching the texts. */
+/**
+ * Long texts stand last: SQLite then reads the columns before them without touching the texts. A column that is added
+ * here comes into existing files when they open; one that follows from others is empty there until a step fills it.
+ */
 export const TABLES: Record<SyncEntity, Table> = {
   dictation: {
     synced: {
@@ -97,3 +100,9 @@ export const ROW_COLUMNS: Columns = {
 
 /** Columns that other devices know and this version doesn't: kept and handed on as one JSON object. */
 export const OTHER_COLUMNS = 'other_columns'
+
+/** The columns of a table, in the order in which they stand. */
+export function columnsOf(entity: SyncEntity): Columns {
+  const { synced, local } = TABLES[entity]
+  return { ...ROW_COLUMNS, ...synced, ...local, [OTHER_COLUMNS]: 'text' }
+}

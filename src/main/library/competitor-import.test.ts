@@ -1,17 +1,17 @@
 import { mkdirSync, mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { CoreModule } from '@ravvel/contract/core-module'
 import { beforeEach, describe, expect, test } from 'vitest'
 import * as core from '../../../companions/core'
 import { StoreHub } from '../store/hub'
-import type { CoreModule } from '../store/module'
 import {
   type CompetitorImportDeps,
   createCompetitorImportService,
   defaultCompetitorRoot,
 } from './competitor-import'
 
-const mod = core as unknown as CoreModule
+const mod: CoreModule = core
 const everything = {
   includeDictionary: true,
   includeSnippets: true,

@@ -1,9 +1,14 @@
 import { homedir } from 'node:os'
 import { join } from 'node:path'
+import type {
+  CompetitorChoice,
+  CompetitorReport,
+  CompetitorSource,
+  DetectedSource,
+} from '@ravvel/contract/core-module'
 import { t } from '../../shared/i18n'
 import type { Result } from '../../shared/records/result'
 import { messageOf } from '../message-of'
-import type { CompetitorChoice, CompetitorReport, CompetitorSource, DetectedSource } from '../store/module'
 
 export interface CompetitorImportDeps {
   /** The App Store edition can't read other applications' folders unasked. */

@@ -4,12 +4,11 @@ import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import * as core from '../../../companions/core'
 import { StoreHub } from '../store/hub'
-import type { CoreModule } from '../store/module'
 import { exportAll, importWords, type LibraryFilesDeps, pruneHistory } from './library-files'
 
 test('old dictations go, and all others are exported', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-export-'))
-  const store = new StoreHub({ dataDir, mod: core as unknown as CoreModule, workspace: () => null })
+  const store = new StoreHub({ dataDir, mod: core, workspace: () => null })
   const said = { formatted: 'Hi,\n"you"', raw: 'hi', durationMs: 1, audioPath: '/r/a.wav' }
   const days = (count: number) => Date.now() - count * 86_400_000
   for (const age of [0, 29, 31, 400]) await store.add({ ...said, createdAt: days(age) })

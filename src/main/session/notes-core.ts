@@ -1,4 +1,4 @@
-import type { CoreHandle, Scope } from '../store/module'
+import type { CoreHandle, Scope } from '@ravvel/contract/core-module'
 
 const READS = ['getNote', 'listNotes', 'listNotesFiltered', 'countNotes', 'listFolders'] as const
 const WRITES = ['addNote', 'updateNote', 'deleteNote', 'addFolder', 'renameFolder', 'deleteFolder'] as const

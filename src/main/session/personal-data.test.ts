@@ -1,11 +1,11 @@
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { SyncStatus } from '@ravvel/contract/core-module'
 import { beforeEach, expect, test, vi } from 'vitest'
 import * as core from '../../../companions/core'
 import { SettingsFile } from '../settings'
 import { StoreHub } from '../store/hub'
-import type { CoreModule, SyncStatus } from '../store/module'
 import { SyncManager } from '../store/sync'
 import { wrapNotesCoreForSync } from './notes-core'
 import { PersonalData } from './personal-data'
@@ -24,7 +24,7 @@ const dataChanged = vi.fn()
 
 /** The application starts, perhaps not for the first time. */
 function start() {
-  store = new StoreHub({ dataDir, mod: core as unknown as CoreModule, workspace: () => null })
+  store = new StoreHub({ dataDir, mod: core, workspace: () => null })
   settings = new SettingsFile(join(dataDir, 'settings.json'), 'linux')
   const nothing = () => {}
   const sync = new SyncManager({

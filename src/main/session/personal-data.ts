@@ -1,9 +1,9 @@
+import type { CoreHandle } from '@ravvel/contract/core-module'
 import type { Settings } from '../../shared/records/settings'
 import type { SessionInfo } from '../account/session-keeper'
 import { messageOf } from '../message-of'
 import type { SettingsFile } from '../settings'
 import type { StoreHub } from '../store/hub'
-import type { CoreHandle } from '../store/module'
 import { type ReconcileOptions, reconcilePersonalProfileFromStore } from '../store/profile-sync'
 import type { SyncManager } from '../store/sync'
 

@@ -1,12 +1,12 @@
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { CoreHandle } from '@ravvel/contract/core-module'
 import { beforeEach, expect, test } from 'vitest'
 import * as core from '../../../companions/core'
 import { moveRows } from './adoption'
-import type { CoreHandle, CoreModule } from './module'
 
-const { Store } = core as unknown as CoreModule
+const { Store } = core
 
 let device: CoreHandle
 let person: CoreHandle

@@ -1,7 +1,7 @@
 import { setImmediate as otherWork } from 'node:timers/promises'
+import type { CoreHandle, DictationInput, ListenItemRow, SettingRow } from '@ravvel/contract/core-module'
 import { dictationInput, readAll } from './core'
 import type { JsonlStore } from './jsonl'
-import type { CoreHandle, DictationInput, ListenItemRow, SettingRow } from './module'
 
 /** Rows between two moments in which the rest of the application gets its turn. */
 const ROWS_AT_ONCE = 20

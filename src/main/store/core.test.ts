@@ -1,10 +1,10 @@
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { CoreHandle, Scope } from '@ravvel/contract/core-module'
 import { beforeEach, expect, test } from 'vitest'
 import * as core from '../../../companions/core'
 import { CoreStore } from './core'
-import type { CoreHandle, CoreModule, Scope } from './module'
 
 const TEAM = '0a1b2c3d-0000-4000-8000-0000000000ee'
 const COLLEAGUE: Scope = { workspaceId: TEAM, ownerId: '0a1b2c3d-0000-4000-8000-00000000000c' }
@@ -15,7 +15,7 @@ let writes: number
 let store: CoreStore
 
 beforeEach(() => {
-  const { Store } = core as unknown as CoreModule
+  const { Store } = core
   handle = Store.open(join(mkdtempSync(join(tmpdir(), 'ravvel-core-')), 'a.db'))
   workspace = null
   writes = 0

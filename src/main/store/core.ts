@@ -1,3 +1,23 @@
+import type {
+  CompetitorChoice,
+  CompetitorReport,
+  CoreHandle,
+  CoreHomeSummary,
+  CorePage,
+  CorePageRequest,
+  CoreSnippetRow,
+  CoreStyleRow,
+  CoreTimeSaved,
+  CoreWordRow,
+  DictationInput,
+  DictationRange,
+  DictationRow,
+  DictationSums,
+  ListenGroup,
+  ListenItemRow,
+  ListenListRow,
+  Scope,
+} from '@ravvel/contract/core-module'
 import { DEVICE_PROFILE_KEY, profileKind } from '@ravvel/contract/device-profile'
 import { StyleCategory } from '@ravvel/contract/styles'
 import { t } from '../../shared/i18n'
@@ -17,23 +37,6 @@ import type {
   Visibility,
   WordRow,
 } from '../../shared/records/library'
-import type {
-  CompetitorChoice,
-  CompetitorReport,
-  CoreHandle,
-  CoreHomeSummary,
-  CorePage,
-  CorePageRequest,
-  CoreSnippetRow,
-  CoreStyleRow,
-  CoreTimeSaved,
-  CoreWordRow,
-  DictationInput,
-  DictationRow,
-  ListenGroup,
-  ListenItemRow,
-  Scope,
-} from './module'
 import {
   parseOptions,
   parseStyleFormatting,
@@ -261,6 +264,15 @@ export class CoreStore {
     return { items: found.items, nextCursor: found.nextCursor ?? null }
   }
 
+  /** A page without the texts, for lists. */
+  listenRows(group: ListenGroup | null, query: string, cursor: string | null | undefined, limit: number) {
+    const page = pageRequest(limit, cursor)
+    const found = this.handle.listListenRows?.(this.scope(), query, group, page)
+    if (found) return { items: found.items, nextCursor: found.nextCursor ?? null }
+    const { items, nextCursor } = this.listenPage(group, query, cursor, limit)
+    return { items: items.map(withoutText), nextCursor }
+  }
+
   listListen(): ListenItemRow[] {
     return readAll((page) => this.handle.listListenItems(this.scope(), null, page))
   }
@@ -291,6 +303,10 @@ export class CoreStore {
 
   timeSaved(nowMs: number, gridDays = GRID_DAYS): CoreTimeSaved {
     return this.handle.timeSaved(this.scope(), { nowMs, gridDays, utcOffsetMinutes: utcOffsetMinutes(nowMs) })
+  }
+
+  sumDictations(range: DictationRange): DictationSums[] | null {
+    return this.handle.sumDictations?.(this.scope(), range) ?? null
   }
 
   homeSummary(nowMs: number): CoreHomeSummary | null {
@@ -417,6 +433,10 @@ function snippetRow({ id, phrase, expansion, visibility, ownerId, createdAt }: C
 
 function styleRow({ kind, tone, options }: CoreStyleRow): StyleRow {
   return { kind, tone, picked: parseOptions(options), set: true }
+}
+
+function withoutText({ bodyText, ...row }: ListenItemRow): ListenListRow {
+  return { ...row, bodyLength: bodyText.length }
 }
 
 function firstOfEach<T>(rows: T[], key: (row: T) => string): T[] {

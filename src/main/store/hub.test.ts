@@ -1,13 +1,14 @@
 import { existsSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { CoreModule } from '@ravvel/contract/core-module'
+import { Database } from '@ravvel/database/sqlite'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import * as core from '../../../companions/core'
 import { coreMessage } from './core'
 import { StoreHub, type StoreHubOptions } from './hub'
-import type { CoreModule } from './module'
 
-const mod = core as unknown as CoreModule
+const mod: CoreModule = core
 const ANNA = '0a1b2c3d-0000-4000-8000-00000000000a'
 const BEN = '0a1b2c3d-0000-4000-8000-00000000000b'
 
@@ -209,6 +210,38 @@ describe('damaged files', () => {
       people: { [ANNA]: 'ravvel.db' },
     })
   })
+})
+
+test('a file that a newer version has written waits for the update, and the person is told', async () => {
+  const first = openHub()
+  await first.add(said('with the new version'))
+  first.close()
+  const path = join(dataDir, 'ravvel.db')
+  const setVersion = (version: number) => {
+    const db = new Database(path)
+    db.script(`PRAGMA user_version = ${version}`)
+    db.close()
+  }
+  const presentVersion = readFileSync(path).readUInt32BE(60)
+  setVersion(1000)
+  const before = readFileSync(path)
+
+  const onNewerFile = vi.fn()
+  const hub = openHub({ onNewerFile })
+  await hub.add(said('with the old one'))
+  expect(() => hub.signIn(ANNA)).toThrow(/^newer/)
+  expect([hub.kind, await texts(hub), onNewerFile.mock.calls.length]).toEqual([
+    'jsonl',
+    ['with the old one'],
+    1,
+  ])
+  expect(readFileSync(path).equals(before)).toBe(true)
+
+  setVersion(presentVersion)
+  const next = openHub()
+  await vi.waitFor(async () =>
+    expect(await texts(next)).toEqual(['with the old one', 'with the new version']),
+  )
 })
 
 test('refusals of the core become sentences', () => {

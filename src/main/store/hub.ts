@@ -3,6 +3,16 @@ import { existsSync, mkdirSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import { setImmediate as otherWork } from 'node:timers/promises'
 import type {
+  CompetitorChoice,
+  CompetitorReport,
+  CoreHandle,
+  CoreHomeSummary,
+  CoreModule,
+  CoreTimeSaved,
+  DictationRange,
+  DictationSums,
+} from '@ravvel/contract/core-module'
+import type {
   HistoryItem,
   HistoryPage,
   HistoryPageRequest,
@@ -23,14 +33,6 @@ import { moveHistory, moveRows } from './adoption'
 import { type AccountSetting, CoreStore, type HistoryInput } from './core'
 import { JsonlStore } from './jsonl'
 import { migrateLegacyStore, readStoresMap, type StoresMap, writeStoresMap } from './legacy'
-import type {
-  CompetitorChoice,
-  CompetitorReport,
-  CoreHandle,
-  CoreHomeSummary,
-  CoreModule,
-  CoreTimeSaved,
-} from './module'
 import { DEFAULT_STYLE_FORMATTING } from './style-texts'
 
 export interface StoreHubOptions {
@@ -47,6 +49,8 @@ export interface StoreHubOptions {
   onWrite?(): void
   /** Dictations are shown again that only the plain file had. */
   onHistoryReturned?(): void
+  /** A newer version of the application has written a file, which stays closed until there is an update. Called once. */
+  onNewerFile?(): void
   log?(line: string): void
 }
 
@@ -67,6 +71,7 @@ export class StoreHub {
   private onWrite: () => void
   /** Ends when nothing is left to take out of the plain file. */
   private historyReturned = Promise.resolve()
+  private hasToldOfNewerFile = false
 
   constructor(private readonly options: StoreHubOptions) {
     mkdirSync(options.dataDir, { recursive: true })
@@ -262,6 +267,11 @@ export class StoreHub {
     return this.core?.homeSummary(nowMs) ?? null
   }
 
+  /** What the newest dictations add up to by application and style; null when the core module can't tell. */
+  sumDictations(range: DictationRange): DictationSums[] | null {
+    return this.core?.sumDictations(range) ?? null
+  }
+
   /** The store that Listen and notes work through; its `handle` has the note calls. */
   listen(): CoreStore | null {
     return this.core?.hasListen ? this.core : null
@@ -409,10 +419,22 @@ export class StoreHub {
   private open(file: string): CoreHandle {
     let handle = this.handles.get(file)
     if (!handle) {
-      handle = this.mod!.Store.open(this.path(file))
+      handle = this.opened(this.path(file))
       this.handles.set(file, handle)
     }
     return handle
+  }
+
+  private opened(path: string): CoreHandle {
+    try {
+      return this.mod!.Store.open(path)
+    } catch (error) {
+      if (/^newer/.test(messageOf(error)) && !this.hasToldOfNewerFile) {
+        this.hasToldOfNewerFile = true
+        this.options.onNewerFile?.()
+      }
+      throw error
+    }
   }
 
   private fileOf(personId: string): string | undefined {

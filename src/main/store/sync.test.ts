@@ -1,5 +1,5 @@
+import type { CoreHandle, SyncClientHandle, SyncStatus } from '@ravvel/contract/core-module'
 import { beforeEach, expect, test, vi } from 'vitest'
-import type { CoreHandle, SyncClientHandle, SyncStatus } from './module'
 import { SyncManager } from './sync'
 
 const SESSION = { accessToken: 't', personId: 'p', workspaceId: 'w' }

@@ -1,5 +1,5 @@
+import type { CoreHandle, SyncClientHandle, SyncConfig, SyncStatus } from '@ravvel/contract/core-module'
 import { messageOf } from '../message-of'
-import type { CoreHandle, SyncClientHandle, SyncConfig, SyncStatus } from './module'
 
 /** What a session says of itself when it starts. */
 export interface SessionInfo {

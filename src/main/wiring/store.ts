@@ -1,12 +1,14 @@
 import { join } from 'node:path'
-import { app } from 'electron'
+import type { CoreModule } from '@ravvel/contract/core-module'
+import { app, dialog } from 'electron'
+import { t } from '../../shared/i18n'
 import { parseDictionaryImport } from '../../shared/library'
 import { deleteRecording } from '../dictation/recordings'
 import type { Launch } from '../launch/launch'
 import type { LibraryFilesDeps } from '../library/library-files'
 import { log } from '../log'
 import { StoreHub } from '../store/hub'
-import { type CoreModule, loadCoreModule } from '../store/module'
+import { loadCoreModule } from '../store/module'
 import { chooseExportFile, chooseImportFile } from './dialogs'
 import { historyChanged, libraryChanged, type Parts } from './parts'
 
@@ -34,7 +36,19 @@ export function openStore(parts: Parts): StoreHub {
     recordingsDir: recordingsFolder(launch),
     deleteRecording,
     onHistoryReturned: () => historyChanged(parts),
+    onNewerFile: () => void tellOfNewerFile(launch),
     log,
+  })
+}
+
+/** Without a word, the person would find an empty History. */
+async function tellOfNewerFile({ testing, headless }: Launch): Promise<void> {
+  if (testing || headless) return
+  await app.whenReady()
+  await dialog.showMessageBox({
+    type: 'warning',
+    message: t('main.store.newerMessage'),
+    detail: t('main.store.newerDetail'),
   })
 }
 
