@@ -17,7 +17,9 @@ import { signIn } from './accounts/sign-in'
 import { tools } from './accounts/tools'
 import { web } from './accounts/web'
 import { workspaces } from './accounts/workspaces'
-import { dictation } from './dictation'
+import { liveStream } from './dictation/live'
+import { segmentSessions } from './dictation/segments'
+import { uploads } from './dictation/uploads'
 import { dictionary } from './dictionary'
 import { health } from './health'
 import { home } from './home'
@@ -65,7 +67,9 @@ export const AREAS: Area[] = [
   home,
   dictionary,
   styles,
-  dictation,
+  uploads,
+  segmentSessions,
+  liveStream,
   languages,
   reports,
 ]

@@ -21,6 +21,7 @@ import {
   readJson,
   sendEvents,
 } from './router'
+import { Recogniser } from './speech/recogniser'
 
 export interface ServiceOptions {
   /** The SQLite file; it is made when it isn't there. */
@@ -29,7 +30,7 @@ export interface ServiceOptions {
   port: number
   /** Opens the addresses under `/test`, which nothing but a test may reach. */
   testing?: boolean
-  /** Loads at the start what the first dictation needs. */
+  /** Loads at the start what the first recording needs. */
   warm?: boolean
   /** Takes what a service with a mail server would send. */
   mail?: (address: string, text: string) => void
@@ -44,8 +45,9 @@ export interface Service {
   socket: Router['socket']
   now: () => number
   testing: boolean
-  warm: boolean
   mail: (address: string, text: string) => void
+  /** Shared by all, for each of its processes holds a model in its memory. */
+  recogniser: Recogniser
   /** This service's own address, for links and photos. */
   address: () => string
   /** Called when the service stops. */
@@ -71,7 +73,8 @@ export async function startService({
   const db = new Database(dataFile)
   const router = new Router()
   const faults = new Faults()
-  const closing: (() => void)[] = [() => db.close()]
+  const recogniser = new Recogniser()
+  const closing: (() => void)[] = [() => recogniser.close(), () => db.close()]
   let address = ''
 
   const service: Service = {
@@ -81,13 +84,14 @@ export async function startService({
     socket: router.socket.bind(router),
     now,
     testing,
-    warm,
     mail,
+    recogniser,
     address: () => address,
     onClose: (close) => closing.unshift(close),
   }
   for (const area of AREAS) area(service)
   if (testing) faults.area(service)
+  if (warm) recogniser.warm()
 
   const server = createServer((request, response) => void answer(request, response))
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 1024 * 1024, perMessageDeflate: false })

@@ -12,16 +12,16 @@ import { type Caller, parsed } from '../router'
 import type { Service } from '../server'
 import { LiveDecoder } from '../speech/audio'
 import { BYTES_PER_MS, type Heard } from '../speech/ear'
-import type { Listening, Recogniser } from '../speech/recogniser'
+import type { Listening } from '../speech/recogniser'
 import { rawOf } from '../text/format'
 import { expectEnglish, polish } from './polish'
 
 const ACK_MS = 1000
 
 /** Dictations that are understood while the person speaks. */
-export function liveStream(service: Service, recogniser: Recogniser): void {
+export function liveStream(service: Service): void {
   service.socket('GET /v1/dictation/stream', { auth: 'device' }, (socket, { caller }) => {
-    recogniser.warm()
+    service.recogniser.warm()
     let turn: Turn | undefined
     /** After a final, an error, a cancel or the close, nothing counts any more in either direction. */
     let over = false
@@ -43,7 +43,7 @@ export function liveStream(service: Service, recogniser: Recogniser): void {
         start: (message) => {
           if (turn) refuse('conflict', 'This dictation has begun already')
           expectEnglish(message)
-          turn = new Turn(service, recogniser, caller, message, say, fail)
+          turn = new Turn(service, caller, message, say, fail)
         },
         context_update: () => {},
         endStream: async ({ durationMs }) => {
@@ -78,13 +78,12 @@ class Turn {
 
   constructor(
     private readonly service: Service,
-    recogniser: Recogniser,
     private readonly caller: Caller,
     private readonly start: StreamStart,
     private readonly say: (message: StreamServerMessage) => void,
     private readonly fail: (error: unknown) => void,
   ) {
-    this.listening = recogniser.listen((heard) => this.tellPartial(heard))
+    this.listening = service.recogniser.listen((heard) => this.tellPartial(heard))
     this.decoder = decoderFor(start, (samples) => this.hearSamples(samples))
     say({ type: 'ready', sessionId: start.sessionId, asrMode: 'stream-buffer' })
   }

@@ -15,7 +15,6 @@ import { type Call, type Caller, events, parsed, wantsEvents } from '../router'
 import type { Service } from '../server'
 import { durationOf, expectSpeech, samplesOf } from '../speech/audio'
 import type { Phrase } from '../speech/ear'
-import type { Recogniser } from '../speech/recogniser'
 import { expectEnglish, pieceByPiece, polish } from './polish'
 
 /** A session closes when no segment has come for so long. */
@@ -45,8 +44,8 @@ const SILENCE: Segment = { phrases: [], failed: false, recognised: Promise.resol
 type SegmentCall = Pick<Call, 'bytes' | 'query'>
 
 /** Long dictations, sent in pieces while the person speaks. They live in memory: the application keeps the sound. */
-export function segmentSessions(service: Service, recogniser: Recogniser): void {
-  const { now, route } = service
+export function segmentSessions(service: Service): void {
+  const { now, route, recogniser } = service
   const sessions = new Map<string, Session>()
   const asCaller = { auth: 'device' } as const
 

@@ -11,7 +11,6 @@ import { refuse } from '../refusal'
 import { type Call, events, parsed, wantsEvents } from '../router'
 import type { Service } from '../server'
 import { expectSpeech, samplesOf } from '../speech/audio'
-import type { Recogniser } from '../speech/recogniser'
 import { changed } from '../text/changes'
 import { phrasesOf, rawOf } from '../text/format'
 import { expectEnglish, pieceByPiece, polish, styleFor } from './polish'
@@ -22,8 +21,8 @@ const UPLOAD_BYTES = 32 * 1024 * 1024
 const RECORDING_BYTES = 64 * 1024 * 1024
 
 /** Recordings that come whole: dictations, instructions for an edit, and what was recorded of a live one. */
-export function uploads(service: Service, recogniser: Recogniser): void {
-  const { now, route } = service
+export function uploads(service: Service): void {
+  const { now, route, recogniser } = service
 
   route('POST /v1/dictations', { auth: 'device', answer: DictationResult }, async (call) => {
     const started = now()
