@@ -1,4 +1,6 @@
 import { CH, type InvokeKey, type Invokes, type Pushes, type PushKey, type SendKey, type Sends } from './ipc'
+import type { NoteCalendarEvent } from './records/calendar'
+import type { NewQuickNote, NoteKind } from './records/notes'
 
 type Ask<Args extends unknown[], Answer> = {
   kind: 'invoke'
@@ -217,16 +219,13 @@ export const BRIDGE = {
     start: invoke(
       'notesStart',
       (
-        kind: 'meeting' | 'voice',
+        kind: NoteKind,
         title?: string,
-        calendarEvent?: Record<string, unknown> | null,
+        calendarEvent?: NoteCalendarEvent | null,
         folderId?: string | null,
       ) => [kind, title, calendarEvent, folderId ?? null],
     ),
-    createQuickNote: invoke(
-      'notesCreateQuick',
-      (options?: { typed?: string; title?: string; folderId?: string | null }) => [options ?? {}],
-    ),
+    createQuickNote: invoke('notesCreateQuick', (options?: NewQuickNote) => [options ?? {}]),
     appendQuickNote: invoke('notesAppendQuick'),
     startQuickDictation: invoke('notesQuickDictateStart'),
     stopQuickDictation: invoke('notesQuickDictateStop'),

@@ -1,3 +1,4 @@
+import type { CalendarAttendee } from '@ravvel/contract/calendar'
 import type { HomeTimeRange } from '@ravvel/contract/home'
 import type {
   ListenAskAnswer,
@@ -5,6 +6,20 @@ import type {
   ListenBookSearch,
   ListenMark,
 } from '@ravvel/contract/listen-books'
+import type {
+  AskAcrossAnswer,
+  AskAnswer,
+  AttendeeSendState,
+  ConnectionProvider,
+  ConnectionsList,
+  EnhanceTemplateId,
+  FolderSend,
+  FollowUpEmailResponse,
+  NoteShareState,
+  SendNoteResult,
+  SendTargets,
+  UpdateNoteShareRequest,
+} from '@ravvel/contract/notes'
 import type { UpdateWorkspace } from '@ravvel/contract/workspaces'
 import type { AccountView, EmailStartAnswer, PhotoAnswer, PhotoTarget, SignInAnswer } from './records/account'
 import type {
@@ -18,6 +33,7 @@ import type {
   UpdateState,
 } from './records/app'
 import type { BarReadCommand, BarReadReport, BarView } from './records/bar'
+import type { AppleCalendarState, ConnectedCalendar, NoteCalendarEvent } from './records/calendar'
 import type { HistoryItem, HistoryPage, HistoryPageRequest, HistorySources } from './records/history'
 import type { HomeView, InsightsView } from './records/home'
 import type {
@@ -43,21 +59,30 @@ import type {
   VoiceChoice,
 } from './records/listen'
 import type {
-  AutoStopped,
-  Autosent,
+  AutoStoppedInfo,
   DetectedMeeting,
-  EnhanceEvent,
   MeetingContext,
   MeetingLiveState,
-  Note,
-  NoteAnswer,
-  NotesList,
-  NotesListRequest,
-  NotesPage,
+  NubAction,
   NubState,
+  PromptAction,
+  StartNoteAnswer,
+  SystemAudioNeed,
+} from './records/meeting'
+import type {
+  Autosent,
+  EnhanceEvent,
+  LocalNote,
+  NewQuickNote,
+  NoteFolder,
+  NoteKind,
+  NotesList,
+  NotesPage,
+  NotesPageRequest,
   QuickDictation,
+  SendTarget,
 } from './records/notes'
-import type { Permissions } from './records/permissions'
+import type { PermissionState, Permissions } from './records/permissions'
 import type { Refusal, Result } from './records/result'
 import type {
   Language,
@@ -468,80 +493,106 @@ export interface Invokes {
   listenDownloadRemoveAll(): void
 
   notesList(query: string): NotesList
-  notesPage(request: NotesListRequest): NotesPage
-  notesGet(id: string): Note | null
+  notesPage(request: NotesPageRequest): NotesPage
+  notesGet(id: string): LocalNote | null
+  /** The id of the note that is being recorded. */
   notesCurrent(): string | null
   notesStart(
-    kind: 'meeting' | 'voice',
+    kind: NoteKind,
     title: string | undefined,
-    calendarEvent: Record<string, unknown> | null | undefined,
+    calendarEvent: NoteCalendarEvent | null | undefined,
     folderId: string | null,
-  ): NoteAnswer
-  notesType(id: string, typed: string): NoteAnswer
-  notesPause(): NoteAnswer
-  notesResume(): NoteAnswer
-  notesStop(): NoteAnswer
-  notesRetry(id: string): NoteAnswer
-  notesRename(id: string, title: string): NoteAnswer
-  notesNameThem(id: string, name: string): NoteAnswer
-  notesNameVoice(id: string, voice: string, name: string): NoteAnswer
+  ): StartNoteAnswer
+  /** Takes the whole text, not what was added. */
+  notesType(id: string, typed: string): Result
+  notesPause(): Result
+  notesResume(): Result
+  /** Without an id when nothing was being recorded. */
+  notesStop(): Result<{ id?: string }>
+  notesRetry(id: string): Result
+  notesRename(id: string, title: string): Result
+  /** Null takes the name away. */
+  notesNameThem(id: string, name: string | null): Result
+  /** `voice` is the id of one of the note's speakers; null takes the name away. */
+  notesNameVoice(id: string, voice: string, name: string | null): Result
+  /** Whether the app window is docked beside the call. */
   notesMeetingPanel(): boolean
   notesMeetingPanelDock(docked: boolean): void
-  notesMove(id: string, folder: string | null): NoteAnswer
-  notesRemove(id: string): NoteAnswer
-  notesTick(id: string, index: number, on: boolean): NoteAnswer
-  notesShare(id: string, shared: boolean): NoteAnswer
-  notesSend(id: string, to: string): NoteAnswer
+  /** `folder` is an id or a name; a name that no folder has makes one. */
+  notesMove(id: string, folder: string | null): Result
+  notesRemove(id: string): Result
+  /** `index` counts the write-up's action items. */
+  notesTick(id: string, index: number, on: boolean): Result
+  notesShare(id: string, shared: boolean): Result
+  /** `message` says what was done. */
+  notesSend(id: string, to: 'slack' | 'linear' | 'link'): Result<{ message: string }>
   notesDetected(): DetectedMeeting | null
   notesDismissDetected(key: string): void
   notesSilenceApp(bundleId: string): void
-  notesAddAttendee(id: string, attendee: { name: string; email?: string; org?: string }): NoteAnswer
+  notesAddAttendee(id: string, attendee: Omit<CalendarAttendee, 'self'>): Result
   notesCancelAutoStop(): void
   notesConfirmStillHere(): void
-  notesAutoStopped(): AutoStopped | null
+  notesAutoStopped(): AutoStoppedInfo | null
   notesDismissAutoStopped(id?: string): void
-  notesResumeAutoStopped(id: string): NoteAnswer
-  notesEnhance(id: string, template?: string): NoteAnswer
-  notesFollowUpEmail(id: string): NoteAnswer
-  notesGetShare(id: string): NoteAnswer
-  notesAttendeeSend(id: string): unknown
-  notesAttendeeSendCancel(id: string): unknown
-  notesAttendeeLinksOff(id: string): unknown
-  notesUpdateShare(id: string, patch: Record<string, unknown>): NoteAnswer
-  notesRotateShare(id: string): NoteAnswer
-  notesCopyEnhanced(id: string): NoteAnswer
+  notesResumeAutoStopped(id: string): Result<{ id: string }>
+  /** Answers when the write-up is there; it comes line by line as `notesEnhanceEvent`. */
+  notesEnhance(id: string, template?: EnhanceTemplateId): Result<{ id: string }>
+  notesFollowUpEmail(id: string): Result<{ draft: FollowUpEmailResponse }>
+  /** `token` and `url` are empty while the note has no link. */
+  notesGetShare(id: string): Result<{ share: NoteShareState }>
+  /** Null when there is nothing to tell: not the person's own meeting, or the service didn't answer. */
+  notesAttendeeSend(id: string): AttendeeSendState | null
+  notesAttendeeSendCancel(id: string): AttendeeSendState | null
+  notesAttendeeLinksOff(id: string): AttendeeSendState | null
+  notesUpdateShare(id: string, patch: UpdateNoteShareRequest): Result<{ share: NoteShareState }>
+  notesRotateShare(id: string): Result<{ share: NoteShareState }>
+  /** `message` says what was copied. */
+  notesCopyEnhanced(id: string): Result<{ message: string }>
   notesOpenExternal(url: string): void
-  notesAllowAudio(state: string): string
-  notesAsk(id: string, question: string): NoteAnswer
-  notesAskAll(question: string, folderId?: string): NoteAnswer
-  notesConnections(): NoteAnswer
-  notesConnect(provider: string): NoteAnswer
-  notesDisconnect(provider: string): NoteAnswer
-  notesSendTargets(provider: string, query: string): NoteAnswer
-  notesSendTo(id: string, provider: string, target: { id: string; name?: string }): NoteAnswer
-  notesFolderSend(folderId: string): NoteAnswer
-  notesSetFolderSend(folderId: string, to: unknown): NoteAnswer
-  notesSuggestFolder(id: string): unknown
-  notesExport(id: string, format: 'pdf' | 'docx' | 'md'): NoteAnswer
-  notesCreateQuick(options: { typed?: string; title?: string; folderId?: string | null }): Note | null
-  notesAppendQuick(id: string, text: string): NoteAnswer
-  notesQuickDictateStart(id: string): NoteAnswer
-  notesQuickDictateStop(): NoteAnswer
-  notesFolderCreate(name: string): NoteAnswer
-  notesFolderRename(id: string, name: string): NoteAnswer
-  notesFolderDelete(id: string): NoteAnswer
+  /** Asks for the permission, or opens the system's settings for it; answers how it stands then. */
+  notesAllowAudio(state: SystemAudioNeed['state']): PermissionState
+  notesAsk(id: string, question: string): Result<{ answer: AskAnswer }>
+  notesAskAll(question: string, folderId?: string): Result<{ answer: AskAcrossAnswer }>
+  notesConnections(): Result<{ list: ConnectionsList }>
+  /** The person goes on in the browser. */
+  notesConnect(provider: ConnectionProvider): Result
+  notesDisconnect(provider: ConnectionProvider): Result
+  notesSendTargets(provider: ConnectionProvider, query?: string): Result<SendTargets>
+  notesSendTo(
+    id: string,
+    provider: ConnectionProvider,
+    target: SendTarget,
+  ): Result<{ result: SendNoteResult }>
+  notesFolderSend(folderId: string): Result<FolderSend>
+  /** Null stops the posting. */
+  notesSetFolderSend(folderId: string, to: (SendTarget & { provider: ConnectionProvider }) | null): Result
+  notesSuggestFolder(id: string): NoteFolder | null
+  /** Without a format, the person chooses it with the file. */
+  notesExport(id: string, format?: 'pdf' | 'docx' | 'md'): Result<{ path: string }>
+  /** Null while nobody's notes are open. */
+  notesCreateQuick(options: NewQuickNote): LocalNote | null
+  /** The note as it is then; null when it is gone. */
+  notesAppendQuick(id: string, text: string): LocalNote | null
+  /** `id`: the note that is dictated into, which may be an earlier one. */
+  notesQuickDictateStart(id: string): Result<{ id: string }>
+  notesQuickDictateStop(): Result
+  notesFolderCreate(name: string): Result<{ folder: NoteFolder }>
+  notesFolderRename(id: string, name: string): Result<{ folder: NoteFolder }>
+  /** Its notes stay, in no folder. */
+  notesFolderDelete(id: string): Result
 
-  promptPreview(): unknown
+  /** Shows the meeting prompt with a sample. */
+  promptPreview(): void
 
   styleInstructionsList(): Result<{ categories: unknown[] }>
   styleInstructionsSave(kind: string, instructions: string): Result<{ category: unknown }>
   styleInstructionsTry(input: Record<string, unknown>): Result<{ result: { before: string; after: string } }>
 
-  calendarGet(): Result<{ configured: boolean; connected: boolean; account: string | null }>
+  calendarGet(): Result<ConnectedCalendar>
   calendarConnect(): Result
   calendarDisconnect(): Result
-  calendarAppleStatus(): { status: string; eventCount: number }
-  calendarConnectApple(): { status: string; eventCount: number }
+  calendarAppleStatus(): AppleCalendarState
+  calendarConnectApple(): AppleCalendarState
 
   meDeletion(): Result<{ deleteAt: number | null; blockers: unknown[] }>
   meSchedule(confirm: string): Result<{ deleteAt: number | null }>
@@ -588,10 +639,10 @@ export interface Sends {
   listenWarm(chunkId: string, voice?: string): void
   /** Null when the player is idle. */
   listenPlayback(playback: ListenPlayback | null): void
-  promptAct(action: unknown): void
+  promptAct(action: PromptAction): void
   promptResize(height: number): void
   promptInteractive(on: boolean): void
-  nubAct(action: string): void
+  nubAct(action: NubAction): void
   nubInteractive(on: boolean): void
   updateWhatsNewSeen(): void
   updateReport(activity: ActivityReport): void
@@ -622,12 +673,14 @@ export interface Pushes {
   listenControl: [what: 'pause' | 'resume']
   notesMeetingPanel: [docked: boolean]
   notesDetected: [meeting: DetectedMeeting | null]
-  notesAutoStopped: [info: AutoStopped | null]
+  notesAutoStopped: [info: AutoStoppedInfo | null]
   notesEnhanceEvent: [event: EnhanceEvent]
   notesAutosent: [sent: Autosent]
   notesQuickDictation: [state: QuickDictation]
+  /** Empty when several notes changed, or it isn't known which. */
   notesChanged: [id: string]
-  notesLive: [state: MeetingLiveState]
+  /** Null once, when the recording ends. */
+  notesLive: [state: MeetingLiveState | null]
   promptMeeting: [meeting: DetectedMeeting | null]
   nubState: [state: NubState | null]
   calendarChanged: []

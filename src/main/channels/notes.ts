@@ -41,9 +41,9 @@ export const notesAnswers = {
   notesEnhance: refused,
   notesFollowUpEmail: refused,
   notesGetShare: refused,
-  notesAttendeeSend: refused,
-  notesAttendeeSendCancel: refused,
-  notesAttendeeLinksOff: refused,
+  notesAttendeeSend: nothing,
+  notesAttendeeSendCancel: nothing,
+  notesAttendeeLinksOff: nothing,
   notesUpdateShare: refused,
   notesRotateShare: refused,
   notesCopyEnhanced: refused,
@@ -61,13 +61,13 @@ export const notesAnswers = {
   notesSuggestFolder: nothing,
   notesExport: refused,
   notesCreateQuick: nothing,
-  notesAppendQuick: refused,
+  notesAppendQuick: nothing,
   notesQuickDictateStart: refused,
   notesQuickDictateStop: refused,
   notesFolderCreate: refused,
   notesFolderRename: refused,
   notesFolderDelete: refused,
-  promptPreview: nothing,
+  promptPreview: ignored,
 } satisfies Answers
 
 export const notesListeners = {

@@ -9,6 +9,7 @@ import {
 } from '@ravvel/contract/styles'
 import { ToolConnectionList } from '@ravvel/contract/tools'
 import { t } from '../../shared/i18n'
+import type { AppleCalendarState } from '../../shared/records/calendar'
 import { recordIn, servicePath } from '../account/call'
 import type { AccountManager } from '../account/manager'
 import type { Answers } from '../channels'
@@ -32,23 +33,24 @@ export interface ServicePageDeps {
 }
 
 /** The computer's own calendar, as the helper reads it. */
-export interface LocalCalendar {
-  status: string
-  eventCount: number
+export interface LocalCalendar extends AppleCalendarState {
   /** Reads the events again, which also tells the status. */
   refresh(): Promise<void>
 }
 
 const ASK_MS = 60_000
 const CALENDAR_PANE = 'x-apple.systempreferences:com.apple.preference.security?Privacy_Calendars'
-const UNAVAILABLE = { status: 'unavailable', eventCount: 0 }
+const UNAVAILABLE: AppleCalendarState = { status: 'unavailable', eventCount: 0 }
 
 /** What the service does for the pages of Style, Sources and AI tools. */
 export function servicePageAnswers(deps: ServicePageDeps) {
   const { account, isSignedIn, serviceUrl, outside, copy, helper, platform } = deps
   const { localCalendar, calendarChanged } = deps
   const toolsUrl = () => `${serviceRoot(serviceUrl())}/mcp`
-  const calendarState = () => ({ status: localCalendar.status, eventCount: localCalendar.eventCount })
+  const calendarState = (): AppleCalendarState => ({
+    status: localCalendar.status,
+    eventCount: localCalendar.eventCount,
+  })
 
   return {
     styleInstructionsList: () =>

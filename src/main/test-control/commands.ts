@@ -238,7 +238,10 @@ export function testCommands(deps: TestCommandDeps): TestHandler {
       return page?.ok ? page.detail : null
     },
     setupQuiet: () => deps.setupSteps.simulateQuiet(),
-    notes: () => ({ current: deps.notes.current, notes: [] }),
+    notes() {
+      const workspaceId = deps.person.activeWorkspaceId()
+      return { current: deps.notes.current, notes: workspaceId ? deps.notes.all(workspaceId) : [] }
+    },
     listenItems: () => [],
     listenAsked: () => [],
     home: () => store.homeSummary(Date.now()),

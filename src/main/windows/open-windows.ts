@@ -1,7 +1,7 @@
 import { app, BrowserWindow, nativeTheme } from 'electron'
 import { type AppPage, normalizeAppPage, type Pushes, type PushKey } from '../../shared/ipc'
 import type { Theme } from '../../shared/records/app'
-import type { MeetingContext } from '../../shared/records/notes'
+import type { MeetingContext } from '../../shared/records/meeting'
 import type { JoinCard } from '../../shared/records/workspace'
 import { push } from '../channels'
 import { createAppWindow, createSetupWindow, type Show, windowBackgroundColor } from './windows'

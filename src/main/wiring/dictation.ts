@@ -42,7 +42,7 @@ export function wireBarActions(parts: Parts): (action: string) => unknown {
       reading: () => parts.listen.reader,
       cycleReadSpeed: () => void cycleReadSpeed(parts),
       openApp: (page) => windows.openApp(page),
-      startNewMeetingNote: () => windows.openApp('notes', 'focus', notes.current?.id ?? 'new-meeting'),
+      startNewMeetingNote: () => windows.openApp('notes', 'focus', notes.current ?? 'new-meeting'),
       openSignIn: windows.activate,
       requestMicrophone: () => void helper.permissions.askMicrophone(),
       dictationAct: (act) => parts.dictation.act(act),
@@ -52,7 +52,8 @@ export function wireBarActions(parts: Parts): (action: string) => unknown {
 
 /** Builds the one dictation of the application. */
 export function wireDictation(parts: Parts): DictationController {
-  const { launch, speech, auth, settings, store, windows, bar, helper, setupSteps, training } = parts
+  const { launch, speech, auth, settings, store, windows, bar, helper } = parts
+  const { notes, setupSteps, training } = parts
   const { reader } = parts.listen
   const followReading = reader && pauseReading(reader)
   // The first view comes while the controller is being built.
@@ -88,6 +89,7 @@ export function wireDictation(parts: Parts): DictationController {
       if (controller) followReading?.(view, controller.current)
       bar.dictation = view
       bar.send()
+      notes.followQuickDictation(view)
       const isFailure = view.toast && view.toast.kind !== 'inserted' && view.toast.kind !== 'cancelled'
       if (setupSteps.practicing && isFailure) setupSteps.practiceFailed(view.toast!.text)
     },

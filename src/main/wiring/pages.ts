@@ -85,7 +85,7 @@ export function answerPages(parts: Parts): void {
 
     openJoinLink: (link) => openJoinLink(parts, link),
     isRecordingMeeting: () => notes.current !== null,
-    localCalendar: { status: 'notDetermined', eventCount: 0, refresh: async () => {} },
+    localCalendar: notes.localCalendar,
     calendarChanged: () => calendarChanged(parts),
     copy: (text) => clipboard.writeText(text),
     chooseExportFile,

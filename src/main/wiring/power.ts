@@ -7,13 +7,13 @@ export function followPower({ notes, refreshes, updates }: Parts): void {
   const cameBack = () => {
     updater.onWake()
     bundle.check('wake')
-    notes.look()
+    notes.onSystemResume()
     refreshes.pokeSyncSoon(1000)
   }
-  powerMonitor.on('suspend', notes.sleep)
+  powerMonitor.on('suspend', () => notes.onSystemSleep())
   powerMonitor.on('resume', () => {
     cameBack()
-    notes.wake()
+    notes.onSystemWake()
   })
   powerMonitor.on('lock-screen', () => host.setLocked(true))
   powerMonitor.on('unlock-screen', () => {

@@ -11,7 +11,7 @@ export function followSession(parts: Parts): void {
     // The move of old notes needs the person's own file.
     if (info) personal.startSync(info)
     if ((await notes.migrate()) > 0) sync.poke()
-    notes.resumeLeftovers()
+    notes.resume()
     notes.refreshCalendar()
     broadcast('notesChanged', '')
   }
@@ -34,7 +34,7 @@ export function followSession(parts: Parts): void {
     await notes.suspend().catch(() => {})
     if (notes.personId === leaving) notes.open(null)
     notes.open(account.person()?.personId ?? null)
-    notes.look()
+    notes.refresh()
     broadcast('notesChanged', '')
   }
 

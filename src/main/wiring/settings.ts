@@ -65,6 +65,7 @@ export async function applySettings(
   if (changed('uiLanguage')) {
     parts.applyUiLanguage(now.uiLanguage)
     parts.tray?.refresh()
+    parts.notes.pushNubState()
   }
   await followPersonal(parts, changed, { preview: true })
 }
@@ -87,7 +88,7 @@ export async function cycleReadSpeed(parts: Parts): Promise<void> {
 /** Settings that are the same on all computers of the person. `preview`: they hear the sounds that they turn on. */
 async function followPersonal(parts: Parts, changed: Changed, sounds: { preview: boolean }): Promise<void> {
   const { settings, helper, windows, notes, listen } = parts
-  const { appearance, readRate, soundEffects } = settings.get()
+  const { appearance, readRate, soundEffects, meetingNotifications } = settings.get()
   if (changed('keepHistory')) prune(parts)
   if (changed('readRate')) listen.reader?.setRate(readRate)
   const heard = changed('soundEffects') && syncSoundEffectsToHelper(helper.manager, soundEffects, sounds)
@@ -95,7 +96,10 @@ async function followPersonal(parts: Parts, changed: Changed, sounds: { preview:
     nativeTheme.themeSource = appearance
     windows.applyTheme()
   }
-  if (changed(...MEETING_FIELDS)) notes.look()
+  if (changed(...MEETING_FIELDS)) {
+    if (!meetingNotifications) notes.hidePromptWindow()
+    notes.refresh()
+  }
   await heard
 }
 

@@ -42,13 +42,13 @@ export async function openTray(parts: Parts): Promise<TrayIcon | null> {
 
 /** Without a person, an action brings the application forward, where they can sign in. */
 function actionsOf(parts: Parts): TrayActions {
-  const { windows, dictation, updates } = parts
+  const { windows, notes, dictation, updates } = parts
   const ifSignedIn = (act: () => void) => () => (isSignedIn(parts) ? act() : windows.activate())
   return {
     openRavvel: windows.activate,
     startDictation: ifSignedIn(() => dictation.act('dictate')),
     recordMeeting: ifSignedIn(() => windows.openApp('notes', 'focus', 'new-meeting')),
-    newQuickNote: ifSignedIn(() => windows.openApp('notes')),
+    newQuickNote: ifSignedIn(() => windows.openApp('notes', 'focus', notes.newQuickNote()?.id)),
     checkForUpdates() {
       void updates.updater.check(true)
       if (isSignedIn(parts)) windows.openApp('settings', 'focus', 'about')

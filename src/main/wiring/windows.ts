@@ -37,7 +37,10 @@ const LEAVES_MICROPHONE: AppWindowEvent[] = ['hide', 'minimize', 'crashed', 'lea
 const LEAVES_KEYS: AppWindowEvent[] = ['blur', ...LEAVES_MICROPHONE]
 
 /** A page that goes out of sight gives back the keyboard and the microphone. */
-function followAppWindow({ helper, refreshes, windows, microphoneTest }: Parts, event: AppWindowEvent): void {
+function followAppWindow(
+  { helper, refreshes, windows, notes, microphoneTest }: Parts,
+  event: AppWindowEvent,
+): void {
   if (event === 'focus') {
     void helper.permissions.refreshPermissions()
     refreshes.refreshMeSoon()
@@ -47,6 +50,7 @@ function followAppWindow({ helper, refreshes, windows, microphoneTest }: Parts, 
     push(windows.app, 'shortcutsCancelled')
   }
   if (LEAVES_MICROPHONE.includes(event)) void microphoneTest.stop()
+  notes.updateNubVisibility()
 }
 
 const PLACE_MS = 1500

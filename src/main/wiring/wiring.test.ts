@@ -1,5 +1,6 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { offReporter } from '../reports/reporter'
+import { noNotes } from './notes'
 import { emptyParts, type Parts } from './parts'
 import { reportFromPage } from './reports'
 import { followSession } from './session'
@@ -19,6 +20,7 @@ describe('a sign-out while a meeting is being recorded', () => {
     let tell: (event: string, info: object | null) => void = () => {}
     const nothing = () => {}
     const notes = {
+      ...noNotes,
       personId: 'amy' as string | null,
       open(personId: string | null) {
         this.personId = personId
@@ -28,10 +30,6 @@ describe('a sign-out while a meeting is being recorded', () => {
         new Promise<void>((resolve) => {
           keepRecording = resolve
         }),
-      migrate: async () => 0,
-      resumeLeftovers: nothing,
-      refreshCalendar: nothing,
-      look: nothing,
     }
     followSession({
       account: {

@@ -1,7 +1,7 @@
 import type { ComponentType } from 'react'
 import type { AppPage } from '../../shared/ipc'
 import type { AccountView } from '../../shared/records/account'
-import type { MeetingContext } from '../../shared/records/notes'
+import type { MeetingContext } from '../../shared/records/meeting'
 import type { ShownNudge } from './account/use-team-nudge'
 import type { FrameProps } from './frame'
 import type { MobileInvitation } from './home/use-mobile-invitation'

@@ -1,5 +1,5 @@
 import { type AppPage, normalizeAppPage } from '../../shared/ipc'
-import type { MeetingContext } from '../../shared/records/notes'
+import type { MeetingContext } from '../../shared/records/meeting'
 import type { PlaceRules, ScreenName } from './app'
 import { SCREENS } from './screens'
 

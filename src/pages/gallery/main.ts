@@ -1,9 +1,11 @@
 import './world'
 
-/** `?show=app` and `?show=bar` draw those pages over the made-up application, and nothing else all the pieces. */
+/** `?show=app`, `bar`, `nub` and `prompt` draw those pages over the made-up application, and nothing else all the pieces. */
 const PAGES: Record<string, () => Promise<unknown>> = {
   app: () => import('../app/main'),
   bar: () => import('../bar/main'),
+  nub: () => import('../nub/main'),
+  prompt: () => import('../prompt/main'),
   pieces: () => import('./pieces'),
 }
 

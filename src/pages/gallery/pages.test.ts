@@ -228,7 +228,7 @@ test('a photo is cropped to a square before it is sent', async () => {
 })
 
 test('the hidden sidebar peeks and stays under the pointer', async () => {
-  const page = await gallery.open('show=app&page=home&folders=1')
+  const page = await gallery.open('show=app&page=home')
   await page.click('[data-test="folders-toggle"]')
   await page.click('[data-test="side-toggle"]')
   await expect.poll(() => page.locator('.sidebar').count()).toBe(0)
@@ -263,7 +263,7 @@ test('the sidebar keeps the focus while screens change, and when it is hidden', 
 })
 
 test('notes folders are made, renamed and deleted in the sidebar', async () => {
-  const page = await gallery.open('show=app&page=home&folders=1&platform=linux')
+  const page = await gallery.open('show=app&page=home&platform=linux')
   const folder = (name: string) => page.locator('.folder-row', { hasText: name })
   await page.click('[data-test="folders-toggle"]')
   await page.click('[data-test="folder-new"]')

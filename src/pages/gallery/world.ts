@@ -6,6 +6,7 @@ import type { WorkspaceDetail } from '../../shared/records/workspace'
 import { createFakeBridge, type FakeBridge } from './fake-bridge'
 import { homeAnswers } from './home-world'
 import { listenAnswers } from './listen-world'
+import { notesAnswers } from './notes-world'
 
 /** The address decides what the made-up application is like: `?theme=light&accent=sky&platform=win32`. */
 const wish = new URLSearchParams(location.search)
@@ -160,7 +161,6 @@ export function madeUpHistory(count: number, hoursApart = 5, now = Date.now()): 
 
 function createWorld(): FakeBridge {
   const theme = wish.get('theme') === 'light' ? 'light' : 'dark'
-  const folders = [{ id: 'f-calls', name: 'Customer calls' }]
   const dictations = madeUpHistory(Number(wish.get('dictations') ?? 60))
   const world = createFakeBridge(
     {
@@ -178,27 +178,6 @@ function createWorld(): FakeBridge {
       workspaceCreate: () => ({ ok: true, id: 'w-new' }),
       workspaceInvite: () => ({ ok: true }),
       workspaceJoin: () => ({ ok: true, status: 'joined' }),
-      notesMeetingPanel: () => false,
-      notesPage: () => ({ signedIn: wish.has('folders'), rows: [], folders, nextCursor: null }),
-      notesFolderCreate: (name) => {
-        const folder = { id: `f-${name}`, name }
-        folders.push(folder)
-        world.push('notesChanged', '')
-        return { ok: true, folder }
-      },
-      notesFolderRename: (id, name) => {
-        folders.find((it) => it.id === id)!.name = name
-        world.push('notesChanged', '')
-        return { ok: true }
-      },
-      notesFolderDelete: (id) => {
-        folders.splice(
-          folders.findIndex((it) => it.id === id),
-          1,
-        )
-        world.push('notesChanged', '')
-        return { ok: true }
-      },
       permissionsGet: () => ({
         microphone: wish.get('microphone') === 'denied' ? 'denied' : 'granted',
         accessibility: 'granted',
@@ -235,6 +214,14 @@ function createWorld(): FakeBridge {
     },
     { platform, locale: wish.get('locale') ?? 'en', appStore: false },
   )
+  const notes = notesAnswers({
+    personId: account.personId!,
+    workspaceId: current.id,
+    isEmpty: wish.get('notes') === 'none',
+    isRecording: wish.get('notes') === 'recording',
+    push: world.push,
+  })
+  Object.assign(world.answers, notes)
   return world
 }
 

@@ -1,13 +1,16 @@
 import { useState } from 'react'
 import { t } from '../../../shared/i18n'
-import type { NoteAnswer, NoteFolder } from '../../../shared/records/notes'
+import type { NoteFolder } from '../../../shared/records/notes'
+import type { Result } from '../../../shared/records/result'
 import { Button, Field } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
+
+type Folder = Pick<NoteFolder, 'id' | 'name'>
 
 const LONGEST_NAME = 80
 
 /** Why a folder can't be called so, or null; `exceptId` is the folder that is being renamed. */
-function validateFolderName(name: string, folders: NoteFolder[], exceptId?: string): string | null {
+function validateFolderName(name: string, folders: Folder[], exceptId?: string): string | null {
   const wanted = name.trim()
   if (!wanted) return t('notes.folder.error.empty')
   if (wanted.length > LONGEST_NAME) return t('notes.folder.error.tooLong')
@@ -21,7 +24,7 @@ function validateFolderName(name: string, folders: NoteFolder[], exceptId?: stri
 function useChange(failure: string) {
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
-  async function change(request: () => Promise<NoteAnswer>) {
+  async function change(request: () => Promise<Result>) {
     if (busy) return
     setBusy(true)
     setError(null)
@@ -34,9 +37,9 @@ function useChange(failure: string) {
 
 interface NameProps {
   /** The folder to rename; without one a new folder is made. */
-  folder?: NoteFolder
-  folders: NoteFolder[]
-  onSave: (name: string) => Promise<NoteAnswer>
+  folder?: Folder
+  folders: Folder[]
+  onSave: (name: string) => Promise<Result>
   onClose: () => void
 }
 
@@ -87,7 +90,7 @@ interface DeleteProps {
   name: string
   /** How many notes lose their folder. */
   count: number
-  onDelete: () => Promise<NoteAnswer>
+  onDelete: () => Promise<Result>
   onClose: () => void
 }
 

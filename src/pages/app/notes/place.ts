@@ -1,4 +1,4 @@
-import type { MeetingContext } from '../../../shared/records/notes'
+import type { MeetingContext } from '../../../shared/records/meeting'
 import type { PlaceRules } from '../app'
 
 /** Which notes the page lists: every note, those in no folder, or a folder by its id. */

@@ -1,6 +1,7 @@
 import type { ReactNode } from 'react'
 import { localeTag } from '../../../shared/i18n'
-import type { NoteAnswer, NoteFolder, NotesPage } from '../../../shared/records/notes'
+import type { NotesPage } from '../../../shared/records/notes'
+import type { Result } from '../../../shared/records/result'
 import { ravvel } from '../../kit/bridge'
 import type { Go, Move } from '../app'
 import type { NotesFolders } from '../sidebar'
@@ -29,14 +30,14 @@ export function useNotesFolders(
   }
 
   /** Closes the dialog once its change has been made. */
-  async function finish(request: Promise<NoteAnswer>): Promise<NoteAnswer> {
+  async function finish<Answer extends Result>(request: Promise<Answer>): Promise<Answer> {
     const answer = await request
     if (answer.ok) move({ folderDialog: null })
     return answer
   }
   async function create(name: string) {
     const answer = await finish(ravvel.notes.createFolder(name))
-    if (answer.ok) open((answer.folder as NoteFolder).id)
+    if (answer.ok) open(answer.folder.id)
     return answer
   }
   async function remove(id: string) {
@@ -79,7 +80,7 @@ function countRows({ rows, folders }: NotesPage): { unfiled: number; byFolder: R
   const byFolder: Record<string, number> = Object.fromEntries(folders.map(({ id }) => [id, 0]))
   let unfiled = 0
   for (const { folderId } of rows) {
-    if (typeof folderId === 'string' && folderId in byFolder) byFolder[folderId]!++
+    if (folderId && folderId in byFolder) byFolder[folderId]!++
     else unfiled++
   }
   return { unfiled, byFolder }
