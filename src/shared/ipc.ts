@@ -1,4 +1,5 @@
 import type { CalendarAttendee } from '@ravvel/contract/calendar'
+import type { CompetitorChoice } from '@ravvel/contract/core-module'
 import type { HomeTimeRange } from '@ravvel/contract/home'
 import type {
   ListenAskAnswer,
@@ -20,6 +21,9 @@ import type {
   SendTargets,
   UpdateNoteShareRequest,
 } from '@ravvel/contract/notes'
+import type { CategoryInstructions, CustomStyleTry, CustomStyleTryResult } from '@ravvel/contract/styles'
+import type { ToolConnection } from '@ravvel/contract/tools'
+import type { AccountDeletion } from '@ravvel/contract/web'
 import type { UpdateWorkspace } from '@ravvel/contract/workspaces'
 import type { AccountView, EmailStartAnswer, PhotoAnswer, PhotoTarget, SignInAnswer } from './records/account'
 import type {
@@ -43,6 +47,7 @@ import type {
   LibraryView,
   StyleFormatting,
   StyleKind,
+  StyleOptions,
   StyleTone,
   Visibility,
 } from './records/library'
@@ -395,7 +400,7 @@ export interface Invokes {
   accountPasswordResetComplete(email: string, code: string, password: string): SignInAnswer
   accountSignInWith(provider: 'apple' | 'google'): SignInAnswer
   accountCheckProviders(): AccountView['providers']
-  accountSignOut(): unknown
+  accountSignOut(): { ok: true }
   accountSendDownloadLink(target: 'desktop' | 'mobile'): { ok: true } | { ok: false; error: string }
 
   setupTestStart(): void
@@ -416,7 +421,7 @@ export interface Invokes {
   libraryRemoveSnippet(id: string): LibraryAnswer
   libraryAcceptSnippetSuggestion(phrase: string, expansion: string): LibraryAnswer
   libraryDismissSnippetSuggestion(key: string): LibraryAnswer
-  librarySetStyle(kind: StyleKind, tone: StyleTone, picked?: Record<string, unknown>): LibraryAnswer
+  librarySetStyle(kind: StyleKind, tone: StyleTone, picked?: StyleOptions): LibraryAnswer
   librarySetStyleFormatting(formatting: StyleFormatting): LibraryAnswer
 
   workspacePick(id: string): void
@@ -584,9 +589,9 @@ export interface Invokes {
   /** Shows the meeting prompt with a sample. */
   promptPreview(): void
 
-  styleInstructionsList(): Result<{ categories: unknown[] }>
-  styleInstructionsSave(kind: string, instructions: string): Result<{ category: unknown }>
-  styleInstructionsTry(input: Record<string, unknown>): Result<{ result: { before: string; after: string } }>
+  styleInstructionsList(): Result<{ categories: CategoryInstructions[] }>
+  styleInstructionsSave(kind: StyleKind, instructions: string): Result<{ category: CategoryInstructions }>
+  styleInstructionsTry(input: CustomStyleTry): Result<{ result: CustomStyleTryResult }>
 
   calendarGet(): Result<ConnectedCalendar>
   calendarConnect(): Result
@@ -594,7 +599,7 @@ export interface Invokes {
   calendarAppleStatus(): AppleCalendarState
   calendarConnectApple(): AppleCalendarState
 
-  meDeletion(): Result<{ deleteAt: number | null; blockers: unknown[] }>
+  meDeletion(): Result<AccountDeletion>
   meSchedule(confirm: string): Result<{ deleteAt: number | null }>
   meKeep(): Result
   meExport(): Result<{ message: string }>
@@ -604,14 +609,14 @@ export interface Invokes {
   photoSet(target: PhotoTarget, bytes: Uint8Array, type: string): PhotoAnswer
   photoRemove(target: PhotoTarget): PhotoAnswer
 
-  toolsList(): Result<{ connections: unknown[]; mcpUrl: string }>
+  toolsList(): Result<{ connections: ToolConnection[]; mcpUrl: string }>
   toolsRemove(id: string): Result
   toolsConnect(tool: string): Result<{ finish: string; command?: string }>
 
   /** `needsFolderPick`: the person has to show where the data is. */
   competitorImportDetect(): { sources: ImportSource[]; needsFolderPick: boolean; available: boolean }
   competitorImportPickFolder(): Result<{ cancelled: boolean; path?: string; sources: ImportSource[] }>
-  competitorImportRun(request: Record<string, unknown>): Result<ImportReport>
+  competitorImportRun(request: CompetitorChoice): Result<ImportReport>
 
   updateGet(): UpdateState
   updateCheck(): UpdateState

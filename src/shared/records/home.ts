@@ -1,5 +1,6 @@
-import type { CalendarAttendee, CalendarEvent } from '@ravvel/contract/calendar'
+import type { CalendarAttendee } from '@ravvel/contract/calendar'
 import type { HomeStatsWindows, HomeTimeRange, HomeTimeSavedWindows } from '@ravvel/contract/home'
+import type { NoteCalendarEvent } from './calendar'
 
 // Texts come translated and numbers in texts formatted: pages show them as they are.
 
@@ -22,12 +23,10 @@ export interface NextThing {
 }
 
 /** The next meeting, as a new note takes it over. */
-export interface HomeMeeting extends Pick<CalendarEvent, 'id' | 'title' | 'startsAt' | 'endsAt'> {
-  calendarColor: string | null
-  description: string | null
-  location: string | null
-  meetingUrl: string | null
-  htmlLink: string | null
+export interface HomeMeeting extends NoteCalendarEvent {
+  id: string
+  startsAt: number
+  endsAt: number
   /** Only names are known of the people in some calendars. */
   attendees: CalendarAttendee[]
 }

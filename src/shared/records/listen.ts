@@ -1,3 +1,4 @@
+import type { ListenItemRow } from '@ravvel/contract/core-module'
 import type {
   ListenChunk,
   ListenChunkTimings,
@@ -67,23 +68,6 @@ export interface ListenPage extends ListenList {
   nextCursor: string | null
 }
 
-/** An item with its text. */
-export interface ListenEntry {
-  id: string
-  title: string
-  originalTitle: string | null
-  sourceUrl: string | null
-  bodyText: string
-  wordCount: number
-  /** Where reading goes on. */
-  positionChars: number
-  /** When it was heard to the end; null until then. */
-  finishedAt: number | null
-  createdAt: number
-  /** Playing moves it, too. */
-  updatedAt: number
-}
-
 /** The book that an opened item belongs to; every offset counts from the book's start. */
 export interface OpenedBook
   extends Pick<
@@ -101,10 +85,10 @@ export interface OpenedBook
 /** All that the player needs to start. */
 export interface OpenedListenItem {
   /**
-   * For a book, `bodyText` is the text of the open section alone and `positionChars` counts from its start;
-   * `finishedAt` is null when a certain place was asked for.
+   * The item, which goes on at `positionChars`. For a book, `bodyText` is the text of the open section alone,
+   * `positionChars` counts from its start, and `finishedAt` is null when a certain place was asked for.
    */
-  entry: ListenEntry
+  entry: ListenItemRow
   /** The pieces of `entry.bodyText`, with offsets into it. */
   chunks: ListenChunk[]
   /** The id of the voice to play in. */
