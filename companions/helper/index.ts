@@ -1,3 +1,9 @@
+import type {
+  HelperCommands,
+  HelperFields,
+  HelperPermission,
+  HelperPermissions,
+} from '@ravvel/contract/helper'
 import { Cues } from './audio/cues'
 import { listDevices } from './audio/devices'
 import { MeetingRecorder } from './audio/meeting'
@@ -13,17 +19,7 @@ import { CallWatch } from './desktop/meeting-apps'
 import { readSelection } from './desktop/selection'
 import { Keyboard } from './keys/keyboard'
 import { Typist } from './keys/typist'
-import {
-  answerCommands,
-  type Command,
-  type Fields,
-  number,
-  Refusal,
-  requiredText,
-  say,
-  text,
-  texts,
-} from './lines'
+import { answerCommands, type Commands, Refusal, requiredText, say } from './lines'
 
 const VERSION = '1.0.0'
 const PROTOCOL = 1
@@ -54,7 +50,7 @@ const inserter = once(async () => new Inserter(await desktop(), await typist(), 
 const corrections = new Corrections(desktop, say)
 const calls = new CallWatch(async () => openWindows(await display()), say)
 
-const commands: Record<string, Command> = {
+const commands: Commands = {
   ping: () => {},
 
   permissions,
@@ -65,9 +61,9 @@ const commands: Record<string, Command> = {
     ...(permission === 'systemAudio' && { systemAudio: 'granted' }),
   }),
 
-  setHotkey: ({ key }) => keyboard.setHotkey(String(key)),
-  setMouseButton: ({ button }) => keyboard.setMouseButton(String(button)),
-  setShortcutRecording: ({ on }) => keyboard.setRecording(on === true),
+  setHotkey: ({ key }) => keyboard.setHotkey(key),
+  setMouseButton: ({ button }) => keyboard.setMouseButton(button),
+  setShortcutRecording: ({ on }) => keyboard.setRecording(on),
   setShortcuts: ({ shortcuts }) => keyboard.setShortcuts(shortcuts),
   startHotkey: async () => {
     await keyboard.start()
@@ -82,41 +78,30 @@ const commands: Record<string, Command> = {
   },
 
   startRecording: (fields) => recorder.start(fields),
-  stopRecording: ({ tailMs }) => recorder.stop(number(tailMs) ?? 0),
+  stopRecording: ({ tailMs }) => recorder.stop(tailMs ?? 0),
   cancelRecording: () => recorder.cancel(),
 
   listDevices: async () => ({ devices: await listDevices() }),
   selectDevice: ({ uid }) => {
-    chosenDevice = text(uid) ?? null
+    chosenDevice = uid
   },
-  startMicTest: ({ probeId, uid }) => micTest.start(probeId, text(uid) ?? null),
+  startMicTest: ({ probeId, uid }) => micTest.start(probeId, uid),
   stopMicTest: ({ probeId }) => micTest.stop(probeId),
-  setSoundEffects: ({ enabled }) => cues.setEnabled(enabled !== false),
-  playCue: ({ kind }) => cues.play(String(kind)),
+  setSoundEffects: ({ enabled }) => cues.setEnabled(enabled),
+  playCue: ({ kind }) => cues.play(kind),
 
-  focus: async ({ maxChars }) => readFocus(await desktop(), number(maxChars) ?? 0),
-  selection: async ({ maxChars, fallbackToField }) =>
-    readSelection(await desktop(), await typist(), {
-      maxChars: number(maxChars) ?? Number.MAX_SAFE_INTEGER,
-      fallbackToField: fallbackToField === true,
-    }),
+  focus: async ({ maxChars }) => readFocus(await desktop(), maxChars ?? 0),
+  selection: async (wanted) => readSelection(await desktop(), await typist(), wanted),
   insert,
   pressReturn: async () => (await inserter()).pressReturn(),
-  watchPostPaste: (fields) =>
-    corrections.watch({
-      id: fields.id,
-      pasted: requiredText(fields, 'pasted'),
-      windowMs: number(fields.windowMs) ?? 90_000,
-      pollMs: number(fields.pollMs) ?? 500,
-      idleMs: number(fields.idleMs) ?? 4000,
-    }),
+  watchPostPaste: (watch) => corrections.watch(watch),
 
-  activateApp: async ({ pid }) => activateApp(await display(), number(pid) ?? 0),
+  activateApp: async ({ pid }) => activateApp(await display(), pid),
   appWindowFrame: async ({ bundleId }) => ({
-    frame: await appWindowFrame(await display(), String(bundleId)),
+    frame: await appWindowFrame(await display(), bundleId),
   }),
-  runningApps: async ({ bundleIds }) => ({ running: await runningApps(texts(bundleIds)) }),
-  quitApp: async ({ bundleId }) => ({ quit: await quitApp(String(bundleId)) }),
+  runningApps: async ({ bundleIds }) => ({ running: await runningApps(bundleIds) }),
+  quitApp: async ({ bundleId }) => ({ quit: await quitApp(bundleId) }),
 
   startMeeting: (fields) => meetings.start(fields),
   pauseMeeting: () => meetings.pause(),
@@ -138,15 +123,15 @@ const commands: Record<string, Command> = {
 }
 
 /** Hearing keys and sending them is one thing on X11: whoever may open the display may do both. */
-async function permissions(): Promise<Fields> {
-  const state = await desktop().then(
+async function permissions(): Promise<HelperPermissions> {
+  const state = await desktop().then<HelperPermission, HelperPermission>(
     () => 'granted',
     () => 'restricted',
   )
   return { accessibility: state, inputMonitoring: state, postEvents: state, microphone: 'granted' }
 }
 
-async function insert(fields: Fields): Promise<Fields> {
+async function insert(fields: HelperFields<'insert'>): Promise<HelperCommands['insert']['answer']> {
   const content = requiredText(fields, 'text')
   const into = await inserter().catch(() => {
     throw new Refusal('permissionDenied', 'there is no desktop to insert into')

@@ -13,6 +13,7 @@ import {
   SHORTCUT_NAMES,
   type Shortcuts,
 } from '../shared/shortcuts'
+import type { HelperLink } from './helper/manager'
 import { replaceFile } from './store/files'
 
 export const APPEARANCE_MODES = ['system', 'light', 'dark'] as const
@@ -318,7 +319,7 @@ function readRecord(path: string): Input {
 
 /** The helper plays the sounds; a person who turns them on hears one at once. */
 export async function syncSoundEffectsToHelper(
-  helper: { call(command: string, fields?: Record<string, unknown>): Promise<unknown> },
+  helper: Pick<HelperLink, 'call'>,
   enabled: boolean,
   options: { preview?: boolean } = {},
 ): Promise<void> {

@@ -1,3 +1,4 @@
+import type { HelperShortcut } from '@ravvel/contract/helper'
 import { type Platform, thisPlatform } from './platform'
 
 /** The keys that can start a dictation, by platform, in the order in which they are offered. */
@@ -390,13 +391,6 @@ export function normalKeys(keys: string[], platform = 'darwin'): string[] {
   )
   const other = caps.find((cap) => !order.includes(cap))
   return [...order.filter((mod) => caps.includes(mod)), ...(other === undefined ? [] : [other])]
-}
-
-/** What the native helper is told to watch for one shortcut. */
-export interface HelperShortcut {
-  name: string
-  keyCode?: number
-  modifiers: string[]
 }
 
 /** Null when the keys can't be watched: one key or modifier alone, or a key without a code. */

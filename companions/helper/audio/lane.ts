@@ -1,5 +1,5 @@
 import { SAMPLE_RATE } from '@ravvel/contract/speech'
-import type { Fields } from '../lines'
+import type { Say } from '../lines'
 import { isBuiltIn } from './devices'
 import { Microphone, type MicrophoneChoice } from './microphone'
 
@@ -20,14 +20,14 @@ export class Lane {
   constructor(
     readonly name: 'mic' | 'system',
     private readonly choice: () => MicrophoneChoice,
-    private readonly say: (event: string, fields: Fields) => void,
+    private readonly say: Say,
   ) {}
 
   get device(): string | null {
     return this.microphone?.device ?? null
   }
 
-  async open(state = 'started'): Promise<void> {
+  async open(state: 'started' | 'restarted' = 'started'): Promise<void> {
     const microphone = new Microphone(this.choice(), {
       samples: (samples) => this.add(samples),
       lost: () => this.fail(microphone),
@@ -46,7 +46,7 @@ export class Lane {
   }
 
   /** Opens it, now or as soon as there is something to hear. */
-  async keepOpen(state = 'started'): Promise<void> {
+  async keepOpen(state: 'started' | 'restarted' = 'started'): Promise<void> {
     await this.open(state).catch(() => this.fail(this.microphone))
   }
 

@@ -1,7 +1,8 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
+import type { HelperCommands, HelperFields } from '@ravvel/contract/helper'
 import { SAMPLE_RATE } from '@ravvel/contract/speech'
-import { type Fields, number, Refusal, requiredText, text } from '../lines'
+import { Refusal, requiredText, type Say } from '../lines'
 import { Lane, SLACK } from './lane'
 import { COMPUTER_SOUND } from './microphone'
 import { askSoundServer } from './sound-server'
@@ -11,8 +12,10 @@ const TICK_MS = 100
 /** About -50 dB below full scale. */
 const HEARD_PEAK = 0.0032
 
+type Wanted = HelperFields<'startMeeting'>
+
 interface Deps {
-  say(event: string, fields: Fields): void
+  say: Say
   chosenDevice(): string | null
 }
 
@@ -23,10 +26,10 @@ export class MeetingRecorder {
 
   constructor(private readonly deps: Deps) {}
 
-  start(fields: Fields): Promise<void> {
+  start(wanted: Wanted): Promise<void> {
     return this.inOrder(async () => {
       if (this.current) throw new Refusal('alreadyRecording', 'a meeting is being recorded')
-      const meeting = new Meeting(fields, this.deps, () => {
+      const meeting = new Meeting(wanted, this.deps, () => {
         if (this.current === meeting) this.current = null
       })
       this.current = meeting
@@ -46,7 +49,7 @@ export class MeetingRecorder {
     return this.inOrder(() => this.running().resume())
   }
 
-  stop(): Promise<Fields> {
+  stop(): Promise<HelperCommands['stopMeeting']['answer']> {
     return this.inOrder(async () => {
       const meeting = this.running()
       this.current = null
@@ -97,26 +100,24 @@ class Meeting {
   private systemHeard = false
 
   constructor(
-    fields: Fields,
+    wanted: Wanted,
     private readonly deps: Deps,
     private readonly ended: () => void,
   ) {
-    this.dir = requiredText(fields, 'dir')
-    this.prefix = text(fields.prefix) ?? 'm'
-    this.chunkSamples = Math.round(Math.max(0.1, number(fields.segmentSeconds) ?? 12) * SAMPLE_RATE)
-    this.quietSeconds = number(fields.quietSeconds) ?? 20
+    const { prefix = 'm', segmentSeconds = 12, quietSeconds = 20, system } = wanted
+    this.dir = requiredText(wanted, 'dir')
+    this.prefix = prefix
+    this.chunkSamples = Math.round(Math.max(0.1, segmentSeconds) * SAMPLE_RATE)
+    this.quietSeconds = quietSeconds
     mkdirSync(this.dir, { recursive: true })
-    const micFile = text(fields.micSourceFile)
-    const systemFile = text(fields.systemSourceFile)
     this.mic = new Lane(
       'mic',
-      () => ({ device: deps.chosenDevice(), orAnother: true, sourceFile: micFile }),
+      () => ({ device: deps.chosenDevice(), orAnother: true, sourceFile: wanted.micSourceFile }),
       deps.say,
     )
-    this.system =
-      fields.system === true
-        ? new Lane('system', () => ({ device: COMPUTER_SOUND, sourceFile: systemFile }), deps.say)
-        : null
+    this.system = system
+      ? new Lane('system', () => ({ device: COMPUTER_SOUND, sourceFile: wanted.systemSourceFile }), deps.say)
+      : null
   }
 
   get seconds(): number {

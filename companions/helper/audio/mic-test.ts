@@ -1,5 +1,5 @@
 import { SpeechMeter } from '@ravvel/contract/speech'
-import { type Fields, Refusal } from '../lines'
+import { Refusal, type Say } from '../lines'
 import { Microphone } from './microphone'
 
 const LEVEL_MS = 100
@@ -7,11 +7,11 @@ const LONGEST_MS = 60_000
 
 /** Lets the person see whether a microphone hears them, without recording anything. */
 export class MicTest {
-  private current: { probeId: unknown; close(): Promise<void> } | null = null
+  private current: { probeId: string; close(): Promise<void> } | null = null
 
-  constructor(private readonly say: (event: string, fields: Fields) => void) {}
+  constructor(private readonly say: Say) {}
 
-  async start(probeId: unknown, device: string | null): Promise<void> {
+  async start(probeId: string, device: string | null): Promise<void> {
     if (this.current) throw new Refusal('alreadyRecording', 'a microphone test is running')
     const meter = new SpeechMeter()
     const microphone = new Microphone(
@@ -33,14 +33,14 @@ export class MicTest {
   }
 
   /** Ends the test with this id; one that is over already is no mistake. */
-  async stop(probeId: unknown): Promise<void> {
+  async stop(probeId: string): Promise<void> {
     const { current } = this
     if (!current || current.probeId !== probeId) return
     this.current = null
     await current.close()
   }
 
-  private end(reason: string): void {
+  private end(reason: 'timeout' | 'deviceLost'): void {
     if (!this.current) return
     const { probeId } = this.current
     void this.stop(probeId)

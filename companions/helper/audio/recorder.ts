@@ -1,8 +1,9 @@
 import { mkdirSync, rmSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import type { HelperCommands, HelperFields, HelperRecording } from '@ravvel/contract/helper'
 import { SAMPLE_RATE, SpeechMeter } from '@ravvel/contract/speech'
-import { type Fields, number, Refusal, requiredText, text } from '../lines'
+import { Refusal, requiredText, type Say } from '../lines'
 import { FRAGMENT_MS } from './capture'
 import { Microphone } from './microphone'
 import { Segmenter } from './segments'
@@ -10,8 +11,10 @@ import { bytesOf, WavFile, writeWav } from './wav'
 
 const REPORT_SAMPLES = SAMPLE_RATE / 10
 
+type Wanted = HelperFields<'startRecording'>
+
 interface Deps {
-  say(event: string, fields: Fields): void
+  say: Say
   /** The microphone that the person chose, or null for the system's own choice. */
   chosenDevice(): string | null
   /** Plays the sound that says "speak now". */
@@ -26,9 +29,9 @@ export class Recorder {
 
   constructor(private readonly deps: Deps) {}
 
-  async start(fields: Fields): Promise<Fields> {
+  async start(wanted: Wanted): Promise<HelperCommands['startRecording']['answer']> {
     if (this.current) throw new Refusal('alreadyRecording', 'a recording is running')
-    const recording = new Recording(fields, this.deps, () => {
+    const recording = new Recording(wanted, this.deps, () => {
       if (this.current === recording) this.setCurrent(null)
     })
     this.setCurrent(recording)
@@ -36,7 +39,7 @@ export class Recorder {
     return { streamEncoding: 'pcm16' }
   }
 
-  stop(tailMs: number): Promise<Fields> {
+  stop(tailMs: number): Promise<HelperRecording> {
     return this.take().stop(tailMs)
   }
 
@@ -80,23 +83,19 @@ class Recording {
   private giveUpWaiting!: () => void
 
   constructor(
-    private readonly fields: Fields,
+    private readonly wanted: Wanted,
     private readonly deps: Deps,
     private readonly ended: () => void,
   ) {
-    const path = requiredText(fields, 'path')
-    this.maxSamples = (number(fields.maxSeconds) ?? Number.POSITIVE_INFINITY) * SAMPLE_RATE
-    this.segments = fields.segments ? new SegmentFiles(fields.segments as Fields, deps.say) : null
+    const path = requiredText(wanted, 'path')
+    const { maxSeconds = Number.POSITIVE_INFINITY, segments, sourceFile, pace } = wanted
+    this.maxSamples = maxSeconds * SAMPLE_RATE
+    this.segments = segments ? new SegmentFiles(segments, deps.say) : null
     mkdirSync(dirname(path), { recursive: true })
     // A microphone that opens for a file that can't be written would stay open.
     this.file = new WavFile(path)
     this.microphone = new Microphone(
-      {
-        device: deps.chosenDevice(),
-        orAnother: true,
-        sourceFile: text(fields.sourceFile),
-        pace: number(fields.pace),
-      },
+      { device: deps.chosenDevice(), orAnother: true, sourceFile, pace },
       { samples: (samples) => this.hear(samples), lost: () => this.stopByItself('deviceLost') },
     )
     const left = new Promise<void>((resolve) => {
@@ -110,7 +109,7 @@ class Recording {
     })
   }
 
-  async stop(tailMs: number): Promise<Fields> {
+  async stop(tailMs: number): Promise<HelperRecording> {
     this.isStopping = true
     this.giveUpWaiting()
     // What is said in the tail's last moment arrives one fragment later.
@@ -159,13 +158,13 @@ class Recording {
       isBluetooth: this.microphone.device?.startsWith('bluez') ?? false,
       fallback: this.microphone.isFallback,
     })
-    if (this.fields.startCue !== false) this.deps.startCue()
+    if (this.wanted.startCue !== false) this.deps.startCue()
   }
 
   private report(): void {
     if (this.unreportedSamples === 0) return
     this.deps.say('level', { ...this.meter.take() })
-    if (this.fields.streamFrames === true) {
+    if (this.wanted.streamFrames) {
       const pcm16 = Buffer.concat(this.unreported.map(bytesOf)).toString('base64')
       this.deps.say('audioFrame', { encoding: 'pcm16', pcm16, samples: this.unreportedSamples })
     }
@@ -181,7 +180,7 @@ class Recording {
     this.deps.say('recordingStopped', this.finish(reason))
   }
 
-  private finish(reason: string): Fields {
+  private finish(reason: string): HelperRecording {
     this.report()
     this.segments?.finish()
     this.close()
@@ -197,12 +196,12 @@ class SegmentFiles {
   private written = 0
 
   constructor(
-    fields: Fields,
-    private readonly say: Deps['say'],
+    wanted: NonNullable<Wanted['segments']>,
+    private readonly say: Say,
   ) {
-    this.dir = requiredText(fields, 'dir')
-    this.prefix = text(fields.prefix) ?? 'seg'
-    this.segmenter = new Segmenter(number(fields.maxSeconds))
+    this.dir = requiredText(wanted, 'dir')
+    this.prefix = wanted.prefix ?? 'seg'
+    this.segmenter = new Segmenter(wanted.maxSeconds)
     mkdirSync(this.dir, { recursive: true })
   }
 

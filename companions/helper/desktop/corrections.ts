@@ -1,17 +1,13 @@
-import type { Fields } from '../lines'
+import type { HelperEvents, HelperFields } from '@ravvel/contract/helper'
+import { requiredText, type Say } from '../lines'
 import type { Desktop } from './desktop'
 import type { Content, Field } from './field'
 
 /** Longer documents are not read over and over for a corrected word. */
 const MAX_CHARS = 20_000
 
-export interface Watch {
-  id: unknown
-  pasted: string
-  windowMs: number
-  pollMs: number
-  idleMs: number
-}
+type Watch = HelperFields<'watchPostPaste'>
+type Report = Omit<HelperEvents['postPasteEdited'], 'current'>
 
 /** Watches what the person changes in a text that has just been inserted, and reports it once. */
 export class Corrections {
@@ -19,10 +15,11 @@ export class Corrections {
 
   constructor(
     private readonly desktop: () => Promise<Desktop>,
-    private readonly say: (event: string, fields: Fields) => void,
+    private readonly say: Say,
   ) {}
 
   async watch(watch: Watch): Promise<void> {
+    const pasted = requiredText(watch, 'pasted')
     clearInterval(this.polling)
     const desktop = await this.desktop()
     const window = await desktop.window()
@@ -30,18 +27,18 @@ export class Corrections {
     if (!field?.hasText || field.secure) return
     const content = await field.content()
     const text = whole(content)
-    const at = content.before.lastIndexOf(watch.pasted)
+    const at = content.before.lastIndexOf(pasted)
     if (at < 0 || text.length > MAX_CHARS) return
     this.poll(field, watch, text, {
       id: watch.id,
       before: text.slice(0, at),
-      pasted: watch.pasted,
-      after: text.slice(at + watch.pasted.length),
+      pasted,
+      after: text.slice(at + pasted.length),
     })
   }
 
   /** Waits until the edited text has stayed the same for a while, or until the field is emptied or gone. */
-  private poll(field: Field, { windowMs, pollMs, idleMs }: Watch, original: string, report: Fields): void {
+  private poll(field: Field, { windowMs, pollMs, idleMs }: Watch, original: string, report: Report): void {
     const startedAt = performance.now()
     let current = original
     let changedAt = startedAt

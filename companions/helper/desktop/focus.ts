@@ -1,4 +1,4 @@
-import type { Fields } from '../lines'
+import type { HelperCommands } from '@ravvel/contract/helper'
 import type { Desktop } from './desktop'
 import type { Field } from './field'
 import type { Window } from './windows'
@@ -6,8 +6,10 @@ import type { Window } from './windows'
 /** Whoever wants to know the text around the cursor can wait for it a little. */
 export const DESCRIBE_MS = 300
 
+type Focus = HelperCommands['focus']['answer']
+
 /** Answers where the person is: the application, the field, and up to `maxChars` on either side of the cursor. */
-export async function readFocus(desktop: Desktop, maxChars: number): Promise<Fields> {
+export async function readFocus(desktop: Desktop, maxChars: number): Promise<Focus> {
   const window = await desktop.window()
   if (!window) return {}
   const field = await desktop.field(window, maxChars > 0 ? DESCRIBE_MS : 0)
@@ -18,7 +20,7 @@ export async function readFocus(desktop: Desktop, maxChars: number): Promise<Fie
   }
 }
 
-async function surroundings(window: Window, field: Field | null, maxChars: number): Promise<Fields> {
+async function surroundings(window: Window, field: Field | null, maxChars: number): Promise<Focus> {
   const [text, url] = await Promise.all([
     field?.hasText ? aroundCursor(field, maxChars).catch(() => undefined) : undefined,
     field?.url().catch(() => undefined),
@@ -26,7 +28,7 @@ async function surroundings(window: Window, field: Field | null, maxChars: numbe
   return { windowTitle: window.title, url, text }
 }
 
-async function aroundCursor(field: Field, maxChars: number): Promise<Fields> {
+async function aroundCursor(field: Field, maxChars: number): Promise<Focus['text']> {
   const { before, selected, after } = await field.content()
   return {
     before: before.slice(-maxChars),

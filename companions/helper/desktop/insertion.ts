@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import type { HelperCommands } from '@ravvel/contract/helper'
 import type { Typist } from '../keys/typist'
-import { type Fields, Refusal } from '../lines'
+import { Refusal } from '../lines'
 import { type Contents, type Selection, textContents } from './clipboard'
 import type { Desktop } from './desktop'
 import type { Field } from './field'
@@ -37,6 +38,8 @@ export interface Insertion {
   post: boolean
 }
 
+type Outcome = HelperCommands['insert']['answer']
+
 /** Puts text into the application in front, and finds out whether it got there. */
 export class Inserter {
   /** What the person had copied, while the clipboard holds what we paste. */
@@ -53,14 +56,14 @@ export class Inserter {
   ) {}
 
   /** Leaves the text on the clipboard for the person to paste. */
-  async copy(text: string): Promise<Fields> {
+  async copy(text: string): Promise<Outcome> {
     clearTimeout(this.givingBack)
     this.kept = null
     await this.desktop.clipboard.offer(textContents(text))
     return { route: 'copy', read: false }
   }
 
-  async type(insertion: Insertion): Promise<Fields> {
+  async type(insertion: Insertion): Promise<Outcome> {
     const target = await this.target()
     // Keys that reach a web page outside its fields are commands.
     if (!target || target.ignoresText) return this.copy(insertion.text)
@@ -73,7 +76,7 @@ export class Inserter {
     return { route: 'type', read: false, steps, ...landed }
   }
 
-  async paste(insertion: Insertion): Promise<Fields> {
+  async paste(insertion: Insertion): Promise<Outcome> {
     const target = await this.target()
     if (!target) return this.copy(insertion.text)
     const { keys, selection } = PASTE_KEYS.find(({ fits }) => fits(target.window))!
@@ -125,7 +128,7 @@ export class Inserter {
     { window, field }: Target,
     { text, selectAll, submit }: Insertion,
     insert: () => Promise<boolean>,
-  ): Promise<Fields> {
+  ): Promise<Omit<Outcome, 'read'>> {
     const before = field && (await look(field, text).catch(() => null))
     if (selectAll) await this.typist.press('Control_L', 'a')
     const isTaken = await insert()

@@ -1,7 +1,8 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import type { HelperCall } from '@ravvel/contract/helper'
 import { askSoundServer } from '../audio/sound-server'
-import type { Fields } from '../lines'
+import type { Say } from '../lines'
 import type { Window } from './windows'
 
 /** Applications that use the microphone for nothing but calls, by their executable. */
@@ -32,30 +33,19 @@ interface Stream {
   properties: Record<string, string>
 }
 
-export interface Call {
-  bundleId: string
-  name: string
-  platform: string
-  title: string | null
-  meetingId: string | null
-  meetingUrl: null
-  presence: 'in_call'
-  pid: number
-}
-
 /** A browser's call and the lid change without a word from the sound server. */
 const LOOK_AGAIN_MS = 3000
 
 /** Tells which applications are in a call, whenever that changes. */
 export class CallWatch {
   /** A browser's call goes on when the person looks at another tab, whose title says nothing of it. */
-  private known = new Map<number, Call>()
+  private known = new Map<number, HelperCall>()
   private said = ''
   private next: NodeJS.Timeout | undefined
 
   constructor(
     private readonly windows: () => Promise<Window[]>,
-    private readonly say: (event: string, fields: Fields) => void,
+    private readonly say: Say,
   ) {}
 
   /** Looks now, and again for as long as any application uses the microphone. */
@@ -79,7 +69,7 @@ export class CallWatch {
   }
 }
 
-function callOf(properties: Record<string, string>, windows: Window[]): Call | null {
+function callOf(properties: Record<string, string>, windows: Window[]): HelperCall | null {
   const bundleId = properties['application.process.binary'] ?? ''
   const pid = Number(properties['application.process.id'])
   const own = windows.filter(({ app }) => app.pid === pid || app.bundleId === bundleId)

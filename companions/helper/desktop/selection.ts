@@ -1,32 +1,31 @@
+import type { HelperCommands, HelperFields } from '@ravvel/contract/helper'
 import type { Typist } from '../keys/typist'
-import { type Fields, Refusal } from '../lines'
+import { Refusal } from '../lines'
 import type { Desktop } from './desktop'
 import { DESCRIBE_MS } from './focus'
 import { isTerminal, type Window } from './windows'
 
 const COPY_MS = 600
 
-interface Wanted {
-  maxChars: number
-  /** Take everything in the field when nothing is selected in it. */
-  fallbackToField: boolean
-}
-
 /** Answers the text that is selected in the application in front. */
-export async function readSelection(desktop: Desktop, typist: Typist, wanted: Wanted): Promise<Fields> {
+export async function readSelection(
+  desktop: Desktop,
+  typist: Typist,
+  { maxChars, fallbackToField }: HelperFields<'selection'>,
+): Promise<HelperCommands['selection']['answer']> {
   const window = await desktop.window()
   if (!window) throw new Refusal('noFocusedElement', 'no window has the keyboard')
   const field = await desktop.field(window, DESCRIBE_MS)
   if (field?.secure) throw new Refusal('secureField', 'the focus is in a password field')
   const answer = (text: string, editable: boolean, wholeField = false) => ({
-    text: text.slice(0, wanted.maxChars),
+    text: text.slice(0, maxChars),
     editable,
     wholeField,
   })
   const content = field?.hasText ? await field.content().catch(() => null) : null
   if (field && content?.selected) return answer(content.selected, field.editable)
   if (field?.editable && content) {
-    return wanted.fallbackToField ? answer(content.before + content.after, true, true) : answer('', true)
+    return fallbackToField ? answer(content.before + content.after, true, true) : answer('', true)
   }
   // Where an application describes no field, only the paste that follows shows whether the text can be changed.
   const editable = field?.editable ?? true

@@ -1,21 +1,15 @@
 import { readlink } from 'node:fs/promises'
 import { basename } from 'node:path'
+import type { HelperApp } from '@ravvel/contract/helper'
 import { appName } from './app-names'
 import type { Display } from './display'
-
-export interface App {
-  name: string
-  /** The executable's name: Linux has no better identifier that every application has. */
-  bundleId: string
-  pid: number
-}
 
 export interface Window {
   id: number
   title: string
   /** The kind of window, as the application names it for the window manager. */
   kind: string
-  app: App
+  app: HelperApp
 }
 
 const TERMINALS =

@@ -1,6 +1,7 @@
+import type { HelperShortcut } from '@ravvel/contract/helper'
 import type { Display } from '../desktop/display'
 import type { Keymap } from './keymap'
-import { ESCAPE, type Modifier, SHORTCUT_MODIFIERS, type Shortcut } from './keys'
+import { ESCAPE, type Modifier, SHORTCUT_MODIFIERS } from './keys'
 
 const FROZEN = 0
 const FREE = 1
@@ -33,7 +34,7 @@ export class Grabs {
     })
   }
 
-  grabShortcuts(shortcuts: Shortcut[], keymap: Keymap): void {
+  grabShortcuts(shortcuts: HelperShortcut[], keymap: Keymap): void {
     const keys = shortcuts.flatMap(({ keyCode, modifiers }) => {
       const held = modifiers.map((name) => SHORTCUT_MODIFIERS[name] ?? [])
       return combinations(keyCode, held, keymap)

@@ -1,6 +1,7 @@
+import type { HelperShortcut } from '@ravvel/contract/helper'
 import type { XEvent } from 'x11'
 import type { Display } from '../desktop/display'
-import { type Fields, Refusal } from '../lines'
+import { Refusal, type Say } from '../lines'
 import { Grabs } from './grabs'
 import { Keymap } from './keymap'
 import {
@@ -12,7 +13,6 @@ import {
   type KeyInput,
   NOTHING_PRESSED,
   nextKeys,
-  type Shortcut,
 } from './keys'
 
 const MOUSE_BUTTONS: Record<string, number> = { off: 0, middle: 2, back: 8, forward: 9 }
@@ -37,7 +37,7 @@ export class Keyboard {
   strokes = 0
 
   private hotkey = 'rightAlt'
-  private shortcuts: Shortcut[] = []
+  private shortcuts: HelperShortcut[] = []
   private mouseButton = 0
   private isRecording = false
   private state = NOTHING_PRESSED
@@ -50,7 +50,7 @@ export class Keyboard {
 
   constructor(
     private readonly display: () => Promise<Display>,
-    private readonly say: (event: string, fields: Fields) => void,
+    private readonly say: Say,
   ) {}
 
   setHotkey(name: string): void {
@@ -65,7 +65,7 @@ export class Keyboard {
     this.grabs?.grabButton(this.mouseButton)
   }
 
-  setShortcuts(shortcuts: unknown): void {
+  setShortcuts(shortcuts: HelperShortcut[]): void {
     if (!Array.isArray(shortcuts) || !shortcuts.every(isShortcut)) {
       throw new Refusal('badCommand', 'a shortcut needs a name and modifiers that this keyboard has')
     }

@@ -1,7 +1,8 @@
+import type { HelperShortcut } from '@ravvel/contract/helper'
 import { describe, expect, it } from 'vitest'
-import { HOLD_MS, HOTKEYS, type Key, NOTHING_PRESSED, nextKeys, type Shortcut } from './keys'
+import { HOLD_MS, HOTKEYS, type Key, NOTHING_PRESSED, nextKeys } from './keys'
 
-const SHORTCUTS: Shortcut[] = [
+const SHORTCUTS: HelperShortcut[] = [
   { name: 'edit', keyCode: 69, modifiers: ['rightAlt'] },
   { name: 'translate', keyCode: 84, modifiers: ['control', 'super'] },
   { name: 'listen', modifiers: ['control', 'super', 'alt'] },

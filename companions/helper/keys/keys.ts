@@ -1,5 +1,4 @@
-/** What the dictation key does, as the application hears it. */
-export type Gesture = 'pressStart' | 'holdStart' | 'holdEnd' | 'tap' | 'doubleTap' | 'cancel' | 'release'
+import type { Gesture, HelperShortcut } from '@ravvel/contract/helper'
 
 const MODIFIERS = [
   'leftCtrl',
@@ -19,12 +18,6 @@ export type Key = Modifier | number
 
 export const ESCAPE = 27
 
-export interface Shortcut {
-  name: string
-  keyCode?: number
-  modifiers: string[]
-}
-
 /** Which modifier keys stand for the modifier names of shortcuts. "alt" is the left one, since "rightAlt" exists. */
 export const SHORTCUT_MODIFIERS: Record<string, Modifier[]> = {
   control: ['leftCtrl', 'rightCtrl'],
@@ -34,8 +27,8 @@ export const SHORTCUT_MODIFIERS: Record<string, Modifier[]> = {
   shift: ['leftShift', 'rightShift'],
 }
 
-export function isShortcut(value: unknown): value is Shortcut {
-  const { name, keyCode, modifiers } = (value ?? {}) as Partial<Shortcut>
+export function isShortcut(value: unknown): value is HelperShortcut {
+  const { name, keyCode, modifiers } = (value ?? {}) as Partial<HelperShortcut>
   return (
     typeof name === 'string' &&
     (keyCode === undefined || typeof keyCode === 'number') &&
@@ -52,7 +45,7 @@ export const HOTKEYS: Record<string, Modifier[][]> = {
 
 export interface Watched {
   hotkey: Modifier[][]
-  shortcuts: Shortcut[]
+  shortcuts: HelperShortcut[]
 }
 
 export interface KeyState {
@@ -144,7 +137,7 @@ function release(state: KeyState, at: number): KeyStep {
 }
 
 /** Whether a key that has just gone down completes a shortcut. */
-export function completes(shortcut: Shortcut, key: Key, held: Modifier[]): boolean {
+export function completes(shortcut: HelperShortcut, key: Key, held: Modifier[]): boolean {
   if (shortcut.keyCode === undefined ? typeof key !== 'string' : key !== shortcut.keyCode) return false
   return isExactly(
     shortcut.modifiers.map((name) => SHORTCUT_MODIFIERS[name] ?? []),

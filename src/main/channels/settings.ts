@@ -146,12 +146,7 @@ export function settingsAnswers(deps: SettingsChannelDeps) {
     async settingsDevices(): Promise<Microphone[]> {
       if (deps.sourceFile) return [{ uid: 'recording', name: 'Recorded line (test input)', default: true }]
       const answer = await helper.call('listDevices').catch(() => null)
-      const devices = Array.isArray(answer?.devices) ? (answer.devices as Array<Record<string, unknown>>) : []
-      return devices.map((device) => ({
-        uid: String(device.uid),
-        name: String(device.name),
-        default: device.default === true,
-      }))
+      return answer?.devices ?? []
     },
     micTestStart(asker, probeId) {
       if (!mayTestMicrophone(asker, probeId)) return 'failed'

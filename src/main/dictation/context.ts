@@ -1,10 +1,11 @@
 import { join } from 'node:path'
+import type { HelperEvents } from '@ravvel/contract/helper'
 import type { StreamEncoding } from '@ravvel/contract/stream'
 import { messageOf } from '../message-of'
 import type { TargetApp } from '../service/dictation'
 import type { DictationSessionClient } from '../service/segment-session'
 import type { DictationStreamClient } from '../service/stream'
-import type { Clock, DictationDeps, DictationPractice, HelperRecord, Library, Traffic, Tuning } from './deps'
+import type { Clock, DictationDeps, DictationPractice, Library, Traffic, Tuning } from './deps'
 import type { DictationEvent, DictationState, Feature, SelectionRead } from './machine'
 import type { DictationTiming, Via } from './timing'
 
@@ -75,15 +76,7 @@ export interface DictationContext {
   noted?: true
 }
 
-export interface Segment {
-  index: number
-  path: string
-  final: boolean
-  seconds: number
-  format: string
-  /** Where it begins in the recording. */
-  startMs?: number
-}
+export type Segment = Omit<HelperEvents['segment'], 'bytes'>
 
 export function newContext(
   { deps, clock }: Desk,
@@ -164,7 +157,7 @@ export interface Focus {
 
 /** Reads the focus with up to `maxChars` characters around the cursor. */
 export async function readFocus({ helper }: DictationDeps, maxChars: 0 | 200): Promise<Focus> {
-  const answer = (await helper.call('focus', { maxChars }, 2000)) as HelperRecord & Partial<Focus>
+  const answer = await helper.call('focus', { maxChars }, 2000)
   const { app, element, text, windowTitle, url } = answer
   const isField = answer.textField === true && typeof element === 'number'
   return {

@@ -89,12 +89,10 @@ export class DictationController {
     const { helper } = deps
     return [
       helper.on('gesture', ({ kind }) => keys.gesture(kind)),
-      helper.on('shortcut', ({ name, down }) => keys.shortcut(name, down === true)),
+      helper.on('shortcut', ({ name, down }) => keys.shortcut(name, down)),
       helper.on('escape', () => keys.escape()),
       helper.on('recordingReady', (record) => recorder.firstSound(record)),
-      helper.on('level', ({ db, speech }) =>
-        live.level(Number(db), typeof speech === 'boolean' ? speech : undefined),
-      ),
+      helper.on('level', ({ db, speech }) => live.level(db, speech)),
       helper.on('audioFrame', (record) => road.frame(record)),
       helper.on('segment', (record) => road.segment(record)),
       helper.on('recordingStopped', (record) => recorder.stoppedByItself(record)),

@@ -1,6 +1,8 @@
 import type { Style } from '@ravvel/contract/dictation'
+import type { HelperEvents } from '@ravvel/contract/helper'
 import type { BarView } from '../../shared/records/bar'
 import type { Settings } from '../../shared/records/settings'
+import type { HelperLink } from '../helper/manager'
 import type { DictationService, DictationText, TargetApp } from '../service/dictation'
 import type { EditService } from '../service/edit'
 import type { DictationSessionClient, SessionDeps } from '../service/segment-session'
@@ -53,7 +55,7 @@ export interface DictationDeps {
   onSaved(historyId: string, feature?: Feature): void
   onReport?(report: DictationReport): void
   onOutcome?(outcome: Outcome): void
-  onPostPasteEdited?(edit: HelperRecord): void
+  onPostPasteEdited?(edit: HelperEvents['postPasteEdited']): void
   onOpenSettings(): void
   onOpenSignIn(): void
   log(line: string): void
@@ -125,16 +127,6 @@ export interface DictationPractice {
   capture?: { name: string }
   onText(text: DictationText): void
   onFailed(sentence: string): void
-}
-
-export type HelperRecord = Record<string, unknown>
-
-/** The native helper's process. Its failures carry the helper's `code`. */
-export interface HelperLink {
-  call(cmd: string, fields?: HelperRecord, timeoutMs?: number): Promise<HelperRecord>
-  on(event: string, callback: (record: HelperRecord) => void): () => void
-  /** Completes when the helper is there, now or after a restart. */
-  whenReady(): Promise<void>
 }
 
 export interface Clock {

@@ -1,5 +1,6 @@
+import type { HelperAnswer } from '@ravvel/contract/helper'
+import type { HelperLink } from '../helper/manager'
 import { codeOf, type Desk, type DictationContext, type Focus, note, readFocus } from './context'
-import type { HelperRecord } from './deps'
 
 const RESTART_MS = 3000
 const STEP_MS = 2000
@@ -31,6 +32,10 @@ export class Inserter {
   testPaste: (() => unknown) | null = null
 
   constructor(private readonly desk: Desk) {}
+
+  private get helper(): HelperLink {
+    return this.desk.deps.helper
+  }
 
   async insert(context: DictationContext, insertion: Insertion): Promise<void> {
     const { id, practice } = context
@@ -68,11 +73,12 @@ export class Inserter {
     if (how === 'copied') return this.landed(context, how, front)
     if (!submitted && this.wantsReturn(context)) {
       // The second press came while the text was on its way.
-      await this.call('pressReturn', {}, STEP_MS).catch(() => {})
+      await this.helper.call('pressReturn', {}, STEP_MS).catch(() => {})
       submitted = true
     }
     if (!submitted && !context.secure && context.feature !== 'edit') {
-      this.call('watchPostPaste', { id, pasted: insertion.text, ...CORRECTIONS }, STEP_MS).catch(() => {})
+      const watch = { id, pasted: insertion.text, ...CORRECTIONS }
+      this.helper.call('watchPostPaste', watch, STEP_MS).catch(() => {})
     }
     this.landed(context, how, front)
   }
@@ -93,7 +99,7 @@ export class Inserter {
     const pid = context.app?.pid
     let front = await readFocus(deps, 0)
     if (front.app?.pid !== deps.selfPid || !pid || pid === deps.selfPid) return front
-    await this.call('activateApp', { pid }, STEP_MS)
+    await this.helper.call('activateApp', { pid }, STEP_MS)
     const until = clock.now() + FRONT_WAIT_MS
     do {
       await new Promise<void>((resolve) => {
@@ -117,19 +123,18 @@ export class Inserter {
     const paste = this.testPaste
     if (paste) this.desk.clock.after(TEST_PASTE_MS, paste)
     const how = { ...(paste && { post: false }), ...(wholeField && { selectAll: true }), ...thenReturn }
-    const answer = await this.call('insert', { text, ...how }, INSERT_MS)
+    const answer = await this.helper.call('insert', { text, ...how }, INSERT_MS)
     if (answer.read === true) return 'pasted'
     if (answer.route === 'type' && typeof answer.steps === 'number') return 'retyped'
     const change = changeOf(answer)
     if (answer.verified === true || hasLanded(change, text, context.replaces)) return 'pasted'
 
-    const target = (answer.app as Focus['app'])?.bundleId
+    const target = answer.app?.bundleId
     // Text of the same length in the place of other text looks just like nothing at all.
     if (change === 0 && !context.replaces) {
       log(`dictation ${context.id}: the paste into ${target} changed nothing; typing it as keys`)
-      const typed = await this.call('insert', { text, route: 'type', ...thenReturn }, TYPE_MS).catch(
-        () => null,
-      )
+      const again = { text, route: 'type', ...thenReturn } as const
+      const typed = await this.helper.call('insert', again, TYPE_MS).catch(() => null)
       if (typed && hasLanded(changeOf(typed), text)) return 'retyped'
     }
     log(`dictation ${context.id}: the text could not be proved in ${target}; it is on the clipboard`)
@@ -137,12 +142,8 @@ export class Inserter {
     return 'copied'
   }
 
-  private copy(text: string): Promise<HelperRecord> {
-    return this.call('insert', { text, route: 'copy' }, COPY_MS)
-  }
-
-  private call(cmd: string, fields: HelperRecord, timeoutMs: number): Promise<HelperRecord> {
-    return this.desk.deps.helper.call(cmd, fields, timeoutMs)
+  private async copy(text: string): Promise<void> {
+    await this.helper.call('insert', { text, route: 'copy' }, COPY_MS)
   }
 
   private landed(context: DictationContext, outcome: Landing | 'copied: moved', front: Focus): void {
@@ -178,7 +179,7 @@ function movedFrom({ app, element }: DictationContext, front: Focus): string | n
 }
 
 /** By how much the field grew; null when the helper couldn't measure it. */
-function changeOf({ lengthBefore, lengthAfter }: HelperRecord): number | null {
+function changeOf({ lengthBefore, lengthAfter }: HelperAnswer<'insert'>): number | null {
   return typeof lengthBefore === 'number' && typeof lengthAfter === 'number'
     ? lengthAfter - lengthBefore
     : null

@@ -1,3 +1,4 @@
+import type { Gesture } from '@ravvel/contract/helper'
 import type { Desk } from './context'
 import type { LiveBar } from './live'
 import type { Feature } from './machine'
@@ -16,7 +17,7 @@ export class Keys {
     private readonly newId: () => string,
   ) {}
 
-  gesture(kind: unknown): void {
+  gesture(kind: Gesture): void {
     if (this.suspended) return
     const { desk } = this
     switch (kind) {
@@ -46,7 +47,7 @@ export class Keys {
     this.desk.dispatch({ type: 'press', id, at: this.desk.clock.now() })
   }
 
-  shortcut(name: unknown, down: boolean): void {
+  shortcut(name: string, down: boolean): void {
     const { desk } = this
     if (this.suspended || desk.practice) return
     if (down && this.refuseSignedOut()) return

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import type { HelperEvents, HelperFields } from '@ravvel/contract/helper'
 import type { CreateDictationSession } from '@ravvel/contract/segments'
 import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import type { StreamContext } from '@ravvel/contract/stream'
@@ -12,16 +13,17 @@ import {
   type Focus,
   libraryOf,
   readFocus,
-  type Segment,
   targetOf,
   wordsOf,
 } from './context'
-import type { HelperRecord, Tuning } from './deps'
+import type { Tuning } from './deps'
 import { noteRecording, segmentDirOf } from './recordings'
 
 /** How long the stream's first message waits for the application's name. */
 const FOCUS_PATIENCE_MS = 80
 const FRAME_GAP_MS = 2000
+
+type RoadFields = Pick<HelperFields<'startRecording'>, 'streamFrames' | 'streamEncoding' | 'segments'>
 
 /**
  * What carries a dictation's sound to the service while the person still speaks: a live stream, or closed
@@ -35,7 +37,7 @@ export class LiveRoad {
   constructor(private readonly desk: Desk) {}
 
   /** Opens the road, and answers what the helper has to do for it. Without one, the recording is enough. */
-  open(context: DictationContext, focus: Promise<Focus | null>): HelperRecord {
+  open(context: DictationContext, focus: Promise<Focus | null>): RoadFields {
     this.feeding = context
     this.lastFrameAt = 0
     try {
@@ -47,7 +49,7 @@ export class LiveRoad {
     }
   }
 
-  private openFor(context: DictationContext, focus: Promise<Focus | null>): HelperRecord {
+  private openFor(context: DictationContext, focus: Promise<Focus | null>): RoadFields {
     if (context.practice || context.feature === 'edit') return {}
     const { deps, tuning } = this.desk
     const openStream = deps.stream()
@@ -69,7 +71,7 @@ export class LiveRoad {
     return { segments: { dir, prefix: 'seg', format: formatOf(tuning), maxSeconds } }
   }
 
-  frame(record: HelperRecord): void {
+  frame(record: HelperEvents['audioFrame']): void {
     const context = this.feeding
     if (!context) return
     const { state, clock, deps } = this.desk
@@ -83,17 +85,16 @@ export class LiveRoad {
 
     const opus = record.encoding === 'ogg_opus'
     const data = opus ? record.data : (record.pcm16 ?? record.data)
-    if (typeof data !== 'string' || data === '') return
+    if (!data) return
     context.encoding.resolve(opus ? 'ogg_opus' : 'pcm16')
     const { samples } = record
-    const durationMs = typeof samples === 'number' && samples >= 0 ? samples / 16 : undefined
+    const durationMs = samples === undefined ? undefined : samples / 16
     context.stream.pushFrame(Buffer.from(data, 'base64'), durationMs)
   }
 
-  segment(record: HelperRecord): void {
+  segment({ bytes = 0, ...segment }: HelperEvents['segment']): void {
     const context = this.feeding
     if (!context || context.withdrawn || context.feature === 'edit') return
-    const { bytes = 0, ...segment } = record as unknown as Segment & { bytes?: number }
     if (context.segments.some(({ index }) => index === segment.index)) return
     context.segments.push(segment)
     context.uploadBytes += bytes

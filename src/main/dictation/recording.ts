@@ -1,9 +1,9 @@
+import type { HelperEvents, HelperFields, HelperRecording } from '@ravvel/contract/helper'
 import { hotkeySharesModifierWithShortcuts } from '../../shared/shortcuts'
 import type { HelperError } from '../helper/manager'
 import { helperPermissionStatus } from '../helper/microphone'
 import { MAX_RECORDING_SECONDS } from './bar'
 import { codeOf, type Desk, type DictationContext, type Focus, readFocus } from './context'
-import type { HelperRecord } from './deps'
 import type { LiveBar } from './live'
 import { keepPrivate, type LiveRoad, withdraw } from './live-upload'
 import { EDIT_MAX_CHARS, type SelectionRead } from './machine'
@@ -84,7 +84,7 @@ export class Recorder {
     if (!this.listensFor(context)) return
     const { deps, tuning } = this.desk
     const { sourceFile, sourcePace, maxSeconds = MAX_RECORDING_SECONDS } = tuning
-    const fields: HelperRecord = {
+    const fields: HelperFields<'startRecording'> = {
       path: context.path,
       maxSeconds,
       ...(sourceFile && { sourceFile, ...(sourcePace && { pace: sourcePace }) }),
@@ -139,7 +139,7 @@ export class Recorder {
   }
 
   /** The helper stopped by itself, as at the recording's limit. */
-  stoppedByItself(record: HelperRecord): void {
+  stoppedByItself(record: HelperRecording): void {
     const candidates = [...this.stopping, ...(this.recording ? [this.recording] : [])]
     const context = candidates.find(({ path }) => path === record.path) ?? candidates.at(-1)
     if (!context) return
@@ -160,11 +160,11 @@ export class Recorder {
     this.stopping.add(context)
   }
 
-  private heard(context: DictationContext, { seconds, speechMs, reason }: HelperRecord): void {
+  private heard(context: DictationContext, { seconds, speechMs, reason }: HelperRecording): void {
     if (typeof speechMs === 'number') context.speechMs = speechMs
     const unheard = speechMs === 0 && this.live.silentEnd === context.id
-    const durationMs = unheard ? 0 : Math.round(Number(seconds) * 1000)
-    this.stopped(context, durationMs, String(reason))
+    const durationMs = unheard ? 0 : Math.round(seconds * 1000)
+    this.stopped(context, durationMs, reason)
   }
 
   private async useWhatIsOnDisk(context: DictationContext, code: string): Promise<void> {
@@ -213,7 +213,7 @@ export class Recorder {
     await deleteRecording(context.path)
   }
 
-  firstSound(record: HelperRecord): void {
+  firstSound(record: HelperEvents['recordingReady']): void {
     const context = this.recording
     if (!context || !this.listensFor(context)) return
     const { firstSampleMs, droppedZeroMs = 0, isBluetooth = false, fallback = false } = record
@@ -236,10 +236,10 @@ export class Recorder {
       // One more than an edit takes, so that a longer selection is seen instead of cut.
       const fields = { maxChars: EDIT_MAX_CHARS + 1, fallbackToField: true }
       const answer = await helper.call('selection', fields, SELECTION_MS)
-      const text = String(answer.text ?? '')
+      const { text } = answer
       context.editWholeField = answer.wholeField === true
       context.replaces = text.length
-      return { ok: true, text, editable: answer.editable === true }
+      return { ok: true, text, editable: answer.editable }
     } catch (error) {
       const code = codeOf(error)
       log(`reading the selection failed: ${code}`)

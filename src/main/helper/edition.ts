@@ -60,7 +60,7 @@ export class EditionWatch {
     const { helper, platform, testing, log } = this.deps
     if (platform !== 'darwin' || testing) return false
     const answer = await helper.call('runningApps', { bundleIds: [this.other] }, 2000).catch(() => null)
-    const change = this.guard.update(Array.isArray(answer?.running) && answer.running.length > 0)
+    const change = this.guard.update(answer !== null && answer.running.length > 0)
     if (change === 'blocked') {
       log(`the other Ravvel edition (${this.other}) is running; the key, paste and meetings wait`)
       this.poll = setInterval(() => void this.deps.startTap(), POLL_MS)

@@ -141,7 +141,7 @@ describe('EditionWatch', () => {
     const askToQuit = vi.fn(async () => true)
     const deps = { platform: 'darwin', storeEdition: false, testing: false, askToQuit, startTap, ...over }
     const edition: EditionWatch = new EditionWatch({
-      helper: { call },
+      helper: { call } as never,
       log: (line) => log.push(line),
       ...deps,
     })

@@ -1,7 +1,8 @@
-import { type AltGrLayout, avoidAltGrLetters } from '../../shared/altgr'
+import type { HelperArguments, HelperCommand, HelperShortcut } from '@ravvel/contract/helper'
+import { avoidAltGrLetters } from '../../shared/altgr'
 import type { Permissions } from '../../shared/records/permissions'
 import type { Settings } from '../../shared/records/settings'
-import { type HelperShortcut, helperSpec, SHORTCUT_NAMES, type ShortcutName } from '../../shared/shortcuts'
+import { helperSpec, SHORTCUT_NAMES, type ShortcutName } from '../../shared/shortcuts'
 import { messageOf } from '../message-of'
 import { jisKeyboardPatch, syncSoundEffectsToHelper } from '../settings'
 import type { HelperManager } from './manager'
@@ -147,7 +148,7 @@ export class HelperKeys {
     const layout = await helper.call('keyboardLayout', {}, 2000).catch(() => null)
     if (typeof layout?.altGr !== 'boolean') return false
     const before = settings.get()
-    const { shortcuts, moves } = avoidAltGrLetters(before.shortcuts, layout as AltGrLayout, platform)
+    const { shortcuts, moves } = avoidAltGrLetters(before.shortcuts, layout, platform)
     // A recorded move is forgotten once the person gives its shortcut other keys.
     const kept = Object.entries(before.shortcutMoves ?? {}).filter(([name, move]) =>
       isSame(move.keys, before.shortcuts[name as ShortcutName]),
@@ -174,8 +175,8 @@ export class HelperKeys {
   }
 
   /** A call whose failure costs nothing that the next start of the helper won't mend. */
-  private tell(cmd: string, fields: object, timeoutMs?: number) {
-    return this.deps.helper.call(cmd, fields, timeoutMs).catch(() => null)
+  private tell<Name extends HelperCommand>(cmd: Name, ...rest: HelperArguments<Name>) {
+    return this.deps.helper.call(cmd, ...rest).catch(() => null)
   }
 }
 

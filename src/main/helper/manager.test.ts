@@ -1,21 +1,28 @@
 import { fileURLToPath } from 'node:url'
 import { afterEach, describe, expect, it, vi } from 'vitest'
-import { HelperManager, type HelperOptions, type HelperRecord, parseLine } from './manager'
+import { type AnyCommand, HelperManager, type HelperOptions, type HelperRecord, parseLine } from './manager'
 import { helperPermissionStatus, micFailure } from './microphone'
 
 const script = fileURLToPath(new URL('./test-helper.mjs', import.meta.url))
 
-let helper: HelperManager
+/** The test's helper speaks the same protocol, but has commands of its own. */
+interface Loose extends AnyCommand {
+  start(): Promise<HelperRecord>
+  on(event: string, listener: (record: HelperRecord) => void): () => void
+}
+type Tested = Loose & HelperManager
+
+let helper: Tested
 const log: string[] = []
 
-function create(options: Partial<HelperOptions> = {}, ...flags: string[]): HelperManager {
+function create(options: Partial<HelperOptions> = {}, ...flags: string[]): Tested {
   log.length = 0
   helper = new HelperManager({
     command: process.execPath,
     args: [script, ...flags],
     log: (line) => log.push(line),
     ...options,
-  })
+  }) as Tested
   return helper
 }
 

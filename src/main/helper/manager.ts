@@ -1,7 +1,8 @@
 import { type ChildProcess, spawn } from 'node:child_process'
+import type { HelperAnswer, HelperArguments, HelperCommand, HelperEvents } from '@ravvel/contract/helper'
 import { messageOf } from '../message-of'
 
-/** One line from the helper: an answer when its `id` is a call's, an event otherwise. */
+/** One line from the helper, as it comes: an answer when its `id` is a call's, an event otherwise. */
 export interface HelperRecord {
   event: string
   id?: unknown
@@ -35,7 +36,23 @@ export interface HelperOptions {
   log?: (line: string) => void
 }
 
-type Listener = (record: HelperRecord) => void
+/** What can be heard of the helper: its own events, and what becomes of its process. */
+export interface HeardEvents extends HelperEvents {
+  /** `restartInMs` is null when it was told to end. */
+  exit: { code: number | null; signal: string | null; restartInMs: number | null }
+  /** It said something that nobody can use, or complains about nothing that was asked. */
+  problem: { code: string; message: string }
+}
+
+/** The helper as the rest of the application sees it. Its failures carry the helper's `code`. */
+export type HelperLink = Pick<HelperManager, 'call' | 'on' | 'whenReady'>
+
+/** The helper by any command's name, for test runs and for whoever stands in front of it. */
+export interface AnyCommand {
+  call(cmd: string, fields?: object, timeoutMs?: number): Promise<HelperRecord>
+}
+
+type Listener = (record: never) => void
 
 interface PendingCall {
   resolve: (answer: HelperRecord) => void
@@ -51,7 +68,7 @@ export class HelperManager {
 
   private readonly options: Required<Omit<HelperOptions, 'env'>> & Pick<HelperOptions, 'env'>
   private child: ChildProcess | null = null
-  private ready: HelperRecord | null = null
+  private ready: HeardEvents['ready'] | null = null
   private readonly pending = new Map<string, PendingCall>()
   private readonly listeners = new Map<string, Set<Listener>>()
   private lastCall = 0
@@ -73,10 +90,10 @@ export class HelperManager {
   }
 
   /** Completes with the helper's first `ready`. When the helper exits before, this fails but it is restarted. */
-  start(): Promise<HelperRecord> {
+  start(): Promise<HeardEvents['ready']> {
     this.stopping = false
     if (this.ready) return Promise.resolve(this.ready)
-    const started = new Promise<HelperRecord>((resolve, reject) => {
+    const started = new Promise<HeardEvents['ready']>((resolve, reject) => {
       const offReady = this.on('ready', (record) => {
         offReady()
         offExit()
@@ -103,14 +120,15 @@ export class HelperManager {
     })
   }
 
-  /** Hears one of the helper's events, or the manager's own "exit" and "problem"; answers how to stop. */
-  on(event: string, listener: Listener): () => void {
+  /** Hears what the helper tells, or what becomes of it; answers how to stop. */
+  on<Name extends keyof HeardEvents>(event: Name, listener: (record: HeardEvents[Name]) => void): () => void {
     const listeners = this.listeners.get(event) ?? new Set()
     this.listeners.set(event, listeners.add(listener))
     return () => listeners.delete(listener)
   }
 
   /** Completes with the helper's answer, or fails with a `HelperError`. */
+  call<Name extends HelperCommand>(cmd: Name, ...rest: HelperArguments<Name>): Promise<HelperAnswer<Name>>
   call(cmd: string, fields: object = {}, timeoutMs = this.options.callTimeoutMs): Promise<HelperRecord> {
     const child = this.child
     if (!child || this.state !== 'ready') {
@@ -204,7 +222,7 @@ export class HelperManager {
     this.pending.clear()
     if (this.stopping) {
       this.state = 'stopped'
-      this.emit({ event: 'exit', code, signal, restartInMs: null })
+      this.emit('exit', { code, signal, restartInMs: null })
       return
     }
     const { backoffMs, stableMs, log } = this.options
@@ -214,14 +232,14 @@ export class HelperManager {
     this.state = 'restarting'
     log(`helper exited (code ${code}, signal ${signal}); restarting in ${restartInMs} ms`)
     this.restartTimer = setTimeout(() => this.spawn(), restartInMs)
-    this.emit({ event: 'exit', code, signal, restartInMs })
+    this.emit('exit', { code, signal, restartInMs })
   }
 
   private receive(line: string): void {
     if (!line.trim()) return
     const record = parseLine(line)
     if (!record) {
-      this.emit({ event: 'problem', code: 'badLine', message: line.slice(0, 200) })
+      this.emit('problem', { code: 'badLine', message: line.slice(0, 200) })
       return
     }
     const call = this.answeredCall(record)
@@ -231,13 +249,13 @@ export class HelperManager {
     } else if (call) {
       call.resolve(record)
     } else if (record.event === 'error') {
-      this.emit({ event: 'problem', ...errorOf(record) })
+      this.emit('problem', errorOf(record))
     } else {
       if (record.event === 'ready') {
-        this.ready = record
+        this.ready = record as HelperRecord & HeardEvents['ready']
         this.state = 'ready'
       }
-      this.emit(record)
+      this.emit(record.event as keyof HeardEvents, record as never)
     }
   }
 
@@ -251,12 +269,12 @@ export class HelperManager {
     return call
   }
 
-  private emit(record: HelperRecord): void {
-    for (const listener of [...(this.listeners.get(record.event) ?? [])]) {
+  private emit<Name extends keyof HeardEvents>(event: Name, record: HeardEvents[Name]): void {
+    for (const listener of [...(this.listeners.get(event) ?? [])]) {
       try {
-        listener(record)
+        listener(record as never)
       } catch (error) {
-        this.options.log(`helper listener for ${record.event} threw: ${error}`)
+        this.options.log(`helper listener for ${event} threw: ${error}`)
       }
     }
   }

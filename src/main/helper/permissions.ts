@@ -1,5 +1,6 @@
+import type { HelperAnswer } from '@ravvel/contract/helper'
 import type { PermissionName, PermissionState, Permissions } from '../../shared/records/permissions'
-import type { HelperManager, HelperRecord } from './manager'
+import type { HelperManager } from './manager'
 
 /** The helper's own account of the four states. */
 export type PermissionSnapshot = Partial<Record<PermissionName, unknown>>
@@ -22,6 +23,7 @@ export interface PermissionDeps {
 
 const NAMES: PermissionName[] = ['accessibility', 'inputMonitoring', 'postEvents', 'microphone']
 const STATES: unknown[] = ['granted', 'denied', 'notDetermined', 'restricted']
+const REFRESH_TIMEOUT_MS = 2000
 const ASK_TIMEOUT_MS = 60_000
 const SIMULATED_GRANT_MS = 700
 
@@ -71,13 +73,15 @@ export class PermissionKeeper {
   }
 
   /** Takes the answer to a permission command; a failed or partial one changes nothing. */
-  applyPermissionReply(reply: HelperRecord | null): void {
+  applyPermissionReply(reply: HelperAnswer<'permissions'> | null): void {
     if (reply?.event !== 'permissions' || NAMES.some((name) => typeof reply[name] !== 'string')) return
     this.updatePermissions(Object.fromEntries(NAMES.map((name) => [name, reply[name]])))
   }
 
   async refreshPermissions(): Promise<void> {
-    if (this.deps.helper.state === 'ready') this.applyPermissionReply(await this.ask('permissions', {}, 2000))
+    const { helper } = this.deps
+    if (helper.state !== 'ready') return
+    this.applyPermissionReply(await helper.call('permissions', {}, REFRESH_TIMEOUT_MS).catch(() => null))
   }
 
   /** The bar's Allow. */
@@ -87,7 +91,7 @@ export class PermissionKeeper {
 
   /** Asks the person for a permission, in the system's settings where the system asks only once. */
   async request(name: PermissionName, surface: 'app' | 'bar' = 'app'): Promise<Permissions> {
-    const { platform, storeEdition, openSettings } = this.deps
+    const { helper, platform, storeEdition, openSettings } = this.deps
     if (name === 'microphone') this.micAskedFrom = surface
     if (this.simulated[name]) {
       this.simulateGrant(name)
@@ -99,7 +103,8 @@ export class PermissionKeeper {
       return this.current
     }
     const asked = storeEdition && name === 'accessibility' ? this.storeStep() : name
-    this.applyPermissionReply(await this.ask('requestPermission', { permission: asked }, ASK_TIMEOUT_MS))
+    const answer = helper.call('requestPermission', { permission: asked }, ASK_TIMEOUT_MS)
+    this.applyPermissionReply(await answer.catch(() => null))
     const isMissing = asked !== 'microphone' && this.current[asked] !== 'granted'
     if (platform === 'darwin' && isMissing) openSettings(macPane(asked))
     return this.current
@@ -142,10 +147,6 @@ export class PermissionKeeper {
 
   private storeStep(): PermissionName {
     return this.current.inputMonitoring === 'granted' ? 'postEvents' : 'inputMonitoring'
-  }
-
-  private ask(cmd: string, fields: object, timeoutMs: number): Promise<HelperRecord | null> {
-    return this.deps.helper.call(cmd, fields, timeoutMs).catch(() => null)
   }
 }
 

@@ -3,7 +3,7 @@ import type { Permissions } from '../../shared/records/permissions'
 import type { Settings } from '../../shared/records/settings'
 import { defaultSettingsForPlatform } from '../settings'
 import { HelperKeys, type KeysDeps } from './keys'
-import type { HelperRecord } from './manager'
+import type { HelperManager, HelperRecord } from './manager'
 import { type PermissionDeps, PermissionKeeper } from './permissions'
 import { keepHelperReady, type ReadinessDeps } from './readiness'
 
@@ -44,7 +44,12 @@ function build(platform: string, over: Partial<PermissionDeps & KeysDeps & Readi
       return record
     },
   }
-  const shared = { helper, platform, log: (line: string) => log.push(line), ...over }
+  const shared = {
+    helper: helper as unknown as HelperManager,
+    platform,
+    log: (line: string) => log.push(line),
+    ...over,
+  }
   const pushed: Permissions[] = []
   const deps = {
     storeEdition: false,

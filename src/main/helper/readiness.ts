@@ -1,7 +1,7 @@
 import { existsSync } from 'node:fs'
 import type { HelperKeys } from './keys'
 import type { HelperManager } from './manager'
-import type { PermissionKeeper, PermissionSnapshot } from './permissions'
+import type { PermissionKeeper } from './permissions'
 
 export interface ReadinessDeps {
   helper: Pick<HelperManager, 'on'>
@@ -29,7 +29,7 @@ export function keepHelperReady(deps: ReadinessDeps): void {
   let hasResumed = false
 
   helper.on('ready', (record) => {
-    permissions.restart((record.permissions ?? {}) as PermissionSnapshot)
+    permissions.restart(record.permissions ?? {})
     keys.dropTap()
     log(`helper ${record.version} ready (protocol ${record.protocol})`)
     deps.pushPermissions()
@@ -39,10 +39,10 @@ export function keepHelperReady(deps: ReadinessDeps): void {
     hasResumed = true
     setTimeout(deps.resumePending, RESUME_AFTER_MS)
   })
-  helper.on('permissions', (record) => permissions.updatePermissions(record as PermissionSnapshot))
+  helper.on('permissions', (record) => permissions.updatePermissions(record))
   helper.on('escape', deps.onEscape)
   helper.on('key', ({ name, down }) => {
-    if (keys.recordingKeys) deps.onRecordedKey({ name: String(name), down: down === true })
+    if (keys.recordingKeys) deps.onRecordedKey({ name, down })
   })
   helper.on('exit', ({ code, signal, restartInMs }) => {
     keys.dropTap()

@@ -1,6 +1,7 @@
 import { runInNewContext } from 'node:vm'
 import { Window } from 'happy-dom'
 import { expect, it, vi } from 'vitest'
+import type { HelperLink } from './manager'
 import { selectionHelper, type TestTarget } from './selection'
 
 it('answers for the posed application and its test window, and leaves the rest to the helper', async () => {
@@ -14,7 +15,11 @@ it('answers for the posed application and its test window, and leaves the rest t
   }
   const page = { executeJavaScript: async (code: string) => runInNewContext(code, { document, InputEvent }) }
   let app: ReturnType<TestTarget['app']> = null
-  const link = selectionHelper(helper, { app: () => app, page: () => page, holdsSelection: true })
+  const link = selectionHelper(helper as unknown as HelperLink, {
+    app: () => app,
+    page: () => page,
+    holdsSelection: true,
+  })
 
   expect(await link.call('focus', { maxChars: 0 }, 2000)).toEqual({ event: 'focus', real: true })
   expect(helper.call).toHaveBeenCalledWith('focus', { maxChars: 0 }, 2000)

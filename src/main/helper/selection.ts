@@ -1,7 +1,4 @@
-import { HelperError, type HelperManager, type HelperRecord } from './manager'
-
-/** The helper as dictation and reading aloud see it. */
-export type HelperLink = Pick<HelperManager, 'call' | 'on' | 'whenReady'>
+import { type AnyCommand, HelperError, type HelperLink, type HelperRecord } from './manager'
 
 /** What a test run has put in the place of another application. */
 export interface TestTarget {
@@ -15,9 +12,7 @@ export interface TestTarget {
 
 /** In test runs, answers for the posed application; every other command goes to the helper. */
 export function selectionHelper(helper: HelperLink, target: TestTarget): HelperLink {
-  return {
-    on: (event, listener) => helper.on(event, listener),
-    whenReady: () => helper.whenReady(),
+  const standIn: AnyCommand = {
     call: async (cmd, fields = {}, timeoutMs) => {
       const app = target.app()
       const page = target.page()
@@ -33,8 +28,13 @@ export function selectionHelper(helper: HelperLink, target: TestTarget): HelperL
       if (cmd === 'selection' && target.holdsSelection) {
         return selectionOf((await page?.executeJavaScript(SELECTION_SCRIPT)) as FocusedField | null)
       }
-      return helper.call(cmd, fields, timeoutMs)
+      return (helper as AnyCommand).call(cmd, fields, timeoutMs)
     },
+  }
+  return {
+    on: (event, listener) => helper.on(event, listener),
+    whenReady: () => helper.whenReady(),
+    call: standIn.call as HelperLink['call'],
   }
 }
 

@@ -1,23 +1,24 @@
-import type { HelperLink } from '../helper/selection'
+import type { HelperAnswer } from '@ravvel/contract/helper'
+import type { AnyCommand, HelperLink } from '../helper/manager'
 
-type Call = HelperLink['call']
+type Selection = Promise<HelperAnswer<'selection'>>
 
 /**
  * Hands a selection that was just read to the reader that will ask for it next, so that the other application is
  * asked to copy only once.
  */
-export function createListenSelectionBridge(base: { call: Call }) {
-  let stashed: ReturnType<Call> | null = null
+export function createListenSelectionBridge(base: Pick<HelperLink, 'call'>) {
+  let stashed: Selection | null = null
   return {
     helper: {
-      call: ((cmd, fields, timeoutMs) => {
+      call: ((cmd: string, fields?: object, timeoutMs?: number) => {
         const result = cmd === 'selection' ? stashed : null
-        if (!result) return base.call(cmd, fields, timeoutMs)
+        if (!result) return (base as AnyCommand).call(cmd, fields, timeoutMs)
         stashed = null
         return result
-      }) as Call,
+      }) as HelperLink['call'],
     },
-    stash(result: ReturnType<Call>): void {
+    stash(result: Selection): void {
       // Nobody may ever ask for a failure.
       result.catch(() => {})
       stashed = result

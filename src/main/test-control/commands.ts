@@ -14,7 +14,7 @@ import type { Secrets } from '../account/secrets'
 import type { WorkspaceClient } from '../account/workspace-client'
 import type { DictationController } from '../dictation/controller'
 import type { HelperKeys } from '../helper/keys'
-import type { HelperManager } from '../helper/manager'
+import type { AnyCommand, HelperManager } from '../helper/manager'
 import type { PermissionKeeper } from '../helper/permissions'
 import type { Outside } from '../launch/outside'
 import type { Learning } from '../library/learning'
@@ -149,10 +149,10 @@ export function testCommands(deps: TestCommandDeps): TestHandler {
     },
 
     helper: ({ cmd, fields, timeoutMs }) =>
-      helper.call(text(cmd), (fields ?? {}) as object, number(timeoutMs, 15_000)),
+      (helper as AnyCommand).call(text(cmd), (fields ?? {}) as object, number(timeoutMs, 15_000)),
     async realDevices() {
       const { devices } = await helper.call('listDevices', {}, 5000)
-      return devices ?? []
+      return devices
     },
 
     async act({ action }) {

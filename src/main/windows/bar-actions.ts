@@ -2,7 +2,7 @@ import { LISTEN_MAX_PASTE_CHARS } from '@ravvel/contract/listen'
 import type { BarReadReport } from '../../shared/records/bar'
 import type { BarAction } from '../dictation/machine'
 import type { Reader } from '../dictation/reading-pause'
-import type { HelperLink } from '../helper/selection'
+import type { HelperLink } from '../helper/manager'
 import type { createListenSelectionBridge } from '../listen/listen-shortcut'
 import type { BarReading } from './bar'
 
@@ -79,7 +79,7 @@ async function clickListen(hooks: BarActionHooks): Promise<void> {
   if (!reading) return openApp('listen')
   const selection = selectionHelper.call('selection', { maxChars: LISTEN_MAX_PASTE_CHARS }, SELECTION_MS)
   const answer = await selection.catch(() => null)
-  const isNothing = answer !== null && !String(answer.text ?? '').trim()
+  const isNothing = answer !== null && !answer.text.trim()
   if (isNothing) return openApp('listen')
   // The reader tells of a selection that couldn't be read.
   listenBridge.stash(selection)

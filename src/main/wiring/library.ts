@@ -1,4 +1,4 @@
-import type { DictationDeps, HelperRecord } from '../dictation/deps'
+import type { DictationDeps } from '../dictation/deps'
 import { forDictation } from '../library/apply'
 import { Learning } from '../library/learning'
 import { libraryReader } from '../library/view'
@@ -37,13 +37,11 @@ export function wireLearning(parts: Parts): Learning {
   })
 }
 
-const text = (value: unknown): string => (typeof value === 'string' ? value : '')
-
 /** The helper tells what became of a pasted text. */
 export const learnFromEdits =
-  ({ learning }: Parts) =>
-  ({ before, pasted, after, current }: HelperRecord): void => {
-    const edit = { before: text(before), pasted: text(pasted), after: text(after), current: text(current) }
+  ({ learning }: Parts): DictationDeps['onPostPasteEdited'] =>
+  ({ before, pasted, after, current }) => {
+    const edit = { before, pasted, after, current }
     learning.autoLearnFromPostPasteEdit(edit).catch((error) => log(`learn from edit: ${messageOf(error)}`))
   }
 

@@ -1,16 +1,17 @@
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { HelperCommand } from '@ravvel/contract/helper'
 import type { StreamContext } from '@ravvel/contract/stream'
 import type { BarView } from '../../../shared/records/bar'
 import { defaultShortcutsForPlatform } from '../../../shared/shortcuts'
-import { HelperError } from '../../helper/manager'
+import { type HeardEvents, HelperError, type HelperLink } from '../../helper/manager'
 import type { DictationInput, DictationText } from '../../service/dictation'
 import { ServiceFailed } from '../../service/failure'
 import { DictationSessionClient, pendingSessions } from '../../service/segment-session'
 import type { DictationStreamFactory, StreamFinal, StreamMeta, StreamOptions } from '../../service/stream'
 import { DictationController } from '../controller'
-import type { Clock, DictationDeps, HelperLink, HelperRecord, HistoryEntry } from '../deps'
+import type { Clock, DictationDeps, HistoryEntry } from '../deps'
 import type { DictationReport } from '../timing'
 
 /** A whole dictation without a desktop: a helper that does as the test says, and a service that answers at once. */
@@ -26,7 +27,7 @@ export function createRig(change: (deps: DictationDeps) => Partial<DictationDeps
   let ids = 0
 
   const deps: DictationDeps = {
-    helper,
+    helper: helper as unknown as HelperLink,
     service: () => service,
     stream: () => null,
     sessions: () => null,
@@ -129,16 +130,17 @@ class FakeClock implements Clock {
   }
 }
 
-type Answer = HelperRecord | Promise<HelperRecord>
+type Fields = Record<string, unknown>
+type Answer = Fields | Promise<Fields>
 
 /** Records silence of the length that the test sets, and types into one text field. */
-class FakeHelper implements HelperLink {
-  calls: Array<{ cmd: string; fields: HelperRecord }> = []
+class FakeHelper {
+  calls: Array<{ cmd: string; fields: Fields }> = []
   /** What has arrived in the person's text field, and on the clipboard. */
   field = ''
   clipboard = ''
   heardMs = 2000
-  front: HelperRecord = {
+  front: Fields = {
     app: { name: 'Editor', bundleId: 'org.editor', pid: 42 },
     element: 7,
     textField: true,
@@ -146,9 +148,9 @@ class FakeHelper implements HelperLink {
   }
 
   private path = ''
-  private readonly listeners = new Map<string, Set<(record: HelperRecord) => void>>()
+  private readonly listeners = new Map<string, Set<(record: Fields) => void>>()
 
-  answers: Record<string, (fields: HelperRecord) => Answer> = {
+  answers: Partial<Record<HelperCommand, (fields: Fields) => Answer>> = {
     focus: () => this.front,
     startRecording: ({ path }) => {
       this.path = String(path)
@@ -164,29 +166,29 @@ class FakeHelper implements HelperLink {
   }
 
   /** The recording's end, as an answer and as an event. */
-  stopped(reason = 'stopped'): HelperRecord {
+  stopped(reason = 'stopped'): Fields {
     writeWav(this.path, this.heardMs)
     return { path: this.path, seconds: this.heardMs / 1000, reason, speechMs: this.heardMs }
   }
 
   async whenReady(): Promise<void> {}
 
-  async call(cmd: string, fields: HelperRecord = {}): Promise<HelperRecord> {
+  async call(cmd: HelperCommand, fields: Fields = {}): Promise<Fields> {
     this.calls.push({ cmd, fields })
     return this.answers[cmd]?.(fields) ?? {}
   }
 
-  on(event: string, callback: (record: HelperRecord) => void): () => void {
+  on(event: keyof HeardEvents, callback: (record: Fields) => void): () => void {
     const listeners = this.listeners.get(event) ?? new Set()
     this.listeners.set(event, listeners.add(callback))
     return () => listeners.delete(callback)
   }
 
-  emit(event: string, record: HelperRecord = {}): void {
+  emit(event: keyof HeardEvents, record: Fields = {}): void {
     for (const listener of this.listeners.get(event) ?? []) listener({ event, ...record })
   }
 
-  asked(cmd: string): HelperRecord[] {
+  asked(cmd: HelperCommand): Fields[] {
     return this.calls.filter((call) => call.cmd === cmd).map(({ fields }) => fields)
   }
 }
