@@ -3,6 +3,7 @@ import { resolve } from 'node:path'
 import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
 import { buildSettings } from './scripts/build-settings.mjs'
+import { languages } from './scripts/languages.mjs'
 
 /** The gallery is for people who build screens: it is served, and built only for our own tests. */
 const PAGES = ['app', 'bar', 'nub', 'prompt', ...(process.env.RAVVEL_GALLERY ? ['gallery'] : [])]
@@ -22,7 +23,7 @@ export default defineConfig({
   root: resolve(import.meta.dirname, 'src/pages'),
   base: './',
   define: buildSettings(),
-  plugins: [react(), fontLicence],
+  plugins: [react(), fontLicence, languages],
   clearScreen: false,
   server: { port: 5180 },
   build: {

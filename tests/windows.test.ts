@@ -1,8 +1,9 @@
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { build } from 'esbuild'
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest'
 import { missingPrograms, until, VirtualDesktop } from '../companions/helper/testing'
+import { EN } from '../src/shared/i18n/catalog'
 import { ROOT, type RunningApp, startApp, type WindowName } from './control'
 
 const WINDOWS = ['app', 'setup', 'bar'] as const satisfies WindowName[]
@@ -16,11 +17,17 @@ describe('the interface language', () => {
   it('reaches every open window at once, and stays after a restart beside a field that broke', async () => {
     const dataDir = mkdtempSync(join(ROOT, 'out/language-'))
     app = await startApp({ dataDir, settings: { readRate: 2 } })
-    await app.openApp('home')
+    await app.seed([{ formatted: 'See you at the old harbour.' }])
+    await app.openApp('history')
+    await app.waitFor('app', `!!document.querySelector('[data-testid="history-row"]')`)
+    await app.key('f', ['control'])
+    await app.type('harbour')
     await app.openSetup()
     for (const window of WINDOWS) await app.waitFor(window, `document.documentElement.lang === 'en'`)
     await app.eval('app', `ravvel.settings.set({ uiLanguage: 'de' })`)
     for (const window of WINDOWS) await app.waitFor(window, `document.documentElement.lang === 'de'`)
+    await app.waitFor('app', `document.body.innerText.includes('${inGerman('shell.nav.history')}')`)
+    expect(await app.eval('app', 'document.activeElement.value')).toBe('harbour')
     await app.quit()
 
     const file = join(dataDir, 'settings.json')
@@ -44,6 +51,13 @@ describe('the interface language', () => {
     )
   })
 })
+
+/** English stands in as long as the build has no German. */
+function inGerman(key: string): string {
+  const file = join(ROOT, 'out/pages/languages/de.js')
+  const script = existsSync(file) ? readFileSync(file, 'utf8') : '{}'
+  return JSON.parse(script.slice(script.indexOf('{')))[key] ?? EN[key]
+}
 
 describe.skipIf(missingPrograms().length > 0)('on a display of 1280 × 800, the window of', () => {
   let desktop: VirtualDesktop

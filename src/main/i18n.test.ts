@@ -1,6 +1,6 @@
 import type { UiLocale } from '@ravvel/i18n'
 import { afterEach, expect, test, vi } from 'vitest'
-import { setLocale } from '../shared/i18n'
+import { setLocale, t } from '../shared/i18n'
 import { wireUiLanguage } from './i18n'
 
 afterEach(() => setLocale('en'))
@@ -15,6 +15,7 @@ function wired(computer: { languages?: string[]; override?: string } = {}) {
     },
     applicationLocale: () => 'nl-BE',
     override: computer.override,
+    textsOf: (locale) => ({ 'common.save': `Save in ${locale}` }),
     answerPages: (answer) => {
       pagesAsk = answer
     },
@@ -39,9 +40,11 @@ test.each([
   expect(pagesAsk()).toBe(computer.shown)
 })
 
-test('windows hear of a change, and of nothing else', () => {
+test('windows hear of a change when its texts are here, and of nothing else', () => {
   const { applyUiLanguage, tellWindows } = wired({ languages: ['ko-KR'] })
+  tellWindows.mockImplementation(() => t('common.save'))
   applyUiLanguage('system')
   applyUiLanguage('ko')
   expect(tellWindows.mock.calls).toEqual([['ko']])
+  expect(tellWindows).toHaveReturnedWith('Save in ko')
 })

@@ -1,4 +1,4 @@
-import { PSEUDO_LOCALE, resolveLocale, type UiLocale } from '@ravvel/i18n'
+import { type Catalog, PSEUDO_LOCALE, resolveLocale, type UiLocale } from '@ravvel/i18n'
 import { getLocale, onLocaleChange, setLocale } from '../shared/i18n'
 
 export interface UiLanguageDeps {
@@ -8,6 +8,8 @@ export interface UiLanguageDeps {
   applicationLocale(): string
   /** `RAVVEL_LOCALE`: shows a language, or the pseudo-locale, whatever the settings say. */
   override: string | undefined
+  /** Reads the texts of a language; English and the pseudo-locale need none. */
+  textsOf(locale: UiLocale): Catalog | undefined
   /** Answers every page's first question, before its own code runs. */
   answerPages(locale: () => UiLocale): void
   tellWindows(locale: UiLocale): void
@@ -22,8 +24,9 @@ export function wireUiLanguage(deps: UiLanguageDeps) {
   onLocaleChange(deps.tellWindows)
 
   return function applyUiLanguage(preference: string | undefined): UiLocale {
-    setLocale(resolveUiLocale(preference, deps))
-    return getLocale()
+    const locale = resolveUiLocale(preference, deps)
+    if (locale !== getLocale()) setLocale(locale, deps.textsOf(locale))
+    return locale
   }
 }
 

@@ -1,3 +1,5 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { app, BrowserWindow, ipcMain } from 'electron'
 import { CH } from '../../shared/ipc'
 import { push } from '../channels'
@@ -10,6 +12,12 @@ export function followUiLanguage({ settings }: Parts): Parts['applyUiLanguage'] 
     preferredLanguages: () => app.getPreferredSystemLanguages(),
     applicationLocale: () => app.getLocale(),
     override: process.env.RAVVEL_LOCALE,
+    textsOf(locale) {
+      const file = join(__dirname, '../pages/languages', `${locale}.js`)
+      if (!existsSync(file)) return undefined
+      const script = readFileSync(file, 'utf8')
+      return JSON.parse(script.slice(script.indexOf('{')))
+    },
     answerPages: (locale) =>
       ipcMain.on(CH.uiLocaleSync, (event) => {
         event.returnValue = locale()

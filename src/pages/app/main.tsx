@@ -11,5 +11,5 @@ const setup = new URLSearchParams(window.location.search).get('view') === 'setup
 followTheme()
 followAccent()
 bootAnalytics()
-startPage(setup ? Setup : AppRoot)
+await startPage(setup ? Setup : AppRoot)
 warmUpDates()

@@ -14,6 +14,6 @@ const player = new BarReadPlayer({
 })
 ravvel.bar.onRead((command) => player.take(command))
 
-startPage(Bar)
+await startPage(Bar)
 // The tips, too, which take no clicks: what lies outside isn't drawn either.
 hitRects('.pill, .pill-tip, .bar-toast[data-shown]')

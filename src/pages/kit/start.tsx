@@ -2,15 +2,16 @@ import type { UiLocale } from '@ravvel/i18n'
 import { type ComponentType, StrictMode, useSyncExternalStore } from 'react'
 import { flushSync } from 'react-dom'
 import { createRoot } from 'react-dom/client'
-import { getLocale, localeTag, onLocaleChange, setLocale } from '../../shared/i18n'
+import { getLocale, localeTag, onLocaleChange } from '../../shared/i18n'
 import { ravvel } from './bridge'
+import { showLanguage } from './language'
 
 /** Shows the page in the interface language, and draws all of it again, in place, when the language changes. */
-export function startPage(Page: ComponentType): void {
+export async function startPage(Page: ComponentType): Promise<void> {
   document.documentElement.dataset.platform = ravvel.platform
-  const follow = (locale: string) => setLocale(locale as UiLocale)
-  follow(ravvel.locale)
+  const follow = (locale: string) => showLanguage(locale as UiLocale)
   ravvel.app.onLocale(follow)
+  await follow(ravvel.locale)
   const root = createRoot(document.getElementById('root')!)
   // The main process pushes as soon as the page has loaded: whoever listens has to be there by then.
   flushSync(() =>

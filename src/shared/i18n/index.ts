@@ -1,15 +1,16 @@
 import {
+  type Catalog,
   createTranslator,
   DEFAULT_LOCALE,
   type MessageValue,
   localeTag as tagOf,
   type UiLocale,
 } from '@ravvel/i18n'
-import { CATALOGS, type Messages } from './catalog'
+import { assemble, EN, type Messages } from './catalog'
 
 export type MessageKey = keyof Messages
 
-let translator = createTranslator(CATALOGS, DEFAULT_LOCALE)
+let translator = createTranslator({ en: EN }, DEFAULT_LOCALE)
 const listeners = new Set<(locale: UiLocale) => void>()
 
 /** The text of `key` in the language of this process. */
@@ -50,9 +51,10 @@ export function localeTag(locale: UiLocale = getLocale()): string {
   return tagOf(locale)
 }
 
-export function setLocale(locale: UiLocale): void {
+/** Texts come with their language, because only English is always at hand; it stands in for what they lack. */
+export function setLocale(locale: UiLocale, texts: Catalog = {}): void {
   if (locale === translator.locale) return
-  translator = createTranslator(CATALOGS, locale)
+  translator = createTranslator({ [locale]: assemble([texts]), en: EN }, locale)
   for (const listener of [...listeners]) listener(locale)
 }
 

@@ -1,8 +1,7 @@
 import { readdirSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
-import { type MessageNode, parse } from '@ravvel/i18n'
 import { expect, test } from 'vitest'
-import { CATALOGS, EN } from '.'
+import { EN } from '.'
 
 const english = join(import.meta.dirname, 'en')
 const sources = resolve(import.meta.dirname, '../../..')
@@ -26,12 +25,6 @@ test('every key stands in one group only', async () => {
   const keys = groups.flatMap((group) => Object.keys(group.default))
   expect(keys.filter((key, place) => keys.indexOf(key) !== place)).toEqual([])
   expect(keys.toSorted()).toEqual(Object.keys(EN).toSorted())
-})
-
-test.each(Object.entries(CATALOGS))('%s has a text for every key, with its arguments', (_, catalog) => {
-  const argumentsIn = (texts: typeof catalog) =>
-    Object.fromEntries(Object.entries(texts).map(([key, text]) => [key, argumentNames(parse(text))]))
-  expect(argumentsIn(catalog)).toEqual(argumentsIn(EN))
 })
 
 test('English is typeset: no straight quotes but the old ones, one character for an ellipsis, no mark left', () => {
@@ -64,12 +57,4 @@ function namespaceOf(key: string): string {
 function prefixes(key: string): string[] {
   const parts = key.split('.')
   return parts.map((_, end) => parts.slice(0, end + 1).join('.'))
-}
-
-function argumentNames(nodes: readonly MessageNode[]): string[] {
-  const names = nodes.flatMap((node) => [
-    ...('name' in node ? [node.name] : []),
-    ...('options' in node ? Object.values(node.options).flatMap(argumentNames) : []),
-  ])
-  return [...new Set(names)].toSorted()
 }

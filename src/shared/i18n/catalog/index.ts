@@ -1,4 +1,4 @@
-import type { Catalog, Catalogs } from '@ravvel/i18n'
+import type { Catalog } from '@ravvel/i18n'
 import { SUPPORT_EMAIL, WEB_DOMAIN } from '../../build'
 import en from './en'
 
@@ -15,8 +15,11 @@ const MARKS: Record<string, string> = {
   '%webDomain%': WEB_DOMAIN,
 }
 
-/** Runs at every start of every page: `Object.assign` merges the groups twenty times as fast as spreading them. */
-function assemble(groups: readonly Catalog[]): Catalog {
+/**
+ * Makes one catalog of a language's groups. Every page does it at every start: `Object.assign` merges them twenty
+ * times as fast as spreading.
+ */
+export function assemble(groups: readonly Catalog[]): Catalog {
   const texts: Record<string, string> = Object.assign({}, ...groups)
   for (const key in texts) {
     const text = texts[key]!
@@ -26,6 +29,3 @@ function assemble(groups: readonly Catalog[]): Catalog {
 }
 
 export const EN = assemble(en)
-
-/** A language joins by its folder beside `en`, one JSON file for each English group, and a line here. */
-export const CATALOGS: Catalogs = { en: EN }
