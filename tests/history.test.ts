@@ -31,7 +31,7 @@ describe.skipIf(missingPrograms().length > 0)('what people see of a dictation', 
     await bar('idle')
 
     await app.openApp('history')
-    await app.waitFor('app', `!!document.querySelector('[data-testid="history-row"][role="button"]')`)
+    await app.waitFor('app', `!!document.querySelector('[data-testid="history-row"] [role="button"]')`)
     await app.key('f', ['control'])
     await app.type('harbour')
     expect(await app.waitFor('app', `document.querySelector('mark')?.textContent`)).toBe('harbour')

@@ -195,11 +195,48 @@ test('the History stays where it was read, whatever is opened, added or deleted 
   await page.close()
 })
 
+test('a row is one Tab stop; arrow keys reach its buttons and the others, and it leaves the focus to the next', async () => {
+  const page = await gallery.open('show=app&page=history&platform=linux')
+  const rows = page.locator('[data-testid="history-row"]')
+  await rows.nth(2).waitFor()
+  const at = () =>
+    page.evaluate(() => {
+      const rows = [...document.querySelectorAll('[data-testid="history-row"]')]
+      const place = rows.findIndex((it) => it.contains(document.activeElement))
+      return [place, document.activeElement?.getAttribute('data-test')]
+    })
+  const press = async (...keys: string[]) => {
+    for (const key of keys) await page.keyboard.press(key)
+    return at()
+  }
+  await rows.first().getByRole('button').first().focus()
+  expect(await press('Tab')).toEqual([1, null])
+  expect(await press('ArrowDown', 'ArrowRight')).toEqual([2, 'history-row-copy-btn'])
+  expect(await press('Enter')).toEqual([2, 'history-row-copy-btn'])
+  await rows.nth(2).getByText('Copied').first().waitFor()
+  expect(await press('ArrowRight', 'ArrowUp')).toEqual([1, null])
+
+  const second = await rows.nth(2).locator('.history-text').textContent()
+  await page.keyboard.press('Shift+F10')
+  await page.getByRole('menuitem', { name: 'Delete' }).press('Enter')
+  await expect.poll(() => rows.nth(1).locator('.history-text').textContent()).toBe(second)
+  expect(await at()).toEqual([1, null])
+
+  const { x, y } = (await rows.nth(3).boundingBox())!
+  await page.mouse.click(x + 200, y + 40, { button: 'right' })
+  const menu = (await page.locator('.menu').boundingBox())!
+  expect([menu.x, menu.y].map(Math.round)).toEqual([x + 200, y + 40].map(Math.round))
+  expect(await page.getByRole('menuitem').count()).toBe(4)
+  await page.keyboard.press('Escape')
+  expect(await at()).toEqual([3, null])
+  await page.close()
+})
+
 test('History that stays open overnight renames its days', async () => {
   const page = await gallery.open('show=app&page=home')
   await page.clock.install()
   await page.click('[data-test="nav-history"]')
-  const newest = page.locator('.history-day').first()
+  const newest = page.locator('.list-heading').first()
   const before = await newest.textContent()
   await page.clock.fastForward('24:00:00')
   await expect.poll(() => newest.textContent()).not.toBe(before)

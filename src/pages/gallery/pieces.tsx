@@ -1,6 +1,6 @@
 import '../kit/base.css'
 import './pieces.css'
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, useMemo, useRef, useState } from 'react'
 import type { HistoryItem } from '../../shared/records/history'
 import type { Accent } from '../../shared/records/settings'
 import { SignInGate } from '../app/account/sign-in-gate'
@@ -18,10 +18,15 @@ import { Button, Field, IconButton, KeyCap, Spinner, Toggle } from '../kit/contr
 import { Dialog } from '../kit/dialog'
 import { DictatedMailBody } from '../kit/dictated-text'
 import { followAccent, followTheme } from '../kit/follow'
-import { ICON_NAMES, Icon } from '../kit/icons'
+import { GroupedList } from '../kit/grouped-list'
+import { ICON_NAMES, Icon, type IconName } from '../kit/icons'
+import { ListRow } from '../kit/list-row'
+import { useLive } from '../kit/live'
+import { Loaded } from '../kit/loaded'
 import { Menu, MenuItem, MenuRule } from '../kit/menu'
 import { PermissionBanner, permissionNotice } from '../kit/permission'
 import { PhotoEditor } from '../kit/photo-editor'
+import { groupRows } from '../kit/row-groups'
 import { PageSearchField, SearchHighlight, SearchNoMatches, SearchResultCount } from '../kit/search-field'
 import { startPage } from '../kit/start'
 import { warmUpDates } from '../kit/times'
@@ -262,6 +267,72 @@ const SECTIONS: Record<string, () => ReactNode> = {
     )
   },
 
+  lists: () => {
+    const [items, setItems] = useState(LISTED)
+    const [open, setOpen] = useState('')
+    const [menuFor, setMenuFor] = useState<string | null>(null)
+    const entries = useMemo(
+      () =>
+        groupRows(
+          items,
+          (it) => it.title,
+          (it) => it.group,
+        ),
+      [items],
+    )
+    return (
+      <GroupedList
+        label="Examples"
+        entries={entries}
+        heading={(group) => group}
+        rowHeight={64}
+        draw={({ icon, title, line, group }) => (
+          <ListRow
+            className="gallery-listed"
+            data-test="listed"
+            current={title === open}
+            // Words are changed with their buttons alone.
+            onOpen={group === 'Words' ? undefined : () => setOpen(title)}
+            actions={<IconButton icon="pencil" label="Edit" />}
+            menu={{
+              label: 'More',
+              test: 'listed-more',
+              open: title === menuFor,
+              onOpen: (it) => setMenuFor(it ? title : null),
+              children: (choose) => (
+                <MenuItem
+                  danger
+                  icon="trash"
+                  onClick={choose(() => setItems(items.filter((it) => it.title !== title)))}
+                >
+                  Delete
+                </MenuItem>
+              ),
+            }}
+          >
+            <Icon name={icon} />
+            <strong dir="auto">{title}</strong>
+            <p dir="auto">{line}</p>
+          </ListRow>
+        )}
+      />
+    )
+  },
+
+  reading: () => {
+    const late = useLive(() => new Promise<string>(() => {}))
+    const failing = useLive<string>(() => Promise.reject(new Error('No answer')))
+    return (
+      <>
+        {[late, failing].map((it, place) => (
+          <Loaded key={place} from={it} failure="Couldn’t load voices">
+            {(text) => <p>{text}</p>}
+          </Loaded>
+        ))}
+      </>
+    )
+  },
+
   'dictated text': () => (
     <DictatedMailBody
       text={
@@ -364,6 +435,19 @@ const SECTIONS: Record<string, () => ReactNode> = {
     </div>
   ),
 }
+
+const LISTED: Array<{ group: string; icon: IconName; title: string; line: string }> = [
+  {
+    group: 'Today',
+    icon: 'notes',
+    title: 'Autumn workshop',
+    line: 'Dates, rooms, and who brings the projector',
+  },
+  { group: 'Today', icon: 'mic', title: 'פגישה עם Jonas', line: 'הטיוטה מוכנה (גרסה 2), אפשר לשלוח!' },
+  { group: 'Yesterday', icon: 'headphones', title: 'مقهى على النهر', line: 'The way there, in 12 minutes.' },
+  { group: 'Words', icon: 'sparkle', title: 'pgvector', line: 'Added automatically' },
+  { group: 'Words', icon: 'pencil', title: 'Lindqvist', line: 'Added by hand' },
+]
 
 const PILLS: Array<[PillState, Partial<Parameters<typeof BarPill>[0]>]> = [
   ['idle', {}],

@@ -40,7 +40,7 @@ export function DictatedMailBody({ text }: { text: string }) {
     <div className="dictated">
       {parseDictatedBlocks(text).map((block, place) =>
         block.kind === 'paragraph' ? (
-          <p key={place}>
+          <p key={place} dir="auto">
             {block.lines.map((line, row) => (
               <Fragment key={row}>
                 {row > 0 && <br />}
@@ -59,9 +59,11 @@ export function DictatedMailBody({ text }: { text: string }) {
 function DictatedList({ kind, items }: { kind: string; items: string[] }) {
   const List = kind === 'numbers' ? 'ol' : 'ul'
   return (
-    <List data-checklist={kind === 'checklist' || undefined}>
+    <List dir="auto" data-checklist={kind === 'checklist' || undefined}>
       {items.map((item, place) => (
-        <li key={place}>{item}</li>
+        <li key={place} dir="auto">
+          {item}
+        </li>
       ))}
     </List>
   )

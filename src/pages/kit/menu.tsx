@@ -15,9 +15,16 @@ import { Scrim } from './dialog'
 import { Icon, type IconName } from './icons'
 import { useLayerKeys } from './layers'
 
+export interface Point {
+  x: number
+  y: number
+}
+
 interface Props {
   /** The button that opens the menu, and under which it hangs. */
   trigger: RefObject<HTMLElement | null>
+  /** Where the pointer asked for it instead. */
+  at?: Point | null
   onClose: () => void
   label?: string
   /** A press outside does nothing but close the menu. */
@@ -25,15 +32,18 @@ interface Props {
   children: ReactNode
 }
 
-export function Menu({ trigger, onClose, label, modal = false, children }: Props) {
+export function Menu({ trigger, at = null, onClose, label, modal = false, children }: Props) {
   const menu = useRef<HTMLDivElement>(null)
   const [place, setPlace] = useState<MenuPlace | null>(null)
   const close = useEffectEvent(onClose)
 
   useLayerKeys(onClose)
 
+  const [before] = useState(() => document.activeElement as HTMLElement | null)
   const giveFocusBack = () => {
-    if (menu.current?.contains(document.activeElement)) trigger.current?.focus({ preventScroll: true })
+    if (!menu.current?.contains(document.activeElement)) return
+    const had = before?.isConnected && before !== document.body ? before : trigger.current
+    had?.focus({ preventScroll: true })
   }
   useLayoutEffect(() => giveFocusBack, [])
 
@@ -41,13 +51,13 @@ export function Menu({ trigger, onClose, label, modal = false, children }: Props
     const follow = () => {
       const anchor = trigger.current
       if (!anchor?.isConnected) return close()
-      const { offsetWidth, offsetHeight } = menu.current!
-      setPlace(placeMenu(anchorOf(anchor), { width: offsetWidth, height: offsetHeight }, viewSize()))
+      const size = { width: menu.current!.offsetWidth, height: menu.current!.offsetHeight }
+      setPlace(placeMenu(at ? pointBox(at, size) : anchorOf(anchor), size, viewSize()))
     }
     follow()
     window.addEventListener('resize', follow)
     return () => window.removeEventListener('resize', follow)
-  }, [trigger])
+  }, [trigger, at])
 
   const placed = place !== null
   useEffect(() => {
@@ -86,6 +96,7 @@ export function Menu({ trigger, onClose, label, modal = false, children }: Props
       tabIndex={-1}
       aria-label={label}
       data-flipped={place?.flipped || undefined}
+      data-at-pointer={at ? true : undefined}
       style={place ? { left: place.left, top: place.top } : { visibility: 'hidden' }}
       onKeyDown={onKeyDown}
       // A dialog that an item opens gives the focus back to whatever has it now.
@@ -138,16 +149,17 @@ export const MenuRule = () => <hr className="menu-rule" />
 /** Closes the menu, then acts. */
 export type Choose = (act: () => void) => () => void
 
-interface MoreMenuProps {
+interface MenuButtonProps {
   label: string
   test: string
-  startsOpen?: boolean
+  open: boolean
+  onOpen: (open: boolean) => void
+  at?: Point | null
   children: (choose: Choose) => ReactNode
 }
 
 /** The button with the three dots, and the menu that it opens. */
-export function MoreMenu({ label, test, startsOpen = false, children }: MoreMenuProps) {
-  const [open, setOpen] = useState(startsOpen)
+export function MenuButton({ label, test, open, onOpen, at, children }: MenuButtonProps) {
   const trigger = useRef<HTMLButtonElement>(null)
   return (
     <>
@@ -158,18 +170,28 @@ export function MoreMenu({ label, test, startsOpen = false, children }: MoreMenu
         aria-haspopup="menu"
         aria-expanded={open}
         test={test}
-        onClick={() => setOpen(!open)}
+        onClick={() => onOpen(!open)}
       />
       {open && (
-        <Menu trigger={trigger} label={label} onClose={() => setOpen(false)}>
+        <Menu trigger={trigger} at={at} label={label} onClose={() => onOpen(false)}>
           {children((act) => () => {
-            setOpen(false)
+            onOpen(false)
             act()
           })}
         </Menu>
       )}
     </>
   )
+}
+
+interface MoreMenuProps extends Omit<MenuButtonProps, 'open' | 'onOpen' | 'at'> {
+  startsOpen?: boolean
+}
+
+/** For a menu that nothing else opens or closes. */
+export function MoreMenu({ startsOpen = false, ...rest }: MoreMenuProps) {
+  const [open, setOpen] = useState(startsOpen)
+  return <MenuButton open={open} onOpen={setOpen} {...rest} />
 }
 
 const itemsOf = (menu: HTMLElement | null) =>
@@ -214,6 +236,13 @@ function placeMenu(anchor: Box, menu: Size, view: Size): MenuPlace {
     flipped,
   }
 }
+
+/** Has the menu begin at the pointer. */
+const pointBox = ({ x, y }: Point, { width }: Size): Box => ({
+  right: x + width,
+  top: y + GAP,
+  bottom: y - GAP,
+})
 
 const viewSize = (): Size => ({ width: window.innerWidth, height: window.innerHeight })
 

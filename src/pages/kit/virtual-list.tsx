@@ -17,7 +17,8 @@ interface Props<R extends Row> {
   overscan?: number
   /** A list that is left and shown again under the same key comes back to the same place. */
   memoryKey?: string
-  className?: string
+  /** What a screen reader calls the list. */
+  label?: string
   test?: string
 }
 
@@ -36,7 +37,7 @@ const MOST_ROWS_TO_SEARCH = 5000
 export function VirtualList<R extends Row>(props: Props<R>) {
   const { rows, estimate, draw, hasMore = false, screensAhead = 3, overscan = 800, memoryKey } = props
   const list = useRef<HTMLDivElement>(null)
-  const block = useRef<HTMLDivElement>(null)
+  const block = useRef<HTMLUListElement>(null)
   const heights = useRef(new Map<string, number>()).current
   const view = useRef({ top: 0, height: 0 })
   const anchor = useRef<Anchor | null>(null)
@@ -148,23 +149,19 @@ export function VirtualList<R extends Row>(props: Props<R>) {
   }, [])
 
   return (
-    <div
-      ref={list}
-      className={props.className}
-      data-testid={props.test}
-      style={{ position: 'relative', overflowAnchor: 'none' }}
-    >
-      <div ref={block} style={{ position: 'absolute', insetInline: 0 }}>
+    <div ref={list} data-testid={props.test} style={{ position: 'relative', overflowAnchor: 'none' }}>
+      <ul ref={block} aria-label={props.label} style={{ position: 'absolute', insetInline: 0 }}>
         {rows.slice(first, last + 1).map((row, place) => (
           <DrawnRow
             key={row.key}
             row={row}
             index={first + place}
+            count={hasMore ? -1 : rows.length}
             draw={draw as Props<Row>['draw']}
             observer={observer}
           />
         ))}
-      </div>
+      </ul>
     </div>
   )
 }
@@ -174,22 +171,30 @@ const INPUTS = ['wheel', 'keydown', 'pointerdown'] as const
 interface DrawnRowProps {
   row: Row
   index: number
+  /** Of all rows; -1 while nobody knows. */
+  count: number
   draw: (row: Row, index: number) => ReactNode
   observer: ResizeObserver
 }
 
 /** Scrolling draws the rows that come into view, and none of the others again. */
-const DrawnRow = memo(({ row, index, draw, observer }: DrawnRowProps) => {
-  const element = useRef<HTMLDivElement>(null)
+const DrawnRow = memo(({ row, index, count, draw, observer }: DrawnRowProps) => {
+  const element = useRef<HTMLLIElement>(null)
   useLayoutEffect(() => {
     const drawn = element.current!
     observer.observe(drawn)
     return () => observer.unobserve(drawn)
   }, [observer])
   return (
-    <div ref={element} data-row={index} style={{ display: 'flow-root' }}>
+    <li
+      ref={element}
+      aria-posinset={index + 1}
+      aria-setsize={count}
+      data-row={index}
+      style={{ display: 'flow-root' }}
+    >
       {draw(row, index)}
-    </div>
+    </li>
   )
 })
 

@@ -23,7 +23,7 @@ export function OriginalSpeechDialog({ item, onClose }: Props) {
       cancel={t('common.done')}
       footer={<CopyButton copied={copied} test="original-speech-copy" onClick={() => copy(item.raw)} />}
     >
-      <p className="spoken-text selectable" data-test="original-speech-text">
+      <p className="spoken-text selectable" dir="auto" data-test="original-speech-text">
         {item.raw}
       </p>
     </Dialog>
@@ -85,7 +85,7 @@ export function RepolishDialog({ item, onClose }: Props) {
         </p>
       )}
       {result.state === 'done' && (
-        <p className="spoken-text selectable" data-test="repolish-text">
+        <p className="spoken-text selectable" dir="auto" data-test="repolish-text">
           {result.formatted}
         </p>
       )}

@@ -25,7 +25,7 @@ export function DictationDetail({ item }: { item: HistoryItem }) {
   useEffect(() => catchFocus(title.current), [])
   return (
     <article className="dictation">
-      <h1 ref={title} tabIndex={-1} data-test="dictation-title">
+      <h1 ref={title} dir="auto" tabIndex={-1} data-test="dictation-title">
         {dictationTitle(item.formatted)}
       </h1>
       <div className="dictation-meta" data-test="dictation-meta">

@@ -1,22 +1,23 @@
 import './history.css'
-import { useId, useMemo, useRef } from 'react'
+import { useMemo } from 'react'
 import { t, tParts } from '../../../shared/i18n'
 import type { HistoryItem, HistorySources } from '../../../shared/records/history'
 import { matchLine } from '../../../shared/search'
 import { TargetAppIcon } from '../../kit/app-icon'
 import { ravvel } from '../../kit/bridge'
-import { IconButton, KeyCap } from '../../kit/controls'
+import { KeyCap } from '../../kit/controls'
+import { GroupedList } from '../../kit/grouped-list'
 import { Icon } from '../../kit/icons'
+import { ListRow } from '../../kit/list-row'
 import { useLive } from '../../kit/live'
-import { Menu, MenuItem, MenuRule } from '../../kit/menu'
+import { Skeleton } from '../../kit/loaded'
+import { type Choose, MenuItem, MenuRule } from '../../kit/menu'
 import { SearchHighlight, SearchNoMatches, SearchResultCount } from '../../kit/search-field'
 import { clockTime } from '../../kit/times'
-import { scrollToTop, VirtualList } from '../../kit/virtual-list'
 import { dictationOneLine } from '../library/dictation-text'
 import {
   dayRowHeading,
   groupHistoryByDay,
-  type HistoryListRow,
   historyExampleItems,
   historyRowPreview,
   historySourceLabel,
@@ -42,44 +43,33 @@ interface Props {
   onClearQuery: () => void
 }
 
-const HEIGHTS = { firstDay: 26, day: 50, row: 86 }
-
-const estimate = (row: HistoryListRow) =>
-  row.kind === 'row' ? HEIGHTS.row : row.first ? HEIGHTS.firstDay : HEIGHTS.day
+const ROW_HEIGHT = 86
 
 export function HistoryList(props: Props) {
   const { items, query, hasMore, loading, total, menuFor, copiedId } = props
   const sources = useHistorySources()
   const example = items?.length === 0 && !query && !hasMore
-  const rows = useMemo(
+  const entries = useMemo(
     () => groupHistoryByDay(example ? historyExampleItems() : (items ?? []), example),
     [items, example],
   )
 
-  if (!items) return <HistorySkeleton />
+  if (!items) return <Skeleton test="history-loading" />
   const searching = query !== '' && items.length === 0 && (hasMore || loading)
-  const draw = (row: HistoryListRow) =>
-    row.kind === 'day' ? (
-      <h2 className="history-day" data-first={row.first || undefined}>
-        {dayRowHeading(row.time)}
-      </h2>
+  const draw = (item: HistoryItem) =>
+    example ? (
+      <ExampleRow item={item} />
     ) : (
-      <div className="history-card" data-top={row.top || undefined} data-bottom={row.bottom || undefined}>
-        {example ? (
-          <ExampleRow item={row.item} />
-        ) : (
-          <HistoryRow
-            item={row.item}
-            query={query}
-            source={historySourceLabel(row.item, sources)}
-            copied={row.item.id === copiedId}
-            menu={row.item.id === menuFor}
-            onOpen={props.onOpen}
-            onAct={props.onAct}
-            onMenu={props.onMenu}
-          />
-        )}
-      </div>
+      <HistoryRow
+        item={item}
+        query={query}
+        source={historySourceLabel(item, sources)}
+        copied={item.id === copiedId}
+        menu={item.id === menuFor}
+        onOpen={props.onOpen}
+        onAct={props.onAct}
+        onMenu={props.onMenu}
+      />
     )
 
   return (
@@ -102,17 +92,19 @@ export function HistoryList(props: Props) {
         <SearchResultCount count={total ?? items.length} more={total === undefined && hasMore} />
       )}
       <div inert={example} className={example ? 'history-examples' : undefined}>
-        <VirtualList
-          rows={rows}
-          estimate={estimate}
+        <GroupedList
+          entries={entries}
+          heading={dayRowHeading}
+          rowHeight={ROW_HEIGHT}
           draw={draw}
           hasMore={hasMore}
           onEnd={props.onMore}
           memoryKey={props.memoryKey}
+          label={t('shell.nav.history')}
           test="history-list"
         />
       </div>
-      {hasMore && items.length > 0 && loading && <HistorySkeleton />}
+      {hasMore && items.length > 0 && loading && <Skeleton test="history-loading" />}
     </div>
   )
 }
@@ -131,30 +123,24 @@ interface RowProps {
 }
 
 function HistoryRow({ item, query, source, copied, menu, onOpen, onAct, onMenu }: RowProps) {
-  const more = useRef<HTMLButtonElement>(null)
-  const [about, text] = [useId(), useId()]
   const found = query && matchLine([dictationOneLine(item.formatted), item.raw], query)
+  const act = (action: RowAction) => () => onAct(item.id, action)
   return (
-    // A row holds buttons of its own, so that it can't be one.
-    // biome-ignore lint/a11y/useSemanticElements: see above.
-    <div
+    <ListRow
       className="history-row"
       id={historyRowId(item.id)}
-      role="button"
-      tabIndex={0}
-      aria-labelledby={`${about} ${text}`}
       data-testid="history-row"
-      data-search-result
-      data-on={menu || undefined}
-      onClick={() => onOpen(item.id)}
-      onKeyDown={(event) => {
-        if (event.target !== event.currentTarget) return
-        if (event.key === 'Enter' || event.key === ' ') onOpen(item.id)
-        else if (!walkRows(event.key, event.currentTarget)) return
-        event.preventDefault()
+      onOpen={() => onOpen(item.id)}
+      actions={<CopyAction copied={copied} onClick={act('copy')} />}
+      menu={{
+        label: t('library.common.more'),
+        test: 'history-row-more',
+        open: menu,
+        onOpen: (open) => onMenu(open ? item.id : null),
+        children: (choose) => <HistoryRowMenu choose={choose} act={act} />,
       }}
     >
-      <div id={about} className="history-meta">
+      <div className="history-meta">
         <TargetAppIcon name={item.appName} bundleId={item.appBundleId} size={18} />
         <span className="history-origin">
           <time>{clockTime(item.createdAt)}</time>
@@ -166,87 +152,67 @@ function HistoryRow({ item, query, source, copied, menu, onOpen, onAct, onMenu }
           )}
         </span>
       </div>
-      <p id={text} className="history-text">
+      <p className="history-text" dir="auto">
         <SearchHighlight text={found || historyRowPreview(item.formatted)} query={query} />
       </p>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: only keeps clicks on its buttons from opening the row. */}
-      <div
-        className="history-actions"
-        data-copied={copied || undefined}
-        onClick={(event) => event.stopPropagation()}
-        onKeyDown={(event) => event.stopPropagation()}
+    </ListRow>
+  )
+}
+
+/** Stays the same button while it says that it has copied, so that it keeps the focus. */
+function CopyAction({ copied, onClick }: { copied: boolean; onClick: () => void }) {
+  return (
+    <>
+      <button
+        type="button"
+        className={copied ? 'copied' : 'icon-button'}
+        title={t('common.copy')}
+        data-test="history-row-copy-btn"
+        data-said={copied || undefined}
+        onClick={onClick}
       >
-        {copied ? (
-          <span className="copied" role="status" data-test="history-row-copied">
-            <Icon name="check" size={14} />
-            {t('common.copied')}
-          </span>
-        ) : (
-          <IconButton
-            icon="copy"
-            label={t('common.copy')}
-            test="history-row-copy-btn"
-            onClick={() => onAct(item.id, 'copy')}
-          />
-        )}
-        <IconButton
-          ref={more}
-          icon="more"
-          label={t('library.common.more')}
-          test="history-row-more"
-          aria-haspopup="menu"
-          aria-expanded={menu}
-          onClick={() => onMenu(menu ? null : item.id)}
-        />
-        {menu && (
-          <HistoryRowMenu
-            trigger={more}
-            onClose={() => onMenu(null)}
-            onAct={(action) => onAct(item.id, action)}
-          />
-        )}
-      </div>
-    </div>
+        <Icon name={copied ? 'check' : 'copy'} size={copied ? 14 : 16} />
+        {copied && <span data-test="history-row-copied">{t('common.copied')}</span>}
+      </button>
+      <span role="status" className="visually-hidden">
+        {copied && t('common.copied')}
+      </span>
+    </>
   )
 }
 
 interface RowMenuProps {
-  trigger: React.RefObject<HTMLButtonElement | null>
-  onClose: () => void
-  onAct: (action: RowAction) => void
+  choose: Choose
+  act: (action: RowAction) => () => void
 }
 
-function HistoryRowMenu({ trigger, onClose, onAct }: RowMenuProps) {
-  return (
-    <Menu trigger={trigger} label={t('library.common.more')} onClose={onClose}>
-      <MenuItem icon="copy" test="history-row-copy" onClick={() => onAct('copy')}>
-        {t('common.copy')}
-      </MenuItem>
-      <MenuItem icon="sparkle" test="history-row-repolish" onClick={() => onAct('repolish')}>
-        {t('library.history.menu.repolish')}
-      </MenuItem>
-      <MenuItem icon="bookPlus" test="history-row-word" onClick={() => onAct('word')}>
-        {t('library.dictionary.dialog.addTitle')}
-      </MenuItem>
-      <MenuRule />
-      <MenuItem icon="trash" danger test="history-row-delete" onClick={() => onAct('delete')}>
-        {t('common.delete')}
-      </MenuItem>
-    </Menu>
-  )
-}
+const HistoryRowMenu = ({ choose, act }: RowMenuProps) => (
+  <>
+    <MenuItem icon="copy" test="history-row-copy" onClick={choose(act('copy'))}>
+      {t('common.copy')}
+    </MenuItem>
+    <MenuItem icon="sparkle" test="history-row-repolish" onClick={choose(act('repolish'))}>
+      {t('library.history.menu.repolish')}
+    </MenuItem>
+    <MenuItem icon="bookPlus" test="history-row-word" onClick={choose(act('word'))}>
+      {t('library.dictionary.dialog.addTitle')}
+    </MenuItem>
+    <MenuRule />
+    <MenuItem icon="trash" danger test="history-row-delete" onClick={choose(act('delete'))}>
+      {t('common.delete')}
+    </MenuItem>
+  </>
+)
 
-function ExampleRow({ item }: { item: HistoryItem }) {
-  return (
-    <div className="history-row" data-testid="history-row">
-      <div className="history-meta">
-        <TargetAppIcon name={item.appName} size={18} />
-        <span data-test="history-row-source">{item.appName}</span>
-      </div>
-      <p className="history-text">{item.formatted}</p>
+const ExampleRow = ({ item }: { item: HistoryItem }) => (
+  <ListRow className="history-row" data-testid="history-row">
+    <div className="history-meta">
+      <TargetAppIcon name={item.appName} size={18} />
+      <span data-test="history-row-source">{item.appName}</span>
     </div>
-  )
-}
+    <p className="history-text">{item.formatted}</p>
+  </ListRow>
+)
 
 function EmptyHistory({ hotkey }: { hotkey: string }) {
   return (
@@ -260,40 +226,5 @@ function EmptyHistory({ hotkey }: { hotkey: string }) {
   )
 }
 
-function HistorySkeleton() {
-  return (
-    <div className="history-skeleton" data-test="history-loading" aria-hidden="true">
-      <span />
-      <span />
-      <span />
-    </div>
-  )
-}
-
 const useHistorySources = (): HistorySources | null =>
   useLive(ravvel.history.sources, { changes: [ravvel.history.onChanged] }).value
-
-const drawnRows = () => Array.from(document.querySelectorAll<HTMLElement>('[data-testid="history-row"]'))
-
-/** Before a row goes: the one below it goes on with the focus, or else the one above. */
-export function leaveRow(dictation: string): void {
-  const rows = drawnRows()
-  const place = rows.findIndex((it) => it.id === historyRowId(dictation))
-  const next = rows[place + 1] ?? rows[place - 1]
-  next?.focus({ preventScroll: true })
-}
-
-/** The arrow keys move from row to row, Home goes to the newest; answers whether the key was one of them. */
-function walkRows(key: string, row: HTMLElement): boolean {
-  if (key === 'Home') {
-    scrollToTop(row)
-    return true
-  }
-  const step = { ArrowDown: 1, ArrowUp: -1 }[key]
-  if (!step) return false
-  const rows = drawnRows()
-  const next = rows[rows.indexOf(row) + step]
-  next?.focus({ preventScroll: true })
-  next?.scrollIntoView({ block: 'nearest' })
-  return true
-}

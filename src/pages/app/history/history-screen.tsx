@@ -1,6 +1,6 @@
 import { useEffect } from 'react'
 import { t } from '../../../shared/i18n'
-import { catchFocus } from '../../kit/focus'
+import { focusRow } from '../../kit/list-row'
 import { PageSearchField } from '../../kit/search-field'
 import { useToday } from '../../kit/use-today'
 import type { App, ScreenProps } from '../app'
@@ -10,7 +10,7 @@ import { WordDialog } from '../library/word-dialog'
 import { scopeOf } from '../use-account'
 import { OriginalSpeechDialog, RepolishDialog, ReportDictationDialog } from './dialogs'
 import { DictationDetail, DictationItemActions } from './dictation-detail'
-import { HistoryList, historyRowId, leaveRow, type RowAction } from './history-list'
+import { HistoryList, historyRowId, type RowAction } from './history-list'
 import type { HistoryDialog, HistoryPlace } from './place'
 import { type History, useHistory } from './use-history'
 
@@ -63,10 +63,7 @@ function HistoryPages({ app, place, move, history }: ScreenProps<HistoryPlace> &
     move({ rowMenu: null, ...(item && isDialog(action) && { dialog: { kind: action, item } }) })
     if (!item) return
     if (action === 'copy') history.copy(item)
-    if (action === 'delete') {
-      leaveRow(id)
-      history.delete(item)
-    }
+    if (action === 'delete') history.delete(item)
   }
 
   const isSearchable = items !== null && (items.length > 0 || query !== '' || place.query !== '')
@@ -114,7 +111,7 @@ function useWayBack(open: string | undefined) {
     if (!open) return
     return () => {
       // By then the list has drawn its rows.
-      requestAnimationFrame(() => catchFocus(document.getElementById(historyRowId(open))))
+      requestAnimationFrame(() => focusRow(document.getElementById(historyRowId(open))))
     }
   }, [open])
 }

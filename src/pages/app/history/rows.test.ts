@@ -17,7 +17,7 @@ test('the dictations of one day form one card under its heading', () => {
     item('b', new Date(2026, 5, 2, 0, 0)),
     item('a', new Date(2026, 5, 1, 23, 59)),
   ])
-  expect(rows.map((row) => (row.kind === 'day' ? 'day' : [row.item.id, row.top, row.bottom]))).toEqual([
+  expect(rows.map((row) => (row.kind === 'group' ? 'day' : [row.item.id, row.top, row.bottom]))).toEqual([
     'day',
     ['c', true, false],
     ['b', false, true],

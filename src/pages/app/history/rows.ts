@@ -1,33 +1,18 @@
 import { type MessageKey, t } from '../../../shared/i18n'
 import type { HistoryItem, HistorySources } from '../../../shared/records/history'
+import { groupRows } from '../../kit/row-groups'
 import { dayHeading, midnight } from '../../kit/times'
 
-export type HistoryListRow =
-  /** `time` is null above examples, which have none. */
-  | { kind: 'day'; key: string; time: number | null; first: boolean }
-  | { kind: 'row'; key: string; item: HistoryItem; top: boolean; bottom: boolean }
+/** Puts the dictations of each day, newest first, under its midnight; examples have no day. */
+export const groupHistoryByDay = (items: HistoryItem[], example = false) =>
+  groupRows<HistoryItem, number | null>(
+    items,
+    (item) => item.id,
+    (item, day) => (example ? null : day && item.createdAt >= day ? day : midnight(item.createdAt)),
+  )
 
-/** Puts the dictations of each day, newest first, under a heading; those of one day form one card. */
-export function groupHistoryByDay(items: HistoryItem[], example = false): HistoryListRow[] {
-  const rows: HistoryListRow[] = []
-  let dayStart = Number.POSITIVE_INFINITY
-  for (const item of items) {
-    const last = rows.at(-1)
-    const top = example ? !last : item.createdAt < dayStart
-    if (top) {
-      dayStart = midnight(item.createdAt)
-      if (last?.kind === 'row') last.bottom = true
-      rows.push({ kind: 'day', key: `day:${item.id}`, time: example ? null : item.createdAt, first: !last })
-    }
-    rows.push({ kind: 'row', key: item.id, item, top, bottom: false })
-  }
-  const last = rows.at(-1)
-  if (last?.kind === 'row') last.bottom = true
-  return rows
-}
-
-export const dayRowHeading = (time: number | null) =>
-  time === null ? t('library.history.exampleHeading') : dayHeading(time)
+export const dayRowHeading = (day: number | null) =>
+  day === null ? t('library.history.exampleHeading') : dayHeading(day)
 
 /** Shown, faded, to somebody who hasn't dictated yet. */
 export function historyExampleItems(): HistoryItem[] {
