@@ -436,7 +436,7 @@ export interface Invokes {
   /** Pictures come as PNG data addresses. */
   insightsCopyImage(dataUrl: string): { ok: boolean }
   insightsSaveImage(dataUrl: string, filename: string): Result<{ saved: boolean }>
-  insightsShareSocial(network: string, dataUrl: string): { ok: boolean; copied: boolean; message?: string }
+  insightsShareSocial(network: 'linkedin' | 'x', dataUrl: string): Result & { copied: boolean }
 
   wsLoad(): WorkspaceLoad
   wsAct(op: WorkspaceOp): WorkspaceOpAnswer
