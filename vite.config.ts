@@ -19,11 +19,42 @@ const fontLicence: Plugin = {
   },
 }
 
-export default defineConfig({
+/** Marks the scripts that Vite writes into pages while somebody works on them. */
+const DEV_NONCE = 'development'
+
+/**
+ * Pages run our own scripts only, so that a text which ends up as HTML can't do anything. Photos come from the service,
+ * which may run on this computer.
+ */
+function contentPolicy(): Plugin {
+  let policy: string
+  return {
+    name: 'content-policy',
+    configResolved({ env, command }) {
+      const own = command === 'serve' ? `'self' 'nonce-${DEV_NONCE}'` : "'self'"
+      policy = [
+        "default-src 'none'",
+        `script-src ${own}`,
+        `style-src ${own}`,
+        "font-src 'self' data:",
+        "img-src 'self' data: blob: https: http://127.0.0.1:*",
+        "media-src 'self' data: blob: ravvel-listen:",
+        `connect-src 'self' ravvel-listen: ${env.VITE_ANALYTICS_HOST ?? ''}`.trim(),
+        "base-uri 'none'",
+        "form-action 'none'",
+      ].join('; ')
+    },
+    transformIndexHtml: (html) =>
+      html.replace('<head>', `$&\n    <meta http-equiv="Content-Security-Policy" content="${policy}" />`),
+  }
+}
+
+export default defineConfig(({ command }) => ({
   root: resolve(import.meta.dirname, 'src/pages'),
   base: './',
   define: buildSettings(),
-  plugins: [react(), fontLicence, languages],
+  plugins: [react(), fontLicence, languages, contentPolicy()],
+  html: command === 'serve' ? { cspNonce: DEV_NONCE } : {},
   clearScreen: false,
   server: { port: 5180 },
   build: {
@@ -40,4 +71,4 @@ export default defineConfig({
       ),
     },
   },
-})
+}))

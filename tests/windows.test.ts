@@ -85,7 +85,7 @@ describe.skipIf(missingPrograms().length > 0)('on a display of 1280 × 800, the 
   const look = (window: string) =>
     app.inMain(`const it = windows.${window}
       return { ...it.getBounds(), shown: it.isVisible(), above: it.isAlwaysOnTop(), canFocus: it.isFocusable(),
-        page: it.webContents.getURL().split('/pages/')[1] }`)
+        page: it.webContents.getURL().split('/pages/').at(-1) }`)
 
   it.each([
     [
@@ -99,6 +99,18 @@ describe.skipIf(missingPrograms().length > 0)('on a display of 1280 × 800, the 
   ])('the %s', async (window, expected) => {
     await until('its place', async () => expect(await look(window)).toMatchObject(expected))
   })
+
+  it.each(['app', 'setup', 'bar', 'prompt', 'nub'])(
+    '%s runs no script that a text brings along',
+    async (window) => {
+      const code = `new Promise((resolve) => {
+      document.body.insertAdjacentHTML('beforeend', '<img src="data:," onerror="window.isOpen = true">')
+      document.body.lastElementChild.addEventListener('error', () => resolve(window.isOpen ?? 'nothing ran'))
+    })`
+      const run = `return windows.${window}.webContents.executeJavaScript(${JSON.stringify(code)})`
+      expect(await app.inMain(run)).toBe('nothing ran')
+    },
+  )
 
   it('the prompt grows as its page asks', async () => {
     await app.inMain('growPrompt(200.5)')

@@ -286,11 +286,17 @@ test('the hidden sidebar peeks and stays under the pointer', async () => {
   await page.close()
 })
 
-test('the sidebar keeps the focus while screens change, and when it is hidden', async () => {
+test('the sidebar keeps the focus while screens change with nothing blank between, and when it is hidden', async () => {
   const page = await gallery.open('show=app&page=home')
+  await page.locator('main').waitFor()
+  await page.evaluate(() => {
+    const look = () => document.querySelectorAll('main').length !== 1 && document.body.classList.add('blank')
+    new MutationObserver(look).observe(document.body, { childList: true, subtree: true })
+  })
   await page.focus('[data-test="nav-history"]')
   await page.keyboard.press('Enter')
   await page.getByRole('heading', { name: 'History' }).waitFor()
+  expect(await page.locator('.blank').count()).toBe(0)
   expect(await focused(page)).toBe('nav-history')
   await page.focus('[data-test="side-toggle"]')
   await page.keyboard.press('Enter')
