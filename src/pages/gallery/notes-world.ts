@@ -1,5 +1,11 @@
-import type { EnhancedLine, NoteShareState, TranscriptLine, Writeup } from '@ravvel/contract/notes'
-import type { MeetingLiveState } from '../../shared/records/meeting'
+import type {
+  AttendeeSendState,
+  EnhancedLine,
+  NoteShareState,
+  TranscriptLine,
+  Writeup,
+} from '@ravvel/contract/notes'
+import type { DetectedMeeting, MeetingLiveState } from '../../shared/records/meeting'
 import type { LocalNote, NoteListRow, NotesPageRequest } from '../../shared/records/notes'
 import type { Answers, FakeBridge } from './fake-bridge'
 
@@ -9,6 +15,8 @@ interface Wish {
   isEmpty: boolean
   /** A meeting is being recorded from the start. */
   isRecording: boolean
+  /** A meeting of the calendar is about to start. */
+  wantsOffer: boolean
   push: FakeBridge['push']
 }
 
@@ -21,7 +29,14 @@ const GONE = { ok: false, message: 'This note is gone.' } as const
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
 /** A person's notes, with a recorder, a service and connected tools that only pretend. */
-export function notesAnswers({ personId, workspaceId, isEmpty, isRecording, push }: Wish): Answers {
+export function notesAnswers({
+  personId,
+  workspaceId,
+  isEmpty,
+  isRecording,
+  wantsOffer,
+  push,
+}: Wish): Answers {
   const blank = { personId, workspaceId }
   const notes = isEmpty ? [] : someNotes(blank)
   const folders = isEmpty ? [] : [{ id: 'f-calls', workspaceId, name: 'Customer calls' }]
@@ -205,8 +220,9 @@ export function notesAnswers({ personId, workspaceId, isEmpty, isRecording, push
     },
     notesShare: (id, shared) => change(id, { visibility: shared ? 'shared' : 'private' }),
     notesSend: () => ({ ...OK, message: 'Link copied.' }),
-    notesDetected: () => null,
+    notesDetected: () => (wantsOffer ? nextMeeting() : null),
     notesDismissDetected: () => push('notesDetected', null),
+    promptPreview: () => push('promptMeeting', { ...nextMeeting(), key: 'preview:sample', isPreview: true }),
     notesAddAttendee(id, attendee) {
       const note = find(id)
       if (!note) return GONE
@@ -227,7 +243,9 @@ export function notesAnswers({ personId, workspaceId, isEmpty, isRecording, push
     notesGetShare: (id) => share(id, {}),
     notesUpdateShare: share,
     notesRotateShare: (id) => share(id, linkOf(`${id}-${Date.now()}`)),
-    notesAttendeeSend: () => null,
+    notesAttendeeSend: () => SENT,
+    notesAttendeeSendCancel: () => null,
+    notesAttendeeLinksOff: () => ({ ...SENT, linksOn: false }),
     notesCopyEnhanced: () => ({ ...OK, message: 'Notes copied.' }),
     notesOpenExternal: () => {},
     notesAllowAudio: () => 'granted',
@@ -276,7 +294,7 @@ export function notesAnswers({ personId, workspaceId, isEmpty, isRecording, push
     notesSuggestFolder: () => folders[0] ?? null,
     notesExport: (_id, format = 'md') => ({ ...OK, path: `/home/mira/Downloads/Note.${format}` }),
     notesCreateQuick: (options) =>
-      add({ kind: 'voice', typed: '', title: '', ...options, status: 'done', endedAt: Date.now() }),
+      add({ kind: 'voice', typed: '', title: 'Quick note', ...options, status: 'done', endedAt: Date.now() }),
     notesAppendQuick(id, text) {
       const note = find(id)
       if (!note) return null
@@ -310,6 +328,36 @@ export function notesAnswers({ personId, workspaceId, isEmpty, isRecording, push
 }
 
 const ANSWER = 'You print **400 copies**. The date is open: Jonas asks the printer this week.'
+
+const SENT: AttendeeSendState = {
+  status: 'sent',
+  sendAt: null,
+  sentAt: Date.now() - HOUR,
+  recipients: ['Jonas Weber', 'Priya Raman'],
+  count: 2,
+  linksOn: true,
+}
+
+const nextMeeting = (now = Date.now()): DetectedMeeting => ({
+  key: 'cal:Planning:1',
+  title: 'Planning with the printer',
+  appName: 'Calendar',
+  platform: 'zoom',
+  source: 'calendar',
+  detectedAt: now,
+  calendarEventId: 'e-planning',
+  startsAt: now + MINUTE,
+  endsAt: now + 31 * MINUTE,
+  calendarColor: '#0ea5e9',
+  htmlLink: null,
+  description: 'Jonas brings the paper samples; we settle on a date.',
+  location: null,
+  attendees: ['Jonas Weber', 'Priya Raman'],
+  meetingUrl: 'https://meet.example.com/planning',
+  meetingId: null,
+  isImpromptu: false,
+  autoDismissAt: now + 5 * MINUTE,
+})
 
 const WRITEUP: Writeup = {
   title: 'The autumn issue',
@@ -438,8 +486,7 @@ function someNotes(blank: { personId: string; workspaceId: string }): LocalNote[
       {
         kind: 'voice',
         title: 'Ideas for the reading room',
-        typed:
-          'A shelf by the window, and **no** desks.\n\n- [x] measure the wall\n- [ ] ask about the lamps',
+        typed: 'A shelf by the window, and no desks.\n\n- [x] measure the wall\n- [ ] ask about the lamps',
       },
     ],
     [5, 18, { title: 'Planning with the printer', status: 'writing', transcript: TRANSCRIPT }],

@@ -214,11 +214,13 @@ function createWorld(): FakeBridge {
     },
     { platform, locale: wish.get('locale') ?? 'en', appStore: false },
   )
+  // `?notes=none`, `recording` and `offer` show the Notes page in those states.
   const notes = notesAnswers({
     personId: account.personId!,
     workspaceId: current.id,
     isEmpty: wish.get('notes') === 'none',
     isRecording: wish.get('notes') === 'recording',
+    wantsOffer: wish.get('notes') === 'offer',
     push: world.push,
   })
   Object.assign(world.answers, notes)
