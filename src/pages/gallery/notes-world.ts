@@ -222,6 +222,7 @@ export function notesAnswers({
     notesSend: () => ({ ...OK, message: 'Link copied.' }),
     notesDetected: () => (wantsOffer ? nextMeeting() : null),
     notesDismissDetected: () => push('notesDetected', null),
+    notesSilenceApp: () => push('notesDetected', null),
     promptPreview: () => push('promptMeeting', { ...nextMeeting(), key: 'preview:sample', isPreview: true }),
     notesAddAttendee(id, attendee) {
       const note = find(id)
@@ -233,6 +234,13 @@ export function notesAnswers({
     notesConfirmStillHere: () => {},
     notesAutoStopped: () => null,
     notesDismissAutoStopped: () => push('notesAutoStopped', null),
+    notesResumeAutoStopped(id) {
+      const note = find(id)
+      if (!note) return GONE
+      change(id, { status: 'recording', endedAt: null })
+      record(note)
+      return { ...OK, id }
+    },
     notesEnhance: writeUp,
     notesFollowUpEmail: async () => {
       await pause(600)
