@@ -4,12 +4,11 @@ import { followAccent, followTheme } from '../kit/follow'
 import { startPage } from '../kit/start'
 import { warmUpDates } from '../kit/times'
 import { AppRoot } from './root'
-import { Setup } from './setup/setup'
 
 const setup = new URLSearchParams(window.location.search).get('view') === 'setup'
 
 followTheme()
 followAccent()
 bootAnalytics()
-await startPage(setup ? Setup : AppRoot)
+await startPage(setup ? (await import('./setup/setup')).Setup : AppRoot)
 warmUpDates()
