@@ -1,13 +1,18 @@
-import { readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { root } from './install.mjs'
 
 const CATALOG = join(root, 'src/shared/i18n/catalog')
+const GROUPS = readdirSync(join(CATALOG, 'en'))
+  .filter((file) => file !== 'index.ts')
+  .map((file) => file.replace('.ts', '.json'))
 
 /** All texts of a language as a script, which pages run and the main process reads as JSON. */
 function scriptOf(code) {
-  const folder = join(CATALOG, code)
-  const groups = readdirSync(folder).map((file) => JSON.parse(readFileSync(join(folder, file), 'utf8')))
+  const files = GROUPS.map((group) => join(CATALOG, code, group))
+  // Half a language would be worse than none.
+  if (!files.every((file) => existsSync(file))) return null
+  const groups = files.map((file) => JSON.parse(readFileSync(file, 'utf8')))
   return `ravvelTexts=${JSON.stringify(Object.assign({}, ...groups))}`
 }
 
@@ -15,15 +20,16 @@ function scriptOf(code) {
 export const languages = {
   name: 'languages',
   generateBundle() {
-    for (const entry of readdirSync(CATALOG, { withFileTypes: true })) {
-      if (!entry.isDirectory() || entry.name === 'en') continue
-      this.emitFile({ type: 'asset', fileName: `languages/${entry.name}.js`, source: scriptOf(entry.name) })
+    for (const code of readdirSync(CATALOG)) {
+      const source = scriptOf(code)
+      if (source) this.emitFile({ type: 'asset', fileName: `languages/${code}.js`, source })
     }
   },
   configureServer({ middlewares }) {
     middlewares.use('/languages', ({ url }, response) => {
-      response.setHeader('Content-Type', 'text/javascript')
-      response.end(scriptOf(basename(url, '.js')))
+      const source = scriptOf(basename(url, '.js'))
+      response.writeHead(source ? 200 : 404, { 'Content-Type': 'text/javascript' })
+      response.end(source)
     })
   },
 }

@@ -34,14 +34,19 @@ export async function run(): Promise<Figure[]> {
     const first = await startApp({ ...options, settings: {} })
     await first.logged(/hotkey tap active/, 30_000)
     await first.quit()
-    return [...(await timeStart(options)), ...(await costOfSteps(options, folder)), await idleLoad(desktop)]
+    return [
+      ...(await timeStart(options)),
+      ...(await timeStart({ ...options, env: { RAVVEL_LOCALE: 'ja' } }, ', in Japanese')),
+      ...(await costOfSteps(options, folder)),
+      await idleLoad(desktop),
+    ]
   } finally {
     await desktop.close()
     rmSync(folder, { recursive: true, force: true })
   }
 }
 
-async function timeStart(options: StartOptions): Promise<Figure[]> {
+async function timeStart(options: StartOptions, how = ''): Promise<Figure[]> {
   const app = await startApp(options)
   const barAfter = await app.inMain<number>(`
     const isBar = (window) => window.getSize()[0] < 600
@@ -53,8 +58,8 @@ async function timeStart(options: StartOptions): Promise<Figure[]> {
   const helperAfter = helper ? startOf(helper) - startOf(app.process.pid!) : Number.NaN
   await app.quit()
   return [
-    { name: 'From process start to the bar on screen', value: barAfter, unit: 'ms' },
-    { name: 'From process start to the helper’s own', value: helperAfter, unit: 'ms' },
+    { name: `From process start to the bar on screen${how}`, value: barAfter, unit: 'ms' },
+    { name: `From process start to the helper’s own${how}`, value: helperAfter, unit: 'ms' },
   ]
 }
 
