@@ -5,22 +5,26 @@ import { DataFile } from '@ravvel/database/file'
 import { homeCalls } from '@ravvel/database/home'
 import { atMost, type Figure, median, percentile } from '../../../tests/bench/figure'
 import { dictationCalls } from '../dictations'
+import { listenCalls } from '../listen'
+import { noteCalls } from '../notes'
 
 const DICTATIONS = 100_000
+const LONG_TEXTS = 1000
+const MEETINGS = 300
 const DAY_MS = 86_400_000
 const NOW = Date.UTC(2026, 5, 15, 12)
 const PAGE = 50
 const RARE = 'zeppelin'
 const RARE_LETTERS = '会议'
 
-/** The core module with ten years of a busy person's dictations in one file. */
+/** The core module with ten years of a busy person's dictations, articles and meetings in one file. */
 export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'ravvel-bench-'))
   const path = join(folder, 'bench.db')
   const file = new DataFile(path)
   const { personId: ownerId, workspaceId } = file.identity()
   const scope = { ownerId, workspaceId }
-  const core = { ...dictationCalls(file), ...homeCalls(file) }
+  const core = { ...dictationCalls(file), ...listenCalls(file), ...noteCalls(file), ...homeCalls(file) }
   try {
     const speak = speaker()
     for (let from = 0; from < DICTATIONS; from += 1000) {
@@ -33,6 +37,16 @@ export async function run(): Promise<Figure[]> {
         }
       })
     }
+    const long = Array.from({ length: 500 }, () => speak(NOW, false).formattedText).join(' ')
+    file.db.write(() => {
+      for (let n = 0; n < LONG_TEXTS; n++) {
+        const { id } = core.addListenItem(scope, `Article ${n}`, long, `https://example.com/${n}`)
+        core.setListenPosition(id, n, false)
+      }
+      for (let n = 0; n < MEETINGS; n++) {
+        core.addNote(scope, { kind: 'meeting', title: `Meeting ${n}`, bodyText: long, transcript: long })
+      }
+    })
     const home = { nowMs: NOW, utcOffsetMinutes: 120, gridDays: 731 }
     const like = (word: string) =>
       file.db.all(
@@ -59,6 +73,11 @@ export async function run(): Promise<Figure[]> {
       ),
       quick('timeSaved', median(times(20, () => core.timeSaved(scope, home)))),
       quick('homeSummary', median(times(20, () => core.homeSummary(scope, home)))),
+      quick('sums of the newest 5,000', median(times(20, () => core.sumDictations(scope, { limit: 5000 })))),
+      quick(
+        'list of 200 long texts',
+        median(times(20, () => core.listListenRows(scope, '', 'in_progress', { limit: 200 }))),
+      ),
       { name: 'timeSaved after a change of time zone', value: zone, unit: 'ms' },
       { name: 'search for a rare word', value: rare, unit: 'ms' },
       {

@@ -123,15 +123,13 @@ export function homeCalls(file: DataFile) {
         db.script(REFILL_DAYS)
       })
     }
-    // One text with all days crosses from SQLite several times as fast as thousands of rows.
-    const days = db.get<{ days: string }>(
-      `SELECT json_group_array(json_array(number, dictations, words, duration_ms, saved_ms)) AS days
-       FROM dictation_sums WHERE workspace_id = ? AND owner_id = ? AND span = 'day'`,
-      scope.workspaceId,
-      scope.ownerId,
+    return rowsOf<[number, number, number, number, number]>(
+      scope,
+      'dictation_sums',
+      "span = 'day'",
+      'number, dictations, words, duration_ms, saved_ms',
     )
-    return (JSON.parse(days?.days ?? '[]') as number[][])
-      .map(([day = 0, dictations = 0, words = 0, durationMs = 0, savedMs = 0]) => ({
+      .map(([day, dictations, words, durationMs, savedMs]) => ({
         day,
         dictations,
         words,
@@ -139,6 +137,17 @@ export function homeCalls(file: DataFile) {
         savedMs,
       }))
       .sort((a, b) => a.day - b.day)
+  }
+
+  /** One text with all rows crosses from SQLite several times as fast as thousands of rows. */
+  function rowsOf<T extends unknown[]>(scope: Scope, table: string, condition: string, columns: string): T[] {
+    const found = db.get<{ rows: string }>(
+      `SELECT json_group_array(json_array(${columns})) AS rows FROM ${table}
+       WHERE workspace_id = ? AND owner_id = ? AND ${condition}`,
+      scope.workspaceId,
+      scope.ownerId,
+    )
+    return JSON.parse(found?.rows ?? '[]')
   }
 
   function firstDictation(scope: Scope): number | null {
@@ -159,13 +168,13 @@ export function homeCalls(file: DataFile) {
   }
 
   function notesOf(scope: Scope, utcOffsetMinutes: number) {
-    const notes = db.all<{ kind: string; words: number; started: number; ended: number | null; at: number }>(
-      `SELECT kind, written_words AS words, coalesce(started_at, created_at) AS started, ended_at AS ended,
-         coalesce(ended_at, started_at, updated_at) AS at
-       FROM note WHERE deleted_at IS NULL AND workspace_id = ? AND owner_id = ?`,
-      scope.workspaceId,
-      scope.ownerId,
-    )
+    const notes = rowsOf<[kind: string, words: number, started: number, ended: number | null, at: number]>(
+      scope,
+      'note',
+      'deleted_at IS NULL',
+      `kind, written_words, coalesce(started_at, created_at), ended_at,
+       coalesce(ended_at, started_at, updated_at)`,
+    ).map(([kind, words, started, ended, at]) => ({ kind, words, started, ended, at }))
     const meetings = notes.filter(({ kind }) => kind === 'meeting')
     const durations = meetings.map(({ started, ended }) => Math.max(0, (ended ?? started) - started))
     return {
@@ -186,15 +195,15 @@ export function homeCalls(file: DataFile) {
   }
 
   function listenOf(scope: Scope, utcOffsetMinutes: number, rate: number) {
-    const items = db
-      .all<{ words: number; length: number; position: number; finished: number | null; at: number }>(
-        `SELECT word_count AS words, body_length AS length, position_chars AS position, finished_at AS finished,
-           coalesce(finished_at, updated_at) AS at
-         FROM listen_item WHERE deleted_at IS NULL AND workspace_id = ? AND owner_id = ?`,
-        scope.workspaceId,
-        scope.ownerId,
-      )
-      .map((item) => ({ heard: wordsHeard(item), at: item.at }))
+    const items = rowsOf<[...heard: Parameters<typeof wordsHeard>, at: number]>(
+      scope,
+      'listen_item',
+      'deleted_at IS NULL',
+      'word_count, body_length, position_chars, finished_at, coalesce(finished_at, updated_at)',
+    ).map(([words, length, position, finished, at]) => ({
+      heard: wordsHeard(words, length, position, finished),
+      at,
+    }))
     const heard = items
       .filter((item) => item.heard > 0)
       .map((item) => ({ ...item, listenedMs: estimateListenMs(item.heard, rate) }))
@@ -230,15 +239,10 @@ export function homeCalls(file: DataFile) {
   }
 }
 
-function wordsHeard(item: {
-  words: number
-  length: number
-  position: number
-  finished: number | null
-}): number {
-  if (item.finished !== null) return item.words
-  if (item.length === 0) return 0
-  return Math.floor((item.words * Math.min(item.position, item.length)) / item.length)
+function wordsHeard(words: number, length: number, position: number, finished: number | null): number {
+  if (finished !== null) return words
+  if (length === 0) return 0
+  return Math.floor((words * Math.min(position, length)) / length)
 }
 
 function isActive(day: Day): boolean {
@@ -258,8 +262,19 @@ function perWindow<W extends Record<string, (item: { day: number }) => boolean>,
   }
 }
 
+/** Exact, however large it gets; ordinary numbers do most of the work, since big ones take ten times as long. */
 function sum<K extends string>(items: Record<K, number>[], field: K): bigint {
-  return items.reduce((total, item) => total + BigInt(Math.floor(item[field])), 0n)
+  let total = 0n
+  let part = 0
+  for (const item of items) {
+    const value = Math.floor(item[field])
+    if (!Number.isSafeInteger(part + value)) {
+      total += BigInt(part)
+      part = 0
+    }
+    part += value
+  }
+  return total + BigInt(part)
 }
 
 /** Days in a row with a dictation. The current row of days lasts until the end of the day after its last. */
