@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { CoreModule } from '@ravvel/contract/core-module'
-import { app, dialog } from 'electron'
+import { app, BrowserWindow, dialog } from 'electron'
 import { t } from '../../shared/i18n'
 import { parseDictionaryImport } from '../../shared/library'
 import { deleteRecording } from '../dictation/recordings'
@@ -36,20 +36,26 @@ export function openStore(parts: Parts): StoreHub {
     recordingsDir: recordingsFolder(launch),
     deleteRecording,
     onHistoryReturned: () => historyChanged(parts),
-    onNewerFile: () => void tellOfNewerFile(launch),
+    onNewerFile: () => tellOfNewerFile(launch),
     log,
   })
 }
 
-/** Without a word, the person would find an empty History. */
-async function tellOfNewerFile({ testing, headless }: Launch): Promise<void> {
+/**
+ * Without a word, the person would find an empty History. The notice waits for the window in which they look; behind
+ * one that opens later, they would miss it.
+ */
+function tellOfNewerFile({ testing, headless }: Launch): void {
   if (testing || headless) return
-  await app.whenReady()
-  await dialog.showMessageBox({
-    type: 'warning',
-    message: t('main.store.newerMessage'),
-    detail: t('main.store.newerDetail'),
-  })
+  const tell = (window: BrowserWindow) =>
+    void dialog.showMessageBox(window, {
+      type: 'warning',
+      message: t('main.store.newerMessage'),
+      detail: t('main.store.newerDetail'),
+    })
+  const inFront = BrowserWindow.getFocusedWindow()
+  if (inFront) tell(inFront)
+  else app.once('browser-window-focus', (_event, window) => tell(window))
 }
 
 /** What goes out into files and comes in from them. */

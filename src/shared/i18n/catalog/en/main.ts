@@ -90,7 +90,7 @@ export default {
   'main.store.maxShortChars': 'Keep it under {count} characters.',
   'main.store.maxTextChars': 'Keep the text under {count} characters.',
   'main.store.newerDetail':
-    'A newer version has worked with the data on this computer, which this one can’t read. Nothing is lost: after the update it’s all there, with what you dictate until then.',
+    'A newer version of Ravvel has changed the data on this computer, so this one can’t read it. Nothing is lost: once you update, it’s all there, with what you dictate until then.',
   'main.store.newerMessage': 'Update Ravvel to see your History',
   'main.store.removedElsewhere': 'That was removed on another device.',
   'main.store.saveFailed': 'That couldn’t be saved. Try again.',
