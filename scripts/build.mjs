@@ -11,20 +11,25 @@ import {
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import { buildSettings } from './build-settings.mjs'
+import { writeLicenses } from './licenses.mjs'
 
 const root = dirname(dirname(fileURLToPath(import.meta.url)))
 const out = join(root, 'out')
 
-/** What Node loads: one bundle each, beside the packages that bring compiled parts of their own. */
+/**
+ * What Node loads: one bundle each, beside the packages that bring compiled parts of their own. Those that people get
+ * have the licences of their packages beside them.
+ */
 const BUNDLES = [
-  { from: 'src/main/index.ts', to: 'main/index.cjs' },
+  { from: 'src/main/index.ts', to: 'main/index.cjs', shipped: true },
   { from: 'src/bridge/index.ts', to: 'bridge/index.cjs' },
-  { from: 'companions/core/index.ts', to: 'core/index.cjs' },
-  { from: 'companions/helper/index.ts', to: 'helper/index.cjs' },
+  { from: 'companions/core/index.ts', to: 'core/index.cjs', shipped: true },
+  { from: 'companions/helper/index.ts', to: 'helper/index.cjs', shipped: true },
   { from: 'companions/service/index.ts', to: 'service/index.cjs' },
   { from: 'companions/host/index.ts', to: 'host/index.cjs' },
   { from: 'companions/host/launch.ts', to: 'host/launch.cjs' },
   { from: 'tests/demo.ts', to: 'tests/demo.cjs' },
+  { from: 'tests/electron.ts', to: 'tests/electron.cjs' },
   { from: 'companions/host/page/index.ts', to: 'host/page.js', browser: true },
 ]
 const EXTERNAL = [
@@ -37,10 +42,10 @@ const EXTERNAL = [
   'utf-8-validate',
 ]
 
-/** Bundles one entry for Node, or for a page of Chromium. */
+/** Bundles one entry for Node, or for a page of Chromium; answers what went into it. */
 export async function bundleFor(from, to, browser = false) {
   const { build } = await import('esbuild')
-  await build({
+  const { metafile } = await build({
     absWorkingDir: root,
     entryPoints: [from],
     outfile: to,
@@ -51,15 +56,22 @@ export async function bundleFor(from, to, browser = false) {
     external: browser ? [] : EXTERNAL,
     define: { ...buildSettings(), 'import.meta.dirname': JSON.stringify(dirname(join(root, from))) },
     sourcemap: true,
+    metafile: true,
     logLevel: 'warning',
   })
+  return metafile
 }
 
 async function bundles(only) {
   const wanted = BUNDLES.filter(
     ({ from, to }) => existsSync(join(root, from)) && (!only || to.startsWith(only)),
   )
-  await Promise.all(wanted.map(({ from, to, browser }) => bundleFor(from, join(out, to), browser)))
+  await Promise.all(
+    wanted.map(async ({ from, to, browser, shipped }) => {
+      const contents = await bundleFor(from, join(out, to), browser)
+      if (shipped) writeLicenses(join(out, to), contents)
+    }),
+  )
   const launcher = join(root, 'companions/helper/launcher.sh')
   if (existsSync(launcher)) {
     const target = join(out, 'helper/ravvel-helper')

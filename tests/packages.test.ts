@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs'
-import { createRequire } from 'node:module'
+import { builtinModules, createRequire } from 'node:module'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { resolveHelperBinary, resolveTrayIconPath } from '../src/main/helper/paths'
@@ -25,6 +25,8 @@ interface Configuration {
 
 const root = join(__dirname, '..')
 const { load } = createRequire(__filename)('js-yaml') as { load(text: string): Configuration }
+/** What a WebSocket is faster with, and goes without. */
+const OPTIONAL = ['bufferutil', 'utf-8-validate']
 const configuration = load(readFileSync(join(root, 'electron-builder.yml'), 'utf8'))
 const { mac, win, linux } = configuration
 
@@ -59,8 +61,9 @@ it('takes along the packages that its bundles load', () => {
   const bundles = ['main', 'core'].map((name) => readFileSync(join(root, 'out', name, 'index.cjs'), 'utf8'))
   const loaded = bundles.flatMap((code) => [...code.matchAll(/require\("([\w@/-]+)"\)/g)].map((it) => it[1]!))
   expect(loaded).toContain('libsql')
-  const [, left = ''] = /!node_modules\/\{(.*)\}/.exec(configuration.files.join()) ?? []
-  expect(left.split(',').filter((name) => loaded.includes(name))).toEqual([])
+  const { dependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
+  const given = [...builtinModules, 'electron', ...Object.keys(dependencies), ...OPTIONAL]
+  expect(loaded.filter((name) => !given.includes(name))).toEqual([])
 })
 
 it('names only files that exist', () => {

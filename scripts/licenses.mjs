@@ -1,0 +1,22 @@
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
+import { root } from './install.mjs'
+
+/** Writes the licences of the packages inside a bundle next to it, in the form of those of the pages. */
+export function writeLicenses(bundle, { outputs }) {
+  const files = Object.values(outputs).flatMap(({ inputs }) =>
+    Object.keys(inputs).filter((file) => inputs[file].bytesInOutput > 0),
+  )
+  const folders = files.flatMap((file) => /.*node_modules\/(@[^/]+\/)?[^/]+/.exec(file)?.[0] ?? [])
+  const notices = [...new Set(folders)].sort().map((folder) => noticeOf(join(root, folder)))
+  const title = '# Licenses\n\nThe bundle beside this file contains packages under the following licenses:\n'
+  writeFileSync(join(dirname(bundle), 'licenses.md'), [title, ...notices].join('\n'))
+}
+
+function noticeOf(folder) {
+  const { name, version, license } = JSON.parse(readFileSync(join(folder, 'package.json'), 'utf8'))
+  const texts = readdirSync(folder).filter((file) => /^(licen[cs]e|notice|copying)/i.test(file))
+  if (texts.length === 0) throw new Error(`${name} comes without its licence, so it can't be bundled`)
+  const heading = `## ${name} - ${version}${license ? ` (${license})` : ''}`
+  return [heading, ...texts.map((file) => readFileSync(join(folder, file), 'utf8').trim()), ''].join('\n\n')
+}
