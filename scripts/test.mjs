@@ -1,4 +1,5 @@
-// Everything that a change must pass: lint, types, unit tests and runs of the whole application.
+// Everything that a change must pass: lint, types, unit tests and runs of the whole application. With `--electron`
+// those use Electron's own program instead of the host.
 import { spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { availableParallelism, tmpdir } from 'node:os'
@@ -8,7 +9,13 @@ import { onEnd } from './run.mjs'
 
 checkNode()
 installPackages()
-installPrograms({ electron: await electronBinary(), display: false })
+const electron = await electronBinary()
+installPrograms({ electron, display: false })
+const onElectron = process.argv.includes('--electron')
+if (onElectron && !electron) {
+  console.error('Electron’s own program isn’t here, and could not be fetched.')
+  process.exit(1)
+}
 
 const { buildAll } = await import('./build.mjs')
 await buildAll()
@@ -25,7 +32,7 @@ const check = (name, program, args) =>
     const started = performance.now()
     const child = spawn(process.execPath, [program, ...args], {
       cwd: root,
-      env: { ...process.env, TMPDIR: scratch },
+      env: { ...process.env, TMPDIR: scratch, ...(onElectron && { RAVVEL_ELECTRON: electron }) },
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     })
     process.on('exit', () => child.kill())

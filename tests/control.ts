@@ -4,7 +4,7 @@ import { connect, type Socket } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
-import { spawnBeside, until, type VirtualDesktop } from '../companions/helper/testing'
+import { spawnBeside, until, VirtualDesktop } from '../companions/helper/testing'
 import type { AccountView } from '../src/shared/records/account'
 import type { AppStatus } from '../src/shared/records/app'
 import type { BarView } from '../src/shared/records/bar'
@@ -14,6 +14,9 @@ import type { Settings } from '../src/shared/records/settings'
 
 /** This file runs from `tests/`, and bundled from `out/`. */
 export const ROOT = __dirname.replace(/([\\/]out)?[\\/](tests|bench)$/, '')
+
+/** Electron's own program, when the tests are to run on the real thing: `npm test -- --electron` sets it. */
+const { RAVVEL_ELECTRON: ELECTRON } = process.env
 
 const RIGHT_ALT = '108'
 const ANSWER_MS = 40_000
@@ -67,6 +70,8 @@ export class RunningApp {
     readonly dataDir: string,
     /** Its sockets, and its data unless that was given. */
     private readonly folder: string,
+    /** A display that is there for it alone. */
+    private readonly display: VirtualDesktop | null,
   ) {
     for (const stream of [process.stdout!, process.stderr!]) {
       createInterface({ input: stream }).on('line', (line) => this.log.push(line.replace(/^\[ravvel\] /, '')))
@@ -211,6 +216,7 @@ export class RunningApp {
   /** Deletes what the application has left. */
   forget(): void {
     this.socket?.destroy()
+    void this.display?.close()
     rmSync(this.folder, { recursive: true, force: true })
   }
 
@@ -247,17 +253,20 @@ const timeout = (ms: number) =>
     setTimeout(() => resolve('late'), ms).unref()
   })
 
+/** The program that runs the application, and its first arguments. */
+function runtime(execArgv: string[]): [string, ...string[]] {
+  if (!ELECTRON) return [process.execPath, ...execArgv, join(ROOT, 'out/host/launch.cjs')]
+  // Chromium keeps its sandbox from root.
+  const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+  return [ELECTRON, ...sandbox, '--require', join(ROOT, 'out/tests/electron.cjs')]
+}
+
 /** Starts the built application (`npm run build`) with data of its own. */
 export async function startApp(options: StartOptions = {}): Promise<RunningApp> {
-  const {
-    desktop,
-    settings = {},
-    fake = true,
-    testing = true,
-    main = ROOT,
-    args = [],
-    execArgv = [],
-  } = options
+  const { settings = {}, fake = true, testing = true, main = ROOT, args = [], execArgv = [] } = options
+  // Electron draws nothing without a display.
+  const display = ELECTRON && !options.desktop ? await VirtualDesktop.start() : null
+  const desktop = options.desktop ?? display
   const folder = mkdtempSync(join(tmpdir(), 'ravvel-app-'))
   const dataDir = options.dataDir ?? join(folder, 'data')
   const control = join(folder, 'control')
@@ -274,12 +283,9 @@ export async function startApp(options: StartOptions = {}): Promise<RunningApp> 
     ...(fake && { RAVVEL_FAKE_SERVICE: '1', RAVVEL_TEST_SIGNED_IN: '1', RAVVEL_FAKE_DELAY_MS: '50' }),
     ...options.env,
   }
-  const launcher = join(ROOT, 'out/host/launch.cjs')
-  const child = spawnBeside(process.execPath, [...execArgv, launcher, main, ...args], {
-    env,
-    stdio: ['ignore', 'pipe', 'pipe'],
-  })
-  const app = new RunningApp(child, env, dataDir, folder)
+  const [program, ...first] = runtime(execArgv)
+  const child = spawnBeside(program, [...first, main, ...args], { env, stdio: ['ignore', 'pipe', 'pipe'] })
+  const app = new RunningApp(child, env, dataDir, folder, display)
   if (!testing) return app
   try {
     await app.connect(control)
