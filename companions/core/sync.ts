@@ -183,12 +183,11 @@ export class SyncClient implements SyncClientHandle {
   }
 
   private async request(path: string, init: RequestInit): Promise<Response> {
+    const { baseUrl, fetch: send = fetch } = this.config
     const headers = { ...init.headers, Authorization: `Bearer ${this.token}` }
-    const response = await fetch(this.config.baseUrl.replace(/\/+$/, '') + path, { ...init, headers }).catch(
-      (error) => {
-        throw offlineFailure(error)
-      },
-    )
+    const response = await send(baseUrl.replace(/\/+$/, '') + path, { ...init, headers }).catch((error) => {
+      throw offlineFailure(error)
+    })
     if (!response.ok) throw await refusalOf(response)
     return response
   }

@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import http from 'node:http'
 import https from 'node:https'
 import { networkInterfaces } from 'node:os'
+import { fetchByProxy } from './proxy'
 
 type Options = Electron.ClientRequestConstructorOptions
 
@@ -68,7 +69,7 @@ export const net = {
   request: (options: Options | string) =>
     new ClientRequest(typeof options === 'string' ? { url: options } : options),
 
-  fetch: (input: string | Request, init?: RequestInit): Promise<Response> => fetch(input, init),
+  fetch: fetchByProxy,
 
   isOnline: (): boolean =>
     Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal)),

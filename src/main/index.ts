@@ -17,7 +17,7 @@ import {
   openSecrets,
   openWorkspaces,
   refreshPerson,
-  wireAuth,
+  wireService,
 } from './wiring/account'
 import { keepWarm, wireBar, wireBarActions, wireDictation } from './wiring/dictation'
 import { followHelper, startHelper, wireHelper } from './wiring/helper'
@@ -26,6 +26,7 @@ import { settleLaunch } from './wiring/launch'
 import { wireLearning } from './wiring/library'
 import { noListen } from './wiring/listen'
 import { loginItemFor, wasLaunchedAtLogin } from './wiring/login-item'
+import { openNetwork } from './wiring/network'
 import { noNotes } from './wiring/notes'
 import { hearTheSystem, quitInOrder, wireLinks } from './wiring/outside-calls'
 import { answerPages } from './wiring/pages'
@@ -56,13 +57,14 @@ if (!claimInstance(parts.launch)) {
 }
 announceListenScheme()
 
+parts.network = openNetwork(parts.launch)
 parts.settings = openSettings(parts)
 parts.applyUiLanguage = followUiLanguage(parts)
 parts.secrets = new MemorySecrets()
 parts.account = openAccount(parts)
 parts.workspaces = openWorkspaces(parts)
 parts.training = wireTraining(parts)
-parts.auth = wireAuth(parts)
+parts.service = wireService(parts)
 parts.reports = wireReports(parts)
 parts.loginItem = loginItemFor(parts.launch)
 parts.launchedAtLogin = wasLaunchedAtLogin(parts.launch)

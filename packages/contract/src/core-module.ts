@@ -362,6 +362,8 @@ export interface SyncConfig {
   workspaceId: string
   /** Hear from the service at once when another device changed something. */
   live: boolean
+  /** The application's way to the service, which knows the person's proxies; the module's own without it. */
+  fetch?(url: string, init?: RequestInit): Promise<Response>
 }
 
 export interface SyncClientHandle {

@@ -96,6 +96,8 @@ export class AccountFailure extends Error {
     readonly reason?: string,
     /** Seconds to wait before trying again. */
     readonly retryAfter?: number,
+    /** The whole body of the refusal, for what only one route tells. */
+    readonly detail?: unknown,
   ) {
     super(message)
   }
@@ -125,12 +127,13 @@ export function offlineFailure(cause: unknown): AccountFailure {
 /** The failure told by an answer whose status is not 2xx. */
 export async function refusalOf(answer: Answer): Promise<AccountFailure> {
   const retryAfter = parseRetryAfter(answer)
-  const body = ApiError.safeParse(await answer.json().catch(() => undefined))
-  if (!body.success) {
-    return new AccountFailure(answer.status, 'internal', `HTTP ${answer.status}`, undefined, retryAfter)
+  const detail = await answer.json().catch(() => undefined)
+  const body = ApiError.safeParse(detail)
+  const { code, message, reason } = body.data?.error ?? {
+    code: 'internal',
+    message: `HTTP ${answer.status}`,
   }
-  const { code, message, reason } = body.data.error
-  return new AccountFailure(answer.status, code, message, reason, retryAfter)
+  return new AccountFailure(answer.status, code, message, reason, retryAfter, detail)
 }
 
 /** The seconds that the service asks to wait; undefined when it gives none, or a date. */

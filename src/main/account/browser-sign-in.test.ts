@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
+import { plainNetwork } from '../service/network'
 import { startService } from '../service/test-service'
 import { BrowserSignIn } from './browser-sign-in'
 import { SignIn } from './sign-in'
@@ -27,9 +28,9 @@ async function browserSignIn({ apple = {}, google = {}, opens = async (_address:
   const service = await startService([200, config], [503])
   end = service.stop
   const failures: string[] = []
-  const serviceUrl = () => service.url
+  const place = { serviceUrl: () => service.url, network: plainNetwork }
   const signIn = new SignIn({
-    serviceUrl,
+    ...place,
     deviceName: 'Studio iMac',
     devicePlatform: 'macos',
     localIds: () => null,
@@ -46,7 +47,7 @@ async function browserSignIn({ apple = {}, google = {}, opens = async (_address:
     isOpen()
     return opens(address)
   }
-  const browser = new BrowserSignIn(signIn, { serviceUrl, providers, openExternal, onStates() {} })
+  const browser = new BrowserSignIn(signIn, { ...place, providers, openExternal, onStates() {} })
   return { browser, opened, failures, requests: service.requests }
 }
 

@@ -3,13 +3,13 @@ import { AuthConfig } from '@ravvel/contract/auth-config'
 import { AccountFailure } from '@ravvel/contract/errors'
 import { t } from '../../shared/i18n'
 import type { AccountView, SignInAnswer, SignInProvider } from '../../shared/records/account'
+import type { ServicePlace } from '../service/client'
 import { callService, recordIn } from './call'
 import { loopback, notFinished } from './loopback'
 import type { ProviderSettings } from './session-keeper'
 import type { SignIn } from './sign-in'
 
-export interface BrowserSignInDeps {
-  serviceUrl(): string
+export interface BrowserSignInDeps extends ServicePlace {
   /** What this computer is told; the service's own values serve where it is told nothing. */
   providers(): ProviderSettings
   openExternal(address: string): Promise<void>
@@ -81,7 +81,7 @@ export class BrowserSignIn {
 
   private async askForProviders(): Promise<AccountView['providers']> {
     try {
-      const answer = await callService(this.deps.serviceUrl(), 'GET', '/v1/auth/config')
+      const answer = await callService(this.deps, 'GET', '/v1/auth/config')
       const { google, apple } = recordIn(AuthConfig, answer)
       const own = this.deps.providers()
       this.settings = {

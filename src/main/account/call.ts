@@ -1,7 +1,7 @@
-import { AccountFailure, offlineFailure, RawBody, refusalOf } from '@ravvel/contract/errors'
-import { readJson, serviceRoot } from '../service/request'
+import { AccountFailure, offlineFailure, RawBody } from '@ravvel/contract/errors'
+import { type Method, ServiceClient, type ServicePlace } from '../service/client'
 
-export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
+export type { Method }
 
 export interface CallOptions {
   /** Sent as JSON, unless it is a `RawBody`. */
@@ -11,38 +11,22 @@ export interface CallOptions {
   signal?: AbortSignal
 }
 
-const TIME_LIMIT_MS = 20_000
-
 /**
- * One request to the service. It answers the body as JSON, undefined when there is none or it was cut off, and fails
- * with an `AccountFailure`. Credentials are the caller's business.
+ * One request to the service, which fails with an `AccountFailure`. It answers the body as JSON, undefined when there
+ * is none or it was cut off. Credentials are the caller's business.
  */
-export async function callService(
-  baseUrl: string,
+export function callService(
+  { serviceUrl, network }: ServicePlace,
   method: Method,
   path: string,
-  { body, headers, signal = AbortSignal.timeout(TIME_LIMIT_MS) }: CallOptions = {},
+  { body, headers, signal }: CallOptions = {},
 ): Promise<unknown> {
-  const response = await fetch(serviceRoot(baseUrl) + path, {
-    method,
-    headers: { ...contentType(body), ...lowerCased(headers) },
-    body: body instanceof RawBody ? new Uint8Array(body.bytes) : JSON.stringify(body),
-    signal,
-  }).catch((error) => {
-    throw offlineFailure(error)
-  })
-  if (!response.ok) throw await refusalOf(response)
-  return readJson(response)
+  const client = new ServiceClient({ serviceUrl, network })
+  if (!(body instanceof RawBody)) return client.json({ method, path, headers, signal, json: body })
+  const { bytes, type } = body
+  const typed = { 'content-type': type, ...headers }
+  return client.json({ method, path, headers: typed, signal, body: () => new Uint8Array(bytes) })
 }
-
-function contentType(body: unknown): Record<string, string> {
-  if (body === undefined) return {}
-  return { 'content-type': body instanceof RawBody ? body.type : 'application/json' }
-}
-
-/** So that a header of the caller takes the place of ours, however it is written. */
-const lowerCased = (headers: Record<string, string> = {}) =>
-  Object.fromEntries(Object.entries(headers).map(([name, value]) => [name.toLowerCase(), value]))
 
 export const isOffline = (error: unknown): boolean =>
   error instanceof AccountFailure && error.code === 'offline'

@@ -1,11 +1,11 @@
 import { DeviceRegistration, type Platform } from '@ravvel/contract/account'
 import { messageOf } from '../message-of'
+import type { ServicePlace } from '../service/client'
 import { callService, isOffline, recordIn } from './call'
 import type { Secrets } from './secrets'
 
-export interface DeviceDeps {
+export interface DeviceDeps extends ServicePlace {
   secrets: Secrets
-  serviceUrl(): string
   /** Whether this computer has credentials of its own; only automated runs give it some. */
   deviceCalls: boolean
   deviceName: string
@@ -61,9 +61,9 @@ export class Device {
   }
 
   private async register(): Promise<void> {
-    const { secrets, serviceUrl, deviceName: name, devicePlatform: platform, onRegistered, log } = this.deps
+    const { secrets, deviceName: name, devicePlatform: platform, onRegistered, log } = this.deps
     try {
-      const answer = await callService(serviceUrl(), 'POST', '/v1/devices', { body: { platform, name } })
+      const answer = await callService(this.deps, 'POST', '/v1/devices', { body: { platform, name } })
       const { deviceId, credential } = recordIn(DeviceRegistration, answer)
       secrets.set('deviceCredential', credential)
       secrets.set('deviceId', deviceId)

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import type { ServerResponse } from 'node:http'
 import type { Session } from '@ravvel/contract/account'
 import { afterEach, expect, it, vi } from 'vitest'
+import { plainNetwork } from '../service/network'
 import { refusal, startService } from '../service/test-service'
 import { AccountManager } from './manager'
 import { MemorySecrets } from './secrets'
@@ -60,6 +61,7 @@ async function signedIn(
   const account = new AccountManager({
     secrets,
     serviceUrl: () => state.url,
+    network: plainNetwork,
     deviceCalls: false,
     deviceName: 'Studio iMac',
     devicePlatform: 'macos',

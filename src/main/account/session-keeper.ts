@@ -199,7 +199,7 @@ export abstract class SessionKeeper {
       if (!this.session || !isSameSession()) throw signInRequired()
       const picked = inWorkspace ? this.deps.workspaceId() : null
       const headers = { ...bearer(this.session.accessToken), ...(picked && { [WORKSPACE_HEADER]: picked }) }
-      return this.heard(callService(this.deps.serviceUrl(), method, path, { body, headers }))
+      return this.heard(callService(this.deps, method, path, { body, headers }))
     })
   }
 
@@ -348,7 +348,7 @@ export abstract class SessionKeeper {
 
   private async askForSession(refreshToken: string, signal?: AbortSignal): Promise<Session> {
     const request = { body: { refreshToken }, signal }
-    const answer = await callService(this.deps.serviceUrl(), 'POST', '/v1/auth/refresh', request)
+    const answer = await callService(this.deps, 'POST', '/v1/auth/refresh', request)
     return recordIn(Session, answer)
   }
 
@@ -361,7 +361,7 @@ export abstract class SessionKeeper {
     }
     await withRecovery({ recover }, () => {
       const request = { headers: bearer(accessToken), signal }
-      return callService(this.deps.serviceUrl(), 'POST', '/v1/auth/sign-out', request)
+      return callService(this.deps, 'POST', '/v1/auth/sign-out', request)
     })
   }
 

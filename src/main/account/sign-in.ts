@@ -1,11 +1,11 @@
 import { EmailStarted, type LocalIds, type Platform, Session } from '@ravvel/contract/account'
 import type { EmailStartAnswer, SignInAnswer } from '../../shared/records/account'
 import type { Refusal } from '../../shared/records/result'
+import type { ServicePlace } from '../service/client'
 import { callService, recordIn } from './call'
 import { refusal, reportableSignIn } from './sentences'
 
-export interface SignInDeps {
-  serviceUrl(): string
+export interface SignInDeps extends ServicePlace {
   deviceName: string
   devicePlatform: Platform
   localIds(): LocalIds | null
@@ -42,11 +42,11 @@ export class SignIn {
 
   /** Makes the call that answers a session, and begins it; `signal` tells that the person changed their mind. */
   async signInBy(path: string, proof: object, signal?: AbortSignal): Promise<{ ok: true }> {
-    const { serviceUrl, devicePlatform: platform, deviceName: name } = this.deps
+    const { devicePlatform: platform, deviceName: name } = this.deps
     const credential = await this.deps.deviceCredential()
     signal?.throwIfAborted()
     const local = this.deps.localIds()
-    const answer = await callService(serviceUrl(), 'POST', path, {
+    const answer = await callService(this.deps, 'POST', path, {
       body: { ...proof, ...(local && { local }), ...(!credential && { device: { platform, name } }) },
       headers: credential ? { authorization: `Device ${credential}` } : {},
     })
@@ -67,7 +67,7 @@ export class SignIn {
 
   private mailCode(step: string, path: string, email: string): Promise<EmailStartAnswer> {
     return this.step(step, async () => {
-      const answer = await callService(this.deps.serviceUrl(), 'POST', path, {
+      const answer = await callService(this.deps, 'POST', path, {
         body: { email: email.trim() },
       })
       const { devCode } = recordIn(EmailStarted, answer)

@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { AccountFailure } from '@ravvel/contract/errors'
 import { expect, it } from 'vitest'
 import type { WorkspaceOp } from '../../shared/records/workspace'
+import { plainNetwork } from '../service/network'
 import { WorkspaceClient } from './workspace-client'
 
 const ID = randomUUID()
@@ -20,6 +21,7 @@ function clientWith(answers: Record<string, unknown>) {
       return answer
     },
     serviceUrl: () => 'http://127.0.0.1:9',
+    network: plainNetwork,
     me: () => ME,
     ownName: () => 'Ada’s own',
     headers: async () => ({}),

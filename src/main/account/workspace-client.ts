@@ -22,6 +22,7 @@ import type {
   WorkspaceOpAnswer,
 } from '../../shared/records/workspace'
 import { messageOf } from '../message-of'
+import type { ServicePlace } from '../service/client'
 import { callService, type Method, recordIn, servicePath } from './call'
 import { acceptInvitation } from './invitations'
 import { refusal, sentenceFor } from './sentences'
@@ -29,9 +30,8 @@ import type { PersonInfo, SessionKeeper } from './session-keeper'
 import { photoOf } from './view'
 import { readSentence, workspaceLoadError, wsSentence } from './workspace-sentences'
 
-export interface WorkspaceClientDeps {
+export interface WorkspaceClientDeps extends ServicePlace {
   authed: SessionKeeper['authed']
-  serviceUrl(): string
   me(): PersonInfo | null
   /** The name of the person's own workspace. */
   ownName(): string | null
@@ -86,7 +86,7 @@ export class WorkspaceClient {
     try {
       const path = servicePath`/v1/invitations/${token}`
       const headers = await this.deps.headers()
-      const answer = await callService(this.deps.serviceUrl(), 'GET', path, { headers })
+      const answer = await callService(this.deps, 'GET', path, { headers })
       const preview = recordIn(InvitationPreview, answer)
       if (preview.status === 'pending') {
         return { kind: 'invite', token, preview, signedIn: this.deps.me() !== null }
@@ -105,7 +105,7 @@ export class WorkspaceClient {
     try {
       const path = servicePath`/v1/invitations/${token}/request-new`
       const headers = await this.deps.headers()
-      const answer = await callService(this.deps.serviceUrl(), 'POST', path, { headers, body: {} })
+      const answer = await callService(this.deps, 'POST', path, { headers, body: {} })
       const name = NewInvitationRequested.safeParse(answer).data?.inviterName
       const message = name ? t('workspace.join.askedNamed', { name }) : t('workspace.join.askedUnknown')
       return { ok: true, message }

@@ -16,7 +16,7 @@ import type { Answers } from '../channels'
 import type { HelperManager } from '../helper/manager'
 import type { Outside } from '../launch/outside'
 import { connectWay } from '../notes/ai-tools'
-import { serviceRoot } from '../service/request'
+import { serviceRoot } from '../service/client'
 import { meCall } from './service-call'
 
 export interface ServicePageDeps {

@@ -16,13 +16,14 @@ import type { Launch } from '../launch/launch'
 import type { LoginItemBackend } from '../launch/login-item'
 import { setLoginItem } from '../launch/login-item'
 import { messageOf } from '../message-of'
-import { serviceRoot } from '../service/request'
+import { ServiceClient, type ServicePlace } from '../service/client'
 import type { SettingsFile } from '../settings'
 import type { OpenWindows } from '../windows/open-windows'
 import type { MicrophoneTest, SetupSteps } from '../wiring/setup'
 
 export interface SettingsChannelDeps {
   launch: Pick<Launch, 'releaseBuild'>
+  service: ServicePlace
   settings: SettingsFile
   training: TrainingPreference
   loginItem: LoginItemBackend
@@ -133,11 +134,10 @@ export function settingsAnswers(deps: SettingsChannelDeps) {
     async settingsLanguages() {
       if (languages && Date.now() - languages.at < LANGUAGES_MS) return languages.list
       try {
-        const url = `${serviceRoot(settings.get().serviceUrl)}/v1/languages`
-        const answer = await fetch(url, { signal: AbortSignal.timeout(5000) })
-        const known = Languages.safeParse(await answer.json())
-        if (!known.success) throw new Error('unknown shape')
-        languages = { list: known.data.translateTo, at: Date.now() }
+        const { serviceUrl, network } = deps.service
+        const client = new ServiceClient({ serviceUrl, network })
+        const { translateTo } = await client.json({ path: '/v1/languages', timeoutMs: 5000 }, Languages)
+        languages = { list: translateTo, at: Date.now() }
       } catch (error) {
         log(`the languages did not load: ${messageOf(error)}`)
       }

@@ -2,19 +2,17 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { join } from 'node:path'
 import type { ActivationEvent } from '@ravvel/contract/events'
 import type { AppReport } from '@ravvel/contract/reports'
-import { type Fetch, serviceRoot } from '../service/request'
+import { ServiceClient, type ServicePlace } from '../service/client'
 import { replaceFile } from '../store/files'
 import { buildReport, type ReportSource } from './text'
 
-export interface ReporterDeps extends ReportSource {
-  serviceUrl(): string
+export interface ReporterDeps extends ReportSource, ServicePlace {
   /** Null: nobody is signed in, or their token has run out; it is never renewed for a report. */
   session(): { token: string; personId: string } | null
   usageAnalytics(): boolean
   /** The data folder. */
   dir: string
   log(line: string): void
-  fetch?: Fetch
 }
 
 /** Tells the service about failures and first steps; nobody waits for it, and it never fails its caller. */
@@ -128,21 +126,11 @@ export class ServiceReporter implements Reporter {
 
   /** Answers the status, or null without any answer. */
   private async ask(path: string, body: object, accessToken?: string): Promise<number | null> {
-    const { fetch = globalThis.fetch, serviceUrl } = this.deps
-    try {
-      const answer = await fetch(`${serviceRoot(serviceUrl())}${path}`, {
-        method: 'POST',
-        headers: {
-          'content-type': 'application/json',
-          ...(accessToken && { Authorization: `Bearer ${accessToken}` }),
-        },
-        body: JSON.stringify(body),
-        signal: AbortSignal.timeout(TIMEOUT_MS),
-      })
-      return answer.status
-    } catch {
-      return null
-    }
+    const headers = accessToken ? { authorization: `Bearer ${accessToken}` } : undefined
+    const { serviceUrl, network } = this.deps
+    const client = new ServiceClient({ serviceUrl, network })
+    const call = { method: 'POST', path, headers, json: body, timeoutMs: TIMEOUT_MS } as const
+    return client.read(call, async ({ status }) => status).catch(({ status }) => status || null)
   }
 
   private path(...parts: string[]): string {

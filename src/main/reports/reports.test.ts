@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { AppReport } from '@ravvel/contract/reports'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { plainNetwork } from '../service/network'
 import { reportOutcome } from './dictation'
 import { ServiceReporter } from './reporter'
 import { buildReport, osName, scrubMessage, scrubPaths, scrubStack } from './text'
@@ -62,11 +63,14 @@ describe('ServiceReporter', () => {
       session: () => ({ token: 'token', personId: 'amy' }),
       usageAnalytics: () => usage,
       log: () => {},
-      fetch: async (url, init) => {
-        if (status === 'down') throw new Error('offline')
-        const token = new Headers(init?.headers).get('authorization')
-        sent.push({ path: new URL(url).pathname, body: JSON.parse(String(init?.body)), token })
-        return new Response('{}', { status })
+      network: {
+        ...plainNetwork,
+        async fetch(url, init) {
+          if (status === 'down') throw new Error('offline')
+          const token = new Headers(init?.headers).get('authorization')
+          sent.push({ path: new URL(url).pathname, body: JSON.parse(String(init?.body)), token })
+          return new Response('{}', { status })
+        },
       },
     })
   const pending = () => readdirSync(join(dir, 'pending-reports'))

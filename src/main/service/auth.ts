@@ -1,11 +1,15 @@
-/** What every client of the service is given to sign its requests. */
-export interface ServiceAuth {
-  /** The headers of the next request; empty when this device has no credentials yet. */
+/** What signs the calls of a client. */
+export interface Credentials {
+  /** The headers of the next request; empty when there is nothing to sign it with. */
   headers(): Promise<Record<string, string>>
-  /** Whether the service is asked to keep nothing of what it is sent. */
-  noLog(): boolean
   /** Called after a 401 with the service's reason; true when the request deserves one more try. */
   recover(reason?: string): Promise<boolean>
+}
+
+/** What the clients that carry the person's words are given. */
+export interface ServiceAuth extends Credentials {
+  /** Whether the service is asked to keep nothing of what it is sent. */
+  noLog(): boolean
   /** Called after a 410: the picked workspace no longer exists. */
   gone(): void
 }
@@ -38,12 +42,21 @@ export function serviceAuth(deps: ServiceAuthDeps): ServiceAuth {
   }
 }
 
+/** Signs as the person only: a device's own credentials count as none. */
+export const personOnly = ({ headers, recover }: Credentials): Credentials => ({
+  async headers() {
+    const signed = await headers()
+    return /^Bearer \S/.test(signed.Authorization ?? '') ? signed : {}
+  },
+  recover,
+})
+
 /**
  * Makes a call, and makes it once more when the service refused its credentials and they could be renewed.
  * The call fails with an error that carries the answer's `status` and the service's `reason`.
  */
 export async function withRecovery<T>(
-  auth: Pick<ServiceAuth, 'recover'>,
+  auth: Pick<Credentials, 'recover'>,
   call: () => Promise<T>,
 ): Promise<T> {
   try {

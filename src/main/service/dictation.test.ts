@@ -5,7 +5,7 @@ import { DictationRequest } from '@ravvel/contract/dictation'
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest'
 import { type DictationInput, HttpDictationService, metadataFor, timeoutFor } from './dictation'
 import { editMetadata, HttpEditService } from './edit'
-import { type Reply, refusal, startService, testAuth } from './test-service'
+import { type Reply, refusal, startService, testAccess, testAuth } from './test-service'
 import { traffic } from './traffic'
 
 const requestId = 'b1f7a9f4-0a5e-4a3c-9a39-0d5a1b0c7a11'
@@ -48,7 +48,7 @@ describe('HttpDictationService', () => {
   it('sends the recording with its metadata and answers the text', async () => {
     const service = await serve([200, { ...answer, ownStyle: true }])
     const before = { ...traffic }
-    const client = new HttpDictationService(`${service.url}//`, testAuth({ noLog: () => true }))
+    const client = new HttpDictationService(testAccess(`${service.url}//`, testAuth({ noLog: () => true })))
     expect(await client.dictate(input({ translateTo: 'es' }))).toEqual({
       formatted: 'Hello there.',
       raw: 'hello there',
@@ -109,7 +109,7 @@ describe('HttpDictationService', () => {
   ])('fails for %s', async (_, replies, failure, calls) => {
     const service = await serve(...replies)
     const auth = testAuth()
-    const client = new HttpDictationService(service.url, auth)
+    const client = new HttpDictationService(testAccess(service.url, auth))
     await expect(client.dictate(input())).rejects.toMatchObject({ name: 'ServiceFailed', ...failure })
     expect(auth.calls).toEqual(calls)
     expect(service.requests).toHaveLength(calls[0]?.startsWith('recover') ? 2 : 1)
@@ -121,7 +121,7 @@ describe('HttpDictationService', () => {
   ])('gives up after %s', async (_, reply) => {
     const service = await serve(reply)
     await expect(
-      new HttpDictationService(service.url, testAuth(), 100).dictate(input()),
+      new HttpDictationService(testAccess(service.url), 100).dictate(input()),
     ).rejects.toMatchObject({
       failure: 'timeout',
       message: 'The service did not answer in time',
@@ -130,10 +130,12 @@ describe('HttpDictationService', () => {
 
   it('tries once more with new credentials, and asks nothing without any', async () => {
     const service = await serve([401, refusal('unauthorized')], [200, answer])
-    expect(await new HttpDictationService(service.url, testAuth()).dictate(input())).toMatchObject({
+    expect(await new HttpDictationService(testAccess(service.url)).dictate(input())).toMatchObject({
       raw: 'hello there',
     })
-    const stranger = new HttpDictationService(service.url, testAuth({ headers: async () => ({}) }))
+    const stranger = new HttpDictationService(
+      testAccess(service.url, testAuth({ headers: async () => ({}) })),
+    )
     await expect(stranger.dictate(input())).rejects.toMatchObject({ failure: 'offline' })
     expect(service.requests).toHaveLength(2)
   })
@@ -141,7 +143,7 @@ describe('HttpDictationService', () => {
   it('stops when the caller gives up', async () => {
     const service = await serve(() => {})
     const caller = new AbortController()
-    const text = new HttpDictationService(service.url, testAuth()).dictate(input(), caller.signal)
+    const text = new HttpDictationService(testAccess(service.url)).dictate(input(), caller.signal)
     setImmediate(() => caller.abort())
     await expect(text).rejects.toMatchObject({ failure: 'offline' })
   })
@@ -197,13 +199,13 @@ describe('HttpEditService', () => {
     ],
   ])('answers the text and what became of it: %o', async (result, outcome) => {
     const service = await serve([200, { ...edited, ...result }])
-    const text = await new HttpEditService(service.url, testAuth()).edit({ ...edit, wavPath })
+    const text = await new HttpEditService(testAccess(service.url)).edit({ ...edit, wavPath })
     expect(text).toEqual({ formatted: result.text, raw: result.instruction, language: 'en', ...outcome })
   })
 
   it('keeps the selection out of its messages, and refuses one that is too long', async () => {
     const service = await serve([404, refusal('not_found')])
-    const client = new HttpEditService(service.url, testAuth())
+    const client = new HttpEditService(testAccess(service.url))
     await expect(client.edit({ ...edit, wavPath })).rejects.toMatchObject({
       failure: 'service',
       message: 'HTTP 404',

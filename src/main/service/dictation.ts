@@ -5,9 +5,8 @@ import {
   type Style,
 } from '@ravvel/contract/dictation'
 import { SAMPLE_RATE } from '@ravvel/contract/speech'
-import type { ServiceAuth } from './auth'
+import type { ServiceAccess } from './client'
 import { appMember, wholeMs, wordsMember } from './metadata'
-import type { Fetch } from './request'
 import { countTraffic } from './traffic'
 import { uploadRecording } from './upload'
 
@@ -71,19 +70,14 @@ export function timeoutFor(durationMs: number, base = SERVICE_TIMEOUT_MS): numbe
 
 export class HttpDictationService implements DictationService {
   constructor(
-    private readonly serviceUrl: string,
-    private readonly auth: ServiceAuth,
+    private readonly service: ServiceAccess,
     private readonly timeoutMs = SERVICE_TIMEOUT_MS,
-    private readonly fetchImpl: Fetch = fetch,
   ) {}
 
   async dictate(input: DictationInput, signal?: AbortSignal): Promise<DictationText> {
-    const answer = await uploadRecording({
-      serviceUrl: this.serviceUrl,
+    const answer = await uploadRecording(this.service, {
       path: '/v1/dictations',
-      auth: this.auth,
-      fetch: this.fetchImpl,
-      metadata: () => metadataFor({ ...input, noLog: input.noLog || this.auth.noLog() }),
+      metadata: () => metadataFor({ ...input, noLog: input.noLog || this.service.auth.noLog() }),
       file: input.m4aPath ?? input.wavPath,
       timeoutMs: timeoutFor(input.durationMs, this.timeoutMs),
       signal,

@@ -6,11 +6,10 @@ import {
   MAX_EDIT_SELECTION_CHARS,
 } from '@ravvel/contract/voice'
 import { t } from '../../shared/i18n'
-import type { ServiceAuth } from './auth'
+import type { ServiceAccess } from './client'
 import { type DictationText, SERVICE_TIMEOUT_MS, type TargetApp } from './dictation'
 import { ServiceFailed } from './failure'
 import { appMember, wholeMs, wordsMember } from './metadata'
-import type { Fetch } from './request'
 import { uploadRecording } from './upload'
 
 /** A spoken instruction that changes the selected text. */
@@ -30,18 +29,11 @@ export interface EditService {
 }
 
 export class HttpEditService implements EditService {
-  constructor(
-    private readonly serviceUrl: string,
-    private readonly auth: ServiceAuth,
-    private readonly fetchImpl: Fetch = fetch,
-  ) {}
+  constructor(private readonly service: ServiceAccess) {}
 
   async edit(input: EditInput, signal?: AbortSignal): Promise<DictationText> {
-    const answer = await uploadRecording({
-      serviceUrl: this.serviceUrl,
+    const answer = await uploadRecording(this.service, {
       path: '/v1/edits',
-      auth: this.auth,
-      fetch: this.fetchImpl,
       metadata: () => editMetadata(input),
       file: input.wavPath,
       timeoutMs: SERVICE_TIMEOUT_MS,

@@ -21,3 +21,14 @@ function readBlock(block: string, onEvent: (event: string, data: string) => void
   }
   if (data.length > 0) onEvent(event, data.join('\n'))
 }
+
+/** Reads an answer that is an event stream, to its end. The last event counts even when nothing closes it. */
+export async function readEvents(
+  { body }: Response,
+  onEvent: (event: string, data: string) => void,
+): Promise<void> {
+  const feed = sseParser(onEvent)
+  const decoder = new TextDecoder()
+  for await (const piece of body ?? []) feed(decoder.decode(piece, { stream: true }))
+  feed(`${decoder.decode()}\n\n`)
+}

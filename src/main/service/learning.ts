@@ -1,4 +1,4 @@
-import { authedFetch, readJson, type ServiceAccess } from './request'
+import { type ServiceAccess, type ServiceCall, ServiceClient } from './client'
 
 /** A word that the service added to the person's dictionary. */
 export interface LearnedWord {
@@ -6,15 +6,20 @@ export interface LearnedWord {
   term: string
 }
 
+export interface Edit {
+  pasted: string
+  edited: string
+  existingWords: string[]
+}
+
 /** Shows the service what the person corrected; answers the words that it learned. Never fails. */
-export async function learnFromEdit({
-  pasted,
-  edited,
-  existingWords,
-  ...access
-}: ServiceAccess & { pasted: string; edited: string; existingWords: string[] }): Promise<LearnedWord[]> {
-  const body = { signal: 'post_paste_edit', pasted, edited, existingWords }
-  const { added } = await answerOf(access, '/v1/dictionary/extract', body)
+export async function learnFromEdit(
+  service: ServiceAccess,
+  { pasted, edited, existingWords }: Edit,
+): Promise<LearnedWord[]> {
+  const json = { signal: 'post_paste_edit', pasted, edited, existingWords }
+  const call: ServiceCall = { method: 'POST', path: '/v1/dictionary/extract', json, timeoutMs: 8000 }
+  const { added } = await answerOf(service, call)
   if (!Array.isArray(added)) return []
   return added.flatMap((word) => {
     const term = typeof word?.term === 'string' ? word.term.trim() : ''
@@ -23,20 +28,12 @@ export async function learnFromEdit({
 }
 
 /** The ids of all the words that the service ever added; null when it can't be asked. Never fails. */
-export async function autoAddedWordIds(access: ServiceAccess): Promise<string[] | null> {
-  const { ids } = await answerOf({ timeoutMs: 4000, ...access }, '/v1/dictionary/auto')
+export async function autoAddedWordIds(service: ServiceAccess): Promise<string[] | null> {
+  const { ids } = await answerOf(service, { path: '/v1/dictionary/auto', timeoutMs: 4000 })
   return Array.isArray(ids) ? ids.filter((id) => typeof id === 'string') : null
 }
 
-async function answerOf(
-  access: ServiceAccess,
-  path: string,
-  body?: object,
-): Promise<Record<string, unknown>> {
-  try {
-    const answer = await authedFetch(access, path, body)
-    return (answer.ok && ((await readJson(answer)) as Record<string, unknown> | null)) || {}
-  } catch {
-    return {}
-  }
+async function answerOf(service: ServiceAccess, call: ServiceCall): Promise<Record<string, unknown>> {
+  const answer = await new ServiceClient(service).json(call).catch(() => null)
+  return (answer as Record<string, unknown> | null | undefined) ?? {}
 }

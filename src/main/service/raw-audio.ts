@@ -1,115 +1,82 @@
-import { createReadStream } from 'node:fs'
+import { openAsBlob } from 'node:fs'
 import { stat } from 'node:fs/promises'
-import { Readable } from 'node:stream'
+import { AccountFailure } from '@ravvel/contract/errors'
 import { messageOf } from '../message-of'
-import type { ServiceAuth } from './auth'
-import { type Fetch, readJson, refusalReason, serviceRoot } from './request'
+import { personOnly } from './auth'
+import { isEmpty, type ServiceAccess, ServiceClient } from './client'
 import { audioType } from './upload'
 import { wait } from './wait'
 
 const MAX_RETRIES = 2
 const DEFAULT_RETRY_DELAY_MS = 500
-const DEFAULT_TIMEOUT_MS = 60_000
+const TIMEOUT_MS = 60_000
 
 export interface RawAudioUpload {
-  serviceUrl: string
-  auth: Omit<ServiceAuth, 'gone'>
   /** The id that the service knows the dictation by. */
   dictationId: string
   audioPath: string
   startedAt?: Date | number | string
-  fetch?: Fetch
   retryDelayMs?: number
-  timeoutMs?: number
   log?: (line: string) => void
 }
 
 /** Gives a saved recording to the service; answers whether it was kept for improving it. Never fails. */
-export async function uploadRawDictationAudio(upload: RawAudioUpload): Promise<boolean> {
-  try {
-    return await sendRecording(upload)
-  } catch (error) {
-    upload.log?.(`raw audio upload ${upload.dictationId} error: ${messageOf(error)}`)
-    return false
-  }
-}
-
-async function sendRecording(upload: RawAudioUpload): Promise<boolean> {
-  const { auth, dictationId, retryDelayMs = DEFAULT_RETRY_DELAY_MS } = upload
-  const give = (up: string) => {
-    upload.log?.(`raw audio upload ${dictationId} ${up}`)
-    return false
-  }
-  const file = await stat(upload.audioPath).catch(() => null)
+export async function uploadRawDictationAudio(
+  service: ServiceAccess,
+  upload: RawAudioUpload,
+): Promise<boolean> {
+  const { dictationId, audioPath, retryDelayMs = DEFAULT_RETRY_DELAY_MS, log } = upload
+  const file = await stat(audioPath).catch(() => null)
   if (!file?.isFile() || file.size === 0) return false
 
-  let hasRecovered = false
   for (let attempt = 0; ; attempt += 1) {
-    // Asked again each time: the person may have changed the choice meanwhile.
-    if (auth.noLog()) return false
-    const credentials = await auth.headers()
-    if (!hasBearer(credentials)) return false
-
-    const answer = await put(upload, file.size, credentials).catch((error) => ({ failed: messageOf(error) }))
-    if ('failed' in answer) {
-      if (attempt >= MAX_RETRIES) return give(`failed after retries: ${answer.failed}`)
-    } else if (answer.ok) {
-      return ((await readJson(answer)) as { logged?: unknown } | null)?.logged !== false
-    } else if (answer.status === 401 && !hasRecovered) {
-      hasRecovered = true
-      if (!(await auth.recover(refusalReason(await readJson(answer))))) return give('rejected (401)')
-      attempt -= 1
-      continue
-    } else {
-      await answer.body?.cancel()
-      const mayPass = answer.status >= 500 || answer.status === 429
-      if (!mayPass || attempt >= MAX_RETRIES) return give(`failed (HTTP ${answer.status})`)
+    try {
+      return await send(service, upload)
+    } catch (error) {
+      if (error instanceof NotWanted) return false
+      if (!mayPass(error) || attempt >= MAX_RETRIES) {
+        log?.(`raw audio upload ${dictationId} ${endOf(error)}`)
+        return false
+      }
     }
     await wait(retryDelayMs * 2 ** attempt)
   }
 }
 
-/** Streams the recording from disk. */
-async function put(
-  upload: RawAudioUpload,
-  size: number,
-  credentials: Record<string, string>,
-): Promise<Response> {
-  const {
-    serviceUrl,
-    dictationId,
-    audioPath,
-    fetch: fetchImpl = fetch,
-    timeoutMs = DEFAULT_TIMEOUT_MS,
-  } = upload
-  const startedAt = formatStartedAt(upload.startedAt)
-  const recording = createReadStream(audioPath)
-  try {
-    return await fetchImpl(
-      `${serviceRoot(serviceUrl)}/v1/dictations/${encodeURIComponent(dictationId)}/raw-audio`,
-      {
-        method: 'PUT',
-        headers: {
-          ...credentials,
-          'Content-Type': audioType(audioPath),
-          'Content-Length': String(size),
-          ...(startedAt && { 'X-Ravvel-Started-At': startedAt }),
-        },
-        body: Readable.toWeb(recording),
-        duplex: 'half',
-        signal: AbortSignal.timeout(timeoutMs),
-      },
-    )
-  } finally {
-    recording.destroy()
-  }
+/** Nobody is signed in, or they share none of their recordings. */
+class NotWanted extends Error {}
+
+const mayPass = (error: unknown): boolean =>
+  error instanceof AccountFailure && (error.status === 0 || error.status === 429 || error.status >= 500)
+
+function endOf(error: unknown): string {
+  if (!(error instanceof AccountFailure)) return `error: ${messageOf(error)}`
+  if (error.status === 0) return `failed after retries: ${error.message}`
+  return error.status === 401 ? 'rejected (401)' : `failed (HTTP ${error.status})`
 }
 
-/** Only a signed-in person's audio is sent, never that of a device alone. */
-const hasBearer = (headers: Record<string, string>): boolean =>
-  Object.entries(headers).some(
-    ([name, value]) => name.toLowerCase() === 'authorization' && /^bearer\s+\S/i.test(value),
-  )
+async function send(service: ServiceAccess, upload: RawAudioUpload): Promise<boolean> {
+  const { dictationId, audioPath } = upload
+  const startedAt = formatStartedAt(upload.startedAt)
+  const type = audioType(audioPath)
+  // Only a signed-in person's audio is sent, never that of a device alone.
+  const auth = personOnly(service.auth)
+  if (isEmpty(await auth.headers())) throw new NotWanted()
+  const client = new ServiceClient({ ...service, auth })
+  const answer = await client.json<{ logged?: unknown } | null>({
+    method: 'PUT',
+    path: `/v1/dictations/${encodeURIComponent(dictationId)}/raw-audio`,
+    headers: { 'content-type': type, ...(startedAt && { 'x-ravvel-started-at': startedAt }) },
+    body() {
+      // Asked again each time: the person may have changed the choice meanwhile.
+      if (service.auth.noLog()) throw new NotWanted()
+      // The network reads it from the disk, piece by piece, and knows its length.
+      return openAsBlob(audioPath, { type })
+    },
+    timeoutMs: TIMEOUT_MS,
+  })
+  return answer?.logged !== false
+}
 
 function formatStartedAt(startedAt: Date | number | string | undefined): string | undefined {
   if (typeof startedAt === 'string') return startedAt.trim() || undefined

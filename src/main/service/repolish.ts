@@ -1,22 +1,21 @@
 import type { RepolishRequest, RepolishResult } from '@ravvel/contract/dictation'
+import { AccountFailure } from '@ravvel/contract/errors'
 import { t } from '../../shared/i18n'
-import { authedFetch, isEmpty, readJson, type ServiceAccess } from './request'
+import { isEmpty, type ServiceAccess, ServiceClient } from './client'
 
 /** Polishes a past dictation's recognised text again. It fails with a sentence for the screen. */
-export async function repolishDictation({
-  payload,
-  ...access
-}: ServiceAccess & { payload: RepolishRequest }): Promise<{ formatted: string; fallback: boolean }> {
-  if (isEmpty(await access.auth.headers())) throw new Error(t('main.repolish.signInRequired'))
-  const answer = await authedFetch(
-    { timeoutMs: 20_000, ...access },
-    '/v1/dictations/repolish',
-    payload,
-  ).catch((cause) => {
-    throw new Error(t('main.repolish.offline'), { cause })
-  })
-  const body = answer.ok ? await readJson(answer) : null
-  const { formatted, fallback } = (body ?? {}) as Partial<RepolishResult>
+export async function repolishDictation(
+  service: ServiceAccess,
+  json: RepolishRequest,
+): Promise<{ formatted: string; fallback: boolean }> {
+  if (isEmpty(await service.auth.headers())) throw new Error(t('main.repolish.signInRequired'))
+  const answer = await new ServiceClient(service)
+    .json<Partial<RepolishResult> | null>({ method: 'POST', path: '/v1/dictations/repolish', json })
+    .catch((cause) => {
+      const isRefused = cause instanceof AccountFailure && cause.status > 0
+      throw new Error(t(isRefused ? 'main.repolish.failed' : 'main.repolish.offline'), { cause })
+    })
+  const { formatted, fallback } = answer ?? {}
   if (typeof formatted !== 'string') throw new Error(t('main.repolish.failed'))
   return { formatted, fallback: fallback === true }
 }

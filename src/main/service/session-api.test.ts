@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest'
 import { sseParser } from './event-stream'
 import { type FinishEvent, HttpSessionApi } from './session-api'
-import { type Reply, refusal, startService, testAuth } from './test-service'
+import { type Reply, refusal, startService, testAccess } from './test-service'
 
 const sessionId = '4c8e3df0-8f8a-4f0e-bd07-3f1c2f9f4a55'
 const result = {
@@ -34,7 +34,7 @@ afterAll(() => rmSync(dir, { recursive: true }))
 async function serve(...replies: Reply[]) {
   const service = await startService(...replies)
   stop = service.stop
-  return { ...service, api: new HttpSessionApi(`${service.url}/`, testAuth()) }
+  return { ...service, api: new HttpSessionApi(testAccess(`${service.url}/`)) }
 }
 
 /** Streams a text one byte at a time. */

@@ -6,10 +6,9 @@ import {
   DictationSessionResult,
   SegmentReceived,
 } from '@ravvel/contract/segments'
-import type { ServiceAuth } from './auth'
-import { sseParser } from './event-stream'
-import { failureFor, ServiceFailed } from './failure'
-import { askService, type Fetch, readJson, serviceRoot } from './request'
+import { readJson, type ServiceAccess, type ServiceCall, ServiceClient } from './client'
+import { readEvents } from './event-stream'
+import { dictationFailures, failureFor, ServiceFailed } from './failure'
 import { countTraffic } from './traffic'
 import { audioType, isM4a } from './upload'
 
@@ -47,70 +46,43 @@ export interface SessionApi {
   warm?(): Promise<void>
 }
 
-interface SessionCall<T> {
-  method: string
-  path: string
-  /** Made afresh for every attempt. */
-  body?: () => string | Promise<Buffer>
-  type?: string
-  accept?: string
-  timeoutMs: number
-  signal?: AbortSignal
-  read: (response: Response) => Promise<T>
-}
+type SessionCall = Omit<ServiceCall, 'json' | 'body'> & { body?: () => string | Promise<Buffer> }
 
 export class HttpSessionApi implements SessionApi {
-  private readonly root: string
+  private readonly client: ServiceClient
 
-  constructor(
-    serviceUrl: string,
-    private readonly auth: ServiceAuth,
-    private readonly fetchImpl: Fetch = fetch,
-  ) {
-    this.root = serviceRoot(serviceUrl)
+  constructor(private readonly service: ServiceAccess) {
+    this.client = new ServiceClient(service, dictationFailures)
   }
 
-  async start(meta: CreateDictationSession, signal?: AbortSignal): Promise<DictationSession> {
-    const answer = await this.call({
-      method: 'POST',
-      path: '',
-      body: () => JSON.stringify(this.auth.noLog() ? { ...meta, noLog: true } : meta),
-      type: 'application/json',
-      timeoutMs: 10_000,
-      signal,
-      read: readJson,
-    })
-    return DictationSession.parse(answer)
+  start(meta: CreateDictationSession, signal?: AbortSignal): Promise<DictationSession> {
+    const body = () => JSON.stringify(this.service.auth.noLog() ? { ...meta, noLog: true } : meta)
+    const headers = { 'content-type': 'application/json' }
+    const call = sessionCall({ method: 'POST', path: '', headers, body, timeoutMs: 10_000, signal })
+    return this.client.json(call, DictationSession)
   }
 
-  async putSegment(
+  putSegment(
     sessionId: string,
     index: number,
     path: string,
     signal?: AbortSignal,
     durationMs?: number,
   ): Promise<SegmentReceived> {
-    const answer = await this.call({
+    const call = sessionCall({
       method: 'PUT',
       path: `/${sessionId}/segments/${index}${lengthQuery(path, durationMs, '?')}`,
+      headers: { 'content-type': audioType(path) },
       body: () => readFile(path),
-      type: audioType(path),
       timeoutMs: 20_000,
       signal,
-      read: readJson,
     })
-    return SegmentReceived.parse(answer)
+    return this.client.json(call, SegmentReceived)
   }
 
-  async get(sessionId: string, signal?: AbortSignal): Promise<DictationSession> {
-    const answer = await this.call({
-      method: 'GET',
-      path: `/${sessionId}`,
-      timeoutMs: 10_000,
-      signal,
-      read: readJson,
-    })
-    return DictationSession.parse(answer)
+  get(sessionId: string, signal?: AbortSignal): Promise<DictationSession> {
+    const call = sessionCall({ path: `/${sessionId}`, timeoutMs: 10_000, signal })
+    return this.client.json(call, DictationSession)
   }
 
   finish(
@@ -121,49 +93,40 @@ export class HttpSessionApi implements SessionApi {
     riding?: RidingSegment,
   ): Promise<DictationSessionResult> {
     const query = riding ? `?segments=${segments}${lengthQuery(riding.path, riding.durationMs, '&')}` : ''
-    return this.call({
+    const type = riding ? audioType(riding.path) : 'application/json'
+    const call = sessionCall({
       method: 'POST',
       path: `/${sessionId}/finish${query}`,
+      headers: { 'content-type': type, accept: 'text/event-stream' },
       body: riding ? () => readFile(riding.path) : () => JSON.stringify({ segments }),
-      type: riding ? audioType(riding.path) : 'application/json',
-      accept: 'text/event-stream',
       timeoutMs: 60_000,
       signal,
-      read: (response) => readFinish(response, onEvent),
     })
+    return this.client.read(call, (response) => readFinish(response, onEvent))
   }
 
   async cancel(sessionId: string): Promise<void> {
-    await this.call({
-      method: 'DELETE',
-      path: `/${sessionId}`,
-      timeoutMs: 10_000,
-      read: readJson,
-    }).catch(() => {})
+    const call = sessionCall({ method: 'DELETE', path: `/${sessionId}`, timeoutMs: 10_000 })
+    await this.client.json(call).catch(() => {})
   }
 
   async warm(): Promise<void> {
-    const signal = AbortSignal.timeout(5000)
-    await this.fetchImpl(`${this.root}/health`, { signal })
-      .then((answer) => answer.arrayBuffer())
-      .catch(() => {})
-  }
-
-  private call<T>({ path, body, type, accept, ...rest }: SessionCall<T>): Promise<T> {
-    return askService({
-      ...rest,
-      fetch: this.fetchImpl,
-      auth: this.auth,
-      url: `${this.root}/v1/dictation-sessions${path}`,
-      headers: { ...(type && { 'content-type': type }), ...(accept && { accept }) },
-      body: async () => {
-        const bytes = await body?.()
-        countTraffic(bytes === undefined ? 0 : Buffer.byteLength(bytes))
-        return bytes
-      },
-    })
+    const { serviceUrl, network } = this.service
+    const client = new ServiceClient({ serviceUrl, network })
+    await client.bytes({ path: '/health', timeoutMs: 5000 }).catch(() => {})
   }
 }
+
+/** Counts what is sent, each time. */
+const sessionCall = ({ path, body, ...rest }: SessionCall): ServiceCall => ({
+  ...rest,
+  path: `/v1/dictation-sessions${path}`,
+  async body() {
+    const content = await body?.()
+    countTraffic(content === undefined ? 0 : Buffer.byteLength(content))
+    return content
+  },
+})
 
 /** The service measures WAV itself, but can't measure AAC. */
 const lengthQuery = (path: string, durationMs: number | undefined, lead: '?' | '&'): string =>
@@ -180,7 +143,7 @@ async function readFinish(
     if (whole.success) return whole.data
     throw failure
   }
-  const feed = sseParser((event, data) => {
+  await readEvents(response, (event, data) => {
     const body = parseJson(data) as { text?: unknown } | null | undefined
     if (event === 'delta' && typeof body?.text === 'string') onEvent({ type: 'delta', text: body.text })
     if (event === 'error' && body !== undefined) failure = finishFailure(body)
@@ -189,10 +152,6 @@ async function readFinish(
     result = whole.data
     onEvent({ type: 'result', result })
   })
-  const decoder = new TextDecoder()
-  for await (const piece of response.body ?? []) feed(decoder.decode(piece, { stream: true }))
-  // The last event counts even when its closing blank line never came.
-  feed(`${decoder.decode()}\n\n`)
   if (!result) throw failure
   return result
 }

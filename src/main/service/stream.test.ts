@@ -10,7 +10,7 @@ import {
   type StreamOptions,
   streamUrl,
 } from './stream'
-import { refusal, testAuth } from './test-service'
+import { refusal, testAccess, testAuth } from './test-service'
 import { traffic } from './traffic'
 
 const sessionId = '4c8e3df0-8f8a-4f0e-bd07-3f1c2f9f4a55'
@@ -51,12 +51,11 @@ async function serve(step: Step, verify?: (token: string | undefined) => number)
     })
     socket.on('close', (code, reason) => heard.push(`closed ${code} ${reason}`))
   })
-  const serviceUrl = `http://127.0.0.1:${(service.address() as AddressInfo).port}/`
+  const url = `http://127.0.0.1:${(service.address() as AddressInfo).port}/`
   const auth = testAuth()
   const client = (over: Partial<StreamOptions> = {}) =>
     new DictationStreamClient({
-      serviceUrl,
-      auth,
+      service: testAccess(url, auth),
       sessionId,
       meta: async () => ({ encoding: 'pcm16', words: ['Ravvel'] }),
       ...over,
@@ -173,7 +172,7 @@ describe('DictationStreamClient', () => {
 
   it('leaves the credentials alone when they were not refused', async () => {
     const { client, auth } = await serve(answerAtEnd, () => 410)
-    for (const options of [{}, { serviceUrl: 'http://127.0.0.1:9' }]) {
+    for (const options of [{}, { service: testAccess('http://127.0.0.1:9', auth) }]) {
       await expect(client(options).finish(10)).rejects.toMatchObject({ failure: 'offline' })
     }
     expect(auth.calls).toEqual([])

@@ -5,11 +5,11 @@ import { WebSocket } from 'ws'
 import { z } from 'zod'
 import { notRegisteredSentence } from '../../shared/hotkey-texts'
 import { messageOf } from '../message-of'
-import type { ServiceAuth } from './auth'
+import { isEmpty, type ServiceAccess, serviceRoot } from './client'
 import type { TargetApp } from './dictation'
-import { failureFor, ServiceFailed } from './failure'
+import { failureFor, refusalReason, ServiceFailed } from './failure'
 import { appMember, wordsMember } from './metadata'
-import { isEmpty, refusalReason, serviceRoot } from './request'
+import { NetworkAgent } from './network'
 import { countTraffic } from './traffic'
 
 /** What the start message says of the dictation. */
@@ -53,8 +53,7 @@ const FinalMessage = z.object({
 export type StreamFinal = z.infer<typeof FinalMessage> & { sessionId: string }
 
 export interface StreamOptions {
-  serviceUrl: string
-  auth: ServiceAuth
+  service: ServiceAccess
   sessionId: string
   /** Asked when the stream opens; without an answer the start message carries the session alone. */
   meta: () => Promise<StreamMeta>
@@ -69,7 +68,7 @@ export type DictationStreamFactory = (
 ) => DictationStreamClient
 
 export function createDictationStreamFactory(
-  bound: Pick<StreamOptions, 'serviceUrl' | 'auth' | 'connectTimeoutMs' | 'finalizeTimeoutMs'>,
+  bound: Pick<StreamOptions, 'service' | 'connectTimeoutMs' | 'finalizeTimeoutMs'>,
 ): DictationStreamFactory {
   return (dictation) => new DictationStreamClient({ ...bound, ...dictation })
 }
@@ -128,7 +127,7 @@ export class DictationStreamClient {
   private reject!: (failure: ServiceFailed) => void
 
   constructor(private readonly options: StreamOptions) {
-    this.url = streamUrl(options.serviceUrl)
+    this.url = streamUrl(options.service.serviceUrl())
     this.outcome = new Promise((resolve, reject) => {
       this.succeed = resolve
       this.reject = reject
@@ -199,8 +198,8 @@ export class DictationStreamClient {
   }
 
   private async connect(): Promise<void> {
-    let headers = await this.options.auth.headers()
-    if (isEmpty(headers) && (await this.recover())) headers = await this.options.auth.headers()
+    let headers = await this.options.service.auth.headers()
+    if (isEmpty(headers) && (await this.recover())) headers = await this.options.service.auth.headers()
     if (isEmpty(headers)) throw offline(notRegisteredSentence(process.platform))
     try {
       await this.openSocket(headers)
@@ -208,7 +207,7 @@ export class DictationStreamClient {
       const { status, reason } = error as ServiceFailed
       // Renewing credentials that weren't refused would wait for a dead network, or sign the person out.
       if (this.settled || status !== 401 || !(await this.recover(reason))) throw error
-      headers = await this.options.auth.headers()
+      headers = await this.options.service.auth.headers()
       if (this.settled || isEmpty(headers)) throw error
       this.log('refreshed auth after handshake failure; retrying')
       await this.openSocket(headers)
@@ -219,7 +218,7 @@ export class DictationStreamClient {
   private async recover(reason?: string): Promise<boolean> {
     if (this.hasRecovered) return false
     this.hasRecovered = true
-    return this.options.auth.recover(reason).catch(() => false)
+    return this.options.service.auth.recover(reason).catch(() => false)
   }
 
   /** Completes when the start message and everything held have been sent. */
@@ -269,7 +268,9 @@ export class DictationStreamClient {
 
   private createSocket(headers: Record<string, string>): WebSocket {
     try {
-      return new WebSocket(this.url, { headers, perMessageDeflate: false })
+      const { network, serviceUrl } = this.options.service
+      const agent = new NetworkAgent(network, serviceUrl())
+      return new WebSocket(this.url, { headers, agent, perMessageDeflate: false })
     } catch (error) {
       throw offline(`Could not open WebSocket: ${messageOf(error)}`)
     }
@@ -280,7 +281,9 @@ export class DictationStreamClient {
     this.encoding = meta?.encoding === 'ogg_opus' ? 'ogg_opus' : 'pcm16'
     this.sampleRateHz = meta?.sampleRateHz ?? SAMPLE_RATE
     this.started = true
-    this.sendMessage(startMessage(meta, this.options.sessionId, this.encoding, this.options.auth.noLog()))
+    this.sendMessage(
+      startMessage(meta, this.options.sessionId, this.encoding, this.options.service.auth.noLog()),
+    )
     for (const frame of this.held.splice(0)) this.sendFrame(frame)
     this.heldBytes = 0
     if (this.pendingContext) this.sendMessage({ type: 'context_update', context: this.pendingContext })

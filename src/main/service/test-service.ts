@@ -1,6 +1,8 @@
 import { createServer, type IncomingHttpHeaders, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { ServiceAuth } from './auth'
+import type { ServiceAccess } from './client'
+import { plainNetwork } from './network'
 
 export interface SeenRequest {
   method: string
@@ -57,3 +59,10 @@ export function testAuth(over: Partial<ServiceAuth> = {}) {
   }
   return { ...auth, calls }
 }
+
+/** What a client needs to reach the service at `url`. */
+export const testAccess = (url: string, auth: ServiceAuth = testAuth()): ServiceAccess => ({
+  serviceUrl: () => url,
+  network: plainNetwork,
+  auth,
+})

@@ -1,13 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import type { ZodType } from 'zod'
-import type { ServiceAuth } from './auth'
-import { ServiceFailed } from './failure'
-import { askService, type Fetch, readJson, serviceRoot } from './request'
+import { type ServiceAccess, ServiceClient } from './client'
+import { dictationFailures, ServiceFailed } from './failure'
 
 export interface RecordingUpload<T> {
-  serviceUrl: string
-  auth: ServiceAuth
-  fetch: Fetch
   path: string
   /** Asked afresh for every attempt. */
   metadata: () => object
@@ -20,28 +16,24 @@ export interface RecordingUpload<T> {
 }
 
 /** Posts a recording with its metadata in one form and answers the service's record. */
-export async function uploadRecording<T>(upload: RecordingUpload<T>): Promise<T> {
-  const [name, type] = audioPart(upload.file)
-  const form = async () => {
-    const metadata = JSON.stringify(upload.metadata())
-    const audio = await readFile(upload.file)
-    upload.onSend?.(audio.byteLength)
-    const body = new FormData()
-    body.set('metadata', metadata)
-    body.set('audio', new Blob([audio], { type }), name)
-    return body
+export async function uploadRecording<T>(service: ServiceAccess, upload: RecordingUpload<T>): Promise<T> {
+  const { path, metadata, file, timeoutMs, signal, answer, onSend } = upload
+  const [name, type] = audioPart(file)
+  const body = async () => {
+    const form = new FormData()
+    form.set('metadata', JSON.stringify(metadata()))
+    const audio = await readFile(file)
+    onSend?.(audio.byteLength)
+    form.set('audio', new Blob([audio], { type }), name)
+    return form
   }
+  const client = new ServiceClient(service, dictationFailures)
   try {
-    const url = `${serviceRoot(upload.serviceUrl)}${upload.path}`
-    const answer = upload.answer.safeParse(
-      await askService({ ...upload, url, method: 'POST', body: form, read: readJson }),
-    )
-    if (answer.success) return answer.data
+    return await client.json({ method: 'POST', path, body, timeoutMs, signal }, answer)
   } catch (error) {
-    if (error instanceof ServiceFailed && error.status === 410) upload.auth.gone()
+    if (error instanceof ServiceFailed && error.status === 410) service.auth.gone()
     throw error
   }
-  throw new ServiceFailed('service', 'The service answered an unknown shape')
 }
 
 /** The kind of audio that a recording's file name stands for. */

@@ -9,7 +9,8 @@ import { AccountManager } from '../account/manager'
 import { EncryptedSecrets, MemorySecrets, type Secrets, systemEncryption } from '../account/secrets'
 import { WorkspaceClient } from '../account/workspace-client'
 import { log } from '../log'
-import { type ServiceAuth, serviceAuth } from '../service/auth'
+import { serviceAuth } from '../service/auth'
+import type { ServiceAccess } from '../service/client'
 import { historyChanged, libraryChanged, type Parts, useFake } from './parts'
 
 /** Test runs may do without an account: pages then see an example person. */
@@ -37,6 +38,7 @@ export function openAccount(parts: Parts): AccountManager {
   return new AccountManager({
     secrets,
     serviceUrl: () => settings.get().serviceUrl,
+    network: parts.network,
     deviceCalls: launch.testDeviceCalls,
     deviceName: deviceName(),
     devicePlatform: PLATFORMS[platform] ?? 'other',
@@ -63,6 +65,7 @@ export const openWorkspaces = (parts: Parts): WorkspaceClient =>
   new WorkspaceClient({
     authed: (...call) => parts.account.authed(...call),
     serviceUrl: () => parts.settings.get().serviceUrl,
+    network: parts.network,
     me: () => parts.account.person(),
     ownName() {
       const { workspaces, ownWorkspaceId } = parts.account.view()
@@ -105,15 +108,18 @@ export async function openJoinLink({ workspaces, windows }: Parts, link: string)
 export const accountView = ({ account, launch }: Parts): AccountView =>
   shownAccount(account.view(), launch.testPerson)
 
-/** What signs the requests to the service. */
-export const wireAuth = (parts: Parts): ServiceAuth =>
-  serviceAuth({
+/** Where the service is, the way there, and what signs the calls. */
+export const wireService = (parts: Parts): ServiceAccess => ({
+  serviceUrl: () => parts.settings.get().serviceUrl,
+  network: parts.network,
+  auth: serviceAuth({
     account: () => parts.account,
     setupDone: () => parts.settings.get().setupDone,
     setupOpen: () => parts.windows.setup !== null,
     optOutPending: () => parts.training.noLog,
     forgetWorkspace: () => parts.settings.set({ workspaceId: null }),
-  })
+  }),
+})
 
 /** Secrets need the platform to be ready; test runs keep theirs in memory. */
 export function openSecrets({ launch, settings }: Parts): Secrets {

@@ -52,7 +52,7 @@ export function wireBarActions(parts: Parts): (action: string) => unknown {
 
 /** Builds the one dictation of the application. */
 export function wireDictation(parts: Parts): DictationController {
-  const { launch, speech, auth, settings, store, windows, bar, helper } = parts
+  const { launch, speech, service, settings, store, windows, bar, helper } = parts
   const { notes, setupSteps, training } = parts
   const { reader } = parts.listen
   const followReading = reader && pauseReading(reader)
@@ -74,8 +74,7 @@ export function wireDictation(parts: Parts): DictationController {
       if (speech.isFake()) return
       // The person may have chosen on another computer; what can't be known counts as a no.
       const isShared = await training.load().catch(() => false)
-      if (isShared)
-        await uploadRawDictationAudio({ serviceUrl: settings.get().serviceUrl, auth, log, ...recording })
+      if (isShared) await uploadRawDictationAudio(service, { log, ...recording })
     },
     recordingsDir: recordingsFolder(launch),
     hotkeyLabel: () => hotkeyLabel(settings.get().hotkey),

@@ -21,16 +21,15 @@ export const libraryForDictation =
   }
 
 export function wireLearning(parts: Parts): Learning {
-  const { settings, store, storedSets, learned, auth, sync } = parts
-  const service = () => ({ baseUrl: settings.get().serviceUrl, auth })
+  const { settings, store, storedSets, learned, service, sync } = parts
   return new Learning({
     store,
     sets: storedSets,
     notice: learned,
     isOnline: () => isSignedIn(parts) && !useFake(parts),
     isWanted: () => settings.get().autoLearnDictionary && !parts.speech.isFake(),
-    learn: (edit) => learnFromEdit({ ...service(), ...edit }),
-    learnedIds: () => autoAddedWordIds(service()),
+    learn: (edit) => learnFromEdit(service, edit),
+    learnedIds: () => autoAddedWordIds(service),
     libraryChanged: () => libraryChanged(parts),
     pokeSync: () => sync.poke(),
     log,

@@ -106,10 +106,10 @@ function analyticsFor({ launch }: Parts) {
   return { enabled, launchId: randomUUID(), appVersion: app.getVersion() }
 }
 
-async function repolish({ speech, store, settings, auth }: Parts, item: HistoryItem): Promise<string> {
+async function repolish({ speech, store, service }: Parts, item: HistoryItem): Promise<string> {
   if (speech.isFake()) return FAKE_FORMATTED
   const { raw, language = 'en', appName: name, appBundleId: bundleId } = item
   const target = appMember(name ? { name, bundleId } : null)
   const payload = { raw, language, ...target, ...wordsMember(await store.words()) }
-  return (await repolishDictation({ baseUrl: settings.get().serviceUrl, auth, payload })).formatted
+  return (await repolishDictation(service, payload)).formatted
 }

@@ -13,7 +13,8 @@ import type { LearnedNotice } from '../library/learned-notice'
 import type { Learning } from '../library/learning'
 import type { LibraryFilesDeps } from '../library/library-files'
 import type { StoredSets } from '../library/stored-sets'
-import type { ServiceAuth } from '../service/auth'
+import type { ServiceAccess } from '../service/client'
+import type { Network } from '../service/network'
 import type { PersonalData } from '../session/personal-data'
 import type { SettingsFile } from '../settings'
 import type { StoreHub } from '../store/hub'
@@ -38,6 +39,7 @@ import type { wireUpdates } from './updates'
 export interface Parts {
   launch: Launch
   isQuitting: boolean
+  network: Network
   settings: SettingsFile
   /** Shows the interface in the language that the person chose. */
   applyUiLanguage(preference: string): void
@@ -46,7 +48,8 @@ export interface Parts {
   account: AccountManager
   workspaces: WorkspaceClient
   training: TrainingPreference
-  auth: ServiceAuth
+  /** For every client of the service. */
+  service: ServiceAccess
   reports: ReturnType<typeof wireReports>
   loginItem: LoginItemBackend
   launchedAtLogin: boolean

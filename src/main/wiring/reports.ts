@@ -16,6 +16,7 @@ export function wireReports(parts: Parts) {
   const service = launch.reports
     ? new ServiceReporter({
         serviceUrl: () => settings.get().serviceUrl,
+        network: parts.network,
         session: () => parts.account.liveToken(),
         usageAnalytics: () => settings.get().usageAnalytics !== false,
         version: app.getVersion(),

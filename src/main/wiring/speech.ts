@@ -1,8 +1,6 @@
-import { net } from 'electron'
 import { HttpDictationService } from '../service/dictation'
 import { HttpEditService } from '../service/edit'
 import { FakeDictationService, FakeEditService, FakeSessionApi } from '../service/fakes'
-import type { Fetch } from '../service/request'
 import { HttpSessionApi } from '../service/session-api'
 import { createDictationStreamFactory } from '../service/stream'
 import { isSignedIn, type Parts, useFake } from './parts'
@@ -11,12 +9,8 @@ const delay = (value: string | undefined): number | undefined => (value ? Number
 
 /** The clients that turn speech into text; each is asked for anew, so that a change of settings counts at once. */
 export function speechClients(parts: Parts) {
-  const { launch, auth, settings } = parts
+  const { launch, service } = parts
   const { env } = process
-  const serviceUrl = () => settings.get().serviceUrl
-  // The platform knows the proxies that the person's network wants.
-  const ownNetwork = launch.testing && env.RAVVEL_NET === 'node'
-  const send: Fetch = ownNetwork ? fetch : (url, init) => net.fetch(url, init)
   const fakes = {
     dictation: new FakeDictationService(delay(env.RAVVEL_FAKE_DELAY_MS)),
     sessions: new FakeSessionApi(delay(env.RAVVEL_FAKE_TAIL_MS)),
@@ -27,16 +21,15 @@ export function speechClients(parts: Parts) {
   return {
     fakes,
     isFake,
-    service: () =>
-      isFake() ? fakes.dictation : new HttpDictationService(serviceUrl(), auth, undefined, send),
+    service: () => (isFake() ? fakes.dictation : new HttpDictationService(service)),
     stream: () =>
       isSignedIn(parts) && !isFake() && env.RAVVEL_STREAM !== 'off'
-        ? createDictationStreamFactory({ serviceUrl: serviceUrl(), auth })
+        ? createDictationStreamFactory({ service })
         : null,
     sessions() {
       if (!isSignedIn(parts) || noSessions) return null
-      return isFake() ? fakes.sessions : new HttpSessionApi(serviceUrl(), auth, send)
+      return isFake() ? fakes.sessions : new HttpSessionApi(service)
     },
-    edit: () => (isFake() ? fakes.edits : new HttpEditService(serviceUrl(), auth, send)),
+    edit: () => (isFake() ? fakes.edits : new HttpEditService(service)),
   }
 }

@@ -9,7 +9,8 @@ import { followSyncedSettings } from './settings'
 /** Keeps the person's file in step with their other computers. */
 export const wireSync = (parts: Parts): SyncManager =>
   new SyncManager({
-    create: (handle, config) => parts.core!.SyncClient!.create(handle, config),
+    create: (handle, config) =>
+      parts.core!.SyncClient!.create(handle, { ...config, fetch: parts.network.fetch }),
     baseUrl: () => parts.settings.get().serviceUrl,
     onChanges: () => cloudChanged(parts),
     onSynced() {

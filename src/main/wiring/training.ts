@@ -1,5 +1,5 @@
 import { TrainingPreference } from '../account/training-preference'
-import { serviceRoot } from '../service/request'
+import { serviceRoot } from '../service/client'
 import type { Parts } from './parts'
 
 /** The choice of whoever is signed in; the person of test runs has nothing to decide at the service. */

@@ -1,0 +1,45 @@
+import { getProxyForUrl } from 'proxy-from-env'
+import { ProxyAgent, fetch as requestThrough } from 'undici'
+
+/** As Chromium has it, an address on this computer is never asked of a proxy. */
+const OWN = /^(localhost|.*\.localhost|127(\.\d+){3}|\[::1\])$/
+
+/** The proxy that the environment names for an address, or nothing. */
+const proxyFor = (url: string): string => (OWN.test(new URL(url).hostname) ? '' : getProxyForUrl(url))
+
+const agents = new Map<string, ProxyAgent>()
+
+function agentFor(proxy: string): ProxyAgent {
+  const agent = agents.get(proxy) ?? new ProxyAgent(proxy)
+  agents.set(proxy, agent)
+  return agent
+}
+
+/** The way to an address, in the words of a proxy script. */
+export function wayTo(url: string): string {
+  const proxy = proxyFor(url)
+  if (!proxy) return 'DIRECT'
+  const { protocol, host } = new URL(proxy)
+  return `${protocol === 'http:' ? 'PROXY' : protocol.slice(0, -1).toUpperCase()} ${host}`
+}
+
+/** Chromium sets these itself, and refuses a request that brings them along. */
+const UNSAFE_HEADERS = ['content-length', 'host', 'te', 'trailer', 'transfer-encoding', 'upgrade']
+
+/** A request that takes the proxy of its address; like Electron's, it holds a body in memory before it is sent. */
+export async function fetchByProxy(input: string | Request, init?: RequestInit): Promise<Response> {
+  const request = new Request(input, init)
+  const { url, method, signal, redirect } = request
+  if (UNSAFE_HEADERS.some((name) => request.headers.has(name))) throw new Error('net::ERR_INVALID_ARGUMENT')
+  const proxy = proxyFor(url)
+  if (!proxy) return fetch(request)
+  const { status, statusText, headers, body } = await requestThrough(url, {
+    method,
+    headers: [...request.headers],
+    body: request.body && new Uint8Array(await request.arrayBuffer()),
+    signal,
+    redirect,
+    dispatcher: agentFor(proxy),
+  })
+  return new Response(body as ReadableStream | null, { status, statusText, headers: [...headers] })
+}
