@@ -135,6 +135,25 @@ test('a dictation is found by a word, opened, reported and deleted', async () =>
 
   await page.click('[data-test="dictation-delete"]')
   await page.getByText('9 results').waitFor()
+  await expect.poll(() => page.evaluate(() => document.activeElement?.textContent)).toContain('café')
+  await page.close()
+})
+
+test('a search begun further down shows its first results, and goes on in the field when it is cleared', async () => {
+  const page = await gallery.open('show=app&page=history&platform=linux&dictations=400')
+  await page.locator('[data-testid="history-row"]').first().waitFor()
+  const scrolled = () => page.evaluate(() => document.querySelector('main')!.scrollTop)
+  await page.locator('main').hover()
+  await page.mouse.wheel(0, 2500)
+  await expect.poll(scrolled).toBeGreaterThan(2000)
+  await page.keyboard.press('Control+f')
+  await page.keyboard.type('café')
+  await page.getByText(/^\d+ results/).waitFor()
+  expect(await scrolled()).toBe(0)
+
+  await page.keyboard.type(' in winter')
+  await page.click('[data-test="history-none-clear"]')
+  expect(await focused(page)).toBe('history-search')
   await page.close()
 })
 

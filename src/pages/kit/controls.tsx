@@ -83,6 +83,7 @@ interface FieldProps {
   multiline?: boolean
   autoFocus?: boolean
   disabled?: boolean
+  maxLength?: number
   type?: 'text' | 'email' | 'password'
   test?: string
 }
@@ -102,6 +103,8 @@ export function Field({
     value,
     spellCheck: false,
     className: 'input',
+    // An address or a password has no direction of its own.
+    dir: type === 'text' ? 'auto' : undefined,
     'data-test': test,
     onChange: (event: { target: { value: string } }) => onChange(event.target.value),
     ...rest,

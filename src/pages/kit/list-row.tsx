@@ -115,7 +115,7 @@ const listOf = (row: Element) => row.closest('ul, ol')
 const rowsIn = (list: Element | null) => Array.from(list?.querySelectorAll('.list-row') ?? [])
 
 /** For whoever comes back from what a row opened. */
-export const focusRow = (row: Element | null | undefined) => row && catchFocus(stopsIn(row)[0] ?? null)
+export const focusRow = (row: Element | null | undefined | '') => row && catchFocus(stopsIn(row)[0] ?? null)
 
 function passFocusOn(row: Element): void {
   if (!row.contains(document.activeElement)) return

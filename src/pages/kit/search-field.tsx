@@ -140,6 +140,7 @@ export function PageSearchField({
       <input
         ref={input}
         type="text"
+        dir="auto"
         value={text}
         placeholder={label}
         aria-label={label}
@@ -220,7 +221,15 @@ export function SearchNoMatches({ what, query, scope, test = 'search-none', onCl
   return (
     <div className="search-none" role="status" data-test={test}>
       <p>{scope ? t('shell.search.noMatchesIn', { ...shown, scope }) : t('shell.search.noMatches', shown)}</p>
-      <Button small test={`${test}-clear`} onClick={onClear}>
+      <Button
+        small
+        test={`${test}-clear`}
+        onClick={() => {
+          // The button goes with the text, and the next search begins in the field.
+          document.querySelector<HTMLElement>('.search-field input')?.focus()
+          onClear()
+        }}
+      >
         {t('shell.search.clear')}
       </Button>
     </div>

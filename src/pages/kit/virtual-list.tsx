@@ -129,6 +129,12 @@ export function VirtualList<R extends Row>(props: Props<R>) {
     follow()
   }, [offsets, hasMore])
 
+  // Where the list before it was read says nothing about this one.
+  useLayoutEffect(() => {
+    const { top } = visiblePart(list.current!)
+    if (!returning.current && top > 0) scrollerOf(list.current!).scrollTop = 0
+  }, [])
+
   // Ends before the list leaves the page: a late size would find nothing to measure.
   useLayoutEffect(() => {
     const scroller = scrollerOf(list.current!)

@@ -10,7 +10,9 @@ import type {
 import { filterBy } from '../../../shared/search'
 import { Avatar } from '../../kit/avatar'
 import { Button } from '../../kit/controls'
+import { useCaughtFocus } from '../../kit/focus'
 import { Icon } from '../../kit/icons'
+import { LoadFailure } from '../../kit/loaded'
 import { type Choose, MenuItem, MenuRule, MoreMenu } from '../../kit/menu'
 import { SearchHighlight, SearchNoMatches } from '../../kit/search-field'
 import { shortDay } from '../../kit/times'
@@ -51,6 +53,7 @@ export function MembersPanel({ detail, act, reload, query, onClearQuery, invitin
   const [sent, setSent] = useFading<number>(FADES_AFTER_MS)
   const [note, setNote] = useFading<string>(FADES_AFTER_MS)
   const { error, run } = useWorkspaceAction(act, reload)
+  const title = useCaughtFocus<HTMLHeadingElement>()
   const close = () => setOpen(null)
 
   const removed = open?.kind === 'remove' && members.find(({ personId }) => personId === open.personId)
@@ -75,7 +78,9 @@ export function MembersPanel({ detail, act, reload, query, onClearQuery, invitin
     <div className="workspace-page" data-test={`ws-members-${solo ? 'solo' : manager ? 'team' : 'member'}`}>
       <header className="workspace-head">
         <div>
-          <h1 className="workspace-title">{t('workspace.members.title')}</h1>
+          <h1 ref={title} className="workspace-title" tabIndex={-1}>
+            {t('workspace.members.title')}
+          </h1>
           <p className="workspace-line" data-test="ws-members-line">
             {solo ? t('workspace.members.onlyYou') : membersLine(detail)}
           </p>
@@ -86,14 +91,7 @@ export function MembersPanel({ detail, act, reload, query, onClearQuery, invitin
         </div>
       </header>
       <DialogNote error={error} />
-      {readErrors && (
-        <p className="workspace-failure" role="alert">
-          {readErrors.invitations}
-          <Button small onClick={reload}>
-            {t('common.retry')}
-          </Button>
-        </p>
-      )}
+      {readErrors && <LoadFailure message={readErrors.invitations} onRetry={reload} />}
 
       {!isEmpty && (
         <Group heading={solo ? undefined : t('workspace.members.title')}>

@@ -2,6 +2,9 @@ import { localeTag, t } from '../../../shared/i18n'
 import type { Member, WorkspaceDetail } from '../../../shared/records/workspace'
 import { clockTime, shortDay } from '../../kit/times'
 
+/** The service refuses a longer one. */
+export const LONGEST_WORKSPACE_NAME = 80
+
 type Role = WorkspaceDetail['workspace']['role']
 type JoinRule = WorkspaceDetail['workspace']['joinRule']
 

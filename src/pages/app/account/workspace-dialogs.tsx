@@ -10,6 +10,7 @@ import { formatCount } from '../../kit/numbers'
 import { DialogNote } from './dialog-note'
 import { InviteDialog } from './invite-dialog'
 import { useWorkspaceAction } from './use-workspace-action'
+import { LONGEST_WORKSPACE_NAME } from './workspace-detail'
 import { WorkspaceTile } from './workspace-tile'
 
 /** The dialog that the workspace menu has opened. A new workspace is named first, then people are invited to it. */
@@ -90,6 +91,7 @@ function NewWorkspaceDialog({ onClose, onCreated }: NewProps) {
         )}
         <Field
           label={t('shell.switcher.workspaceName')}
+          maxLength={LONGEST_WORKSPACE_NAME}
           value={text}
           onChange={(typed) => {
             setText(typed)

@@ -12,6 +12,7 @@ import { useWorkspaceAction } from './use-workspace-action'
 import {
   joinDomain,
   joinRuleChoices,
+  LONGEST_WORKSPACE_NAME,
   memberDisplayName,
   memberFirstName,
   roleLabel,
@@ -43,6 +44,7 @@ export function RenameWorkspaceDialog({ detail, act, onClose, onDone }: Props) {
     >
       <Field
         label={t('workspace.settings.nameDialog.label')}
+        maxLength={LONGEST_WORKSPACE_NAME}
         value={text}
         onChange={(typed) => {
           setText(typed)

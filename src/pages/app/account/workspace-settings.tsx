@@ -4,6 +4,7 @@ import { t } from '../../../shared/i18n'
 import type { WorkspaceDetail } from '../../../shared/records/workspace'
 import { Avatar } from '../../kit/avatar'
 import { Button } from '../../kit/controls'
+import { useCaughtFocus } from '../../kit/focus'
 import { Icon } from '../../kit/icons'
 import { PhotoEditor } from '../../kit/photo-editor'
 import { DialogNote } from './dialog-note'
@@ -41,6 +42,7 @@ export function WorkspaceSettingsPanel({ detail, act, go, reload }: Props) {
   const { id, name, memberCount, photo, photoUrl, deleteAt } = workspace
   const role = shownRole(detail)
   const [dialog, setDialog] = useState<OpenDialog | null>(null)
+  const title = useCaughtFocus<HTMLHeadingElement>()
   const close = () => setDialog(null)
   const dialogProps = {
     detail,
@@ -65,7 +67,7 @@ export function WorkspaceSettingsPanel({ detail, act, go, reload }: Props) {
         test="ws-photo"
         onChanged={reload}
       >
-        <h1 className="workspace-title" data-test="ws-name">
+        <h1 ref={title} className="workspace-title" dir="auto" tabIndex={-1} data-test="ws-name">
           {name}
         </h1>
         <p className="workspace-line">

@@ -1,12 +1,12 @@
 import './dictation-detail.css'
-import { useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import { type MessageKey, t } from '../../../shared/i18n'
 import type { HistoryItem } from '../../../shared/records/history'
 import { TargetAppIcon } from '../../kit/app-icon'
 import { ravvel } from '../../kit/bridge'
 import { Button } from '../../kit/controls'
 import { DictatedMailBody } from '../../kit/dictated-text'
-import { catchFocus } from '../../kit/focus'
+import { useCaughtFocus } from '../../kit/focus'
 import { MenuItem, MoreMenu } from '../../kit/menu'
 import { clockTime, dayHeading, durationLabel } from '../../kit/times'
 import { useFading } from '../../kit/use-fading'
@@ -21,8 +21,7 @@ export function DictationDetail({ item }: { item: HistoryItem }) {
     styleLabel(item.styleKind),
     item.durationMs > 0 && durationLabel(item.durationMs / 1000),
   ].filter(Boolean)
-  const title = useRef<HTMLHeadingElement>(null)
-  useEffect(() => catchFocus(title.current), [])
+  const title = useCaughtFocus<HTMLHeadingElement>()
   return (
     <article className="dictation">
       <h1 ref={title} dir="auto" tabIndex={-1} data-test="dictation-title">

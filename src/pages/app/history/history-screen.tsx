@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 import { t } from '../../../shared/i18n'
+import type { HistoryItem } from '../../../shared/records/history'
 import { focusRow } from '../../kit/list-row'
 import { PageSearchField } from '../../kit/search-field'
 import { useToday } from '../../kit/use-today'
@@ -27,7 +28,7 @@ function HistoryPages({ app, place, move, history }: ScreenProps<HistoryPlace> &
   const dialog = place.dialog && (
     <OpenDialog app={app} dialog={place.dialog} onClose={() => move({ dialog: null })} />
   )
-  useWayBack(open?.id)
+  useWayBack(open?.id, items)
   useToday()
 
   if (open) {
@@ -105,15 +106,18 @@ function HistoryPages({ app, place, move, history }: ScreenProps<HistoryPlace> &
   )
 }
 
-/** The row of a dictation takes the focus back when its page closes. */
-function useWayBack(open: string | undefined) {
+/** The row of a dictation takes the focus back when its page closes; a deleted one leaves it to the next. */
+function useWayBack(open: string | undefined, items: HistoryItem[] | null) {
+  const place = items?.findIndex((it) => it.id === open) ?? -1
+  const next = (items?.[place + 1] ?? items?.[place - 1])?.id
   useEffect(() => {
     if (!open) return
+    const rowOf = (id: string | undefined) => id && document.getElementById(historyRowId(id))
     return () => {
       // By then the list has drawn its rows.
-      requestAnimationFrame(() => focusRow(document.getElementById(historyRowId(open))))
+      requestAnimationFrame(() => focusRow(rowOf(open) || rowOf(next)))
     }
-  }, [open])
+  }, [open, next])
 }
 
 const isDialog = (action: RowAction): action is 'repolish' | 'word' =>
