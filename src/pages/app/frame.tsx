@@ -66,7 +66,9 @@ export function Crumbs({ back, onBack, title }: CrumbsProps) {
         {back}
       </button>
       <span aria-hidden="true">/</span>
-      <strong title={title}>{title}</strong>
+      <strong title={title} dir="auto">
+        {title}
+      </strong>
     </>
   )
 }

@@ -242,7 +242,9 @@ test.each([
 test('members change roles, go, and are found; invitations are sent again', async () => {
   const page = await gallery.open('show=app&platform=linux')
   await openMenu(page, 'ws-settings')
-  await page.click('[data-test="ws-row-members"]')
+  await page.locator('[data-test="ws-row-members"]').press('Enter')
+  // Whoever uses the keyboard goes on at the title of the page that they opened.
+  await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('H1')
   expect(await page.locator('[data-test="ws-more-mira.lindqvist@example.com"]').count()).toBe(0)
 
   const more = (email: string) => page.click(`[data-test="ws-more-${email}"]`)
