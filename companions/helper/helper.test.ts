@@ -1,5 +1,6 @@
 import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import dbus from 'dbus-native'
 import { build } from 'esbuild'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
 import { readSpeech } from './audio/wav'
@@ -337,6 +338,20 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
     await packaged.next('ready')
     expect(readFileSync(`/proc/${packaged.process.pid}/comm`, 'utf8')).toBe('runtime\n')
     await packaged.end()
+  })
+
+  it('learns of fields from a desktop that can tell of them only later, as at login', async () => {
+    const late = await VirtualDesktop.start()
+    onTestFinished(() => late.close())
+    const bus = dbus.createClient({ busAddress: late.env.DBUS_SESSION_BUS_ADDRESS! })
+    // Whoever has the name and knows no answer is like a bus that isn't ready.
+    await bus.requestName('org.a11y.Bus', 0)
+    const early = new HelperProcess(late.spawn('sh', [join(desktop.folder, 'ravvel-helper')]))
+    await early.next('ready')
+    bus.connection.end()
+    late.spawn('zenity', ['--entry', '--title=Late'])
+    await late.windowInFront('Late')
+    await until('the field', async () => expect(await early.call('focus')).toMatchObject({ textField: true }))
   })
 
   it('goes on as before after a command that it refuses', async () => {

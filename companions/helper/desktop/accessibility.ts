@@ -8,10 +8,17 @@ import { Field } from './field'
 
 /** An application that hangs must not hold up a dictation. */
 const CALL_MS = 400
+const SESSION_MS = 2000
 const SEARCH_MS = 300
 const LOOK_MS = 20
 /** An application that is asked about thousands of objects at once answers nothing else for seconds. */
 const MOST_OBJECTS = 400
+
+function connectTo(options: { busAddress?: string; timeout: number }): MessageBus {
+  const bus = dbus.createClient({ plainValues: true, ...options })
+  bus.connection.on('error', () => {})
+  return bus
+}
 
 /** What the desktop's applications tell about themselves, and above all which field has the keyboard. */
 export class Accessibility {
@@ -25,19 +32,31 @@ export class Accessibility {
   ) {}
 
   static async connect(): Promise<Accessibility> {
-    const session = dbus.createClient({ plainValues: true, timeout: 2000 })
-    session.connection.on('error', () => {})
+    const session = connectTo({ timeout: SESSION_MS })
+    try {
+      return await Accessibility.over(session)
+    } catch (error) {
+      session.connection.end()
+      throw error
+    }
+  }
+
+  private static async over(session: MessageBus): Promise<Accessibility> {
     const busAddress = await session.invoke<string>({
       destination: 'org.a11y.Bus',
       path: '/org/a11y/bus',
       interface: 'org.a11y.Bus',
       member: 'GetAddress',
     })
-    const client = dbus.createClient({ busAddress, plainValues: true, timeout: CALL_MS })
-    client.connection.on('error', () => {})
+    const client = connectTo({ busAddress, timeout: CALL_MS })
     const bus = new AccessibilityBus(client)
     const accessibility = new Accessibility(session, bus, await switchOn(session))
-    await accessibility.followFocus(client)
+    try {
+      await accessibility.followFocus(client)
+    } catch (error) {
+      client.connection.end()
+      throw error
+    }
     return accessibility
   }
 
