@@ -16,12 +16,12 @@ export interface CallOptions {
  * is none or it was cut off. Credentials are the caller's business.
  */
 export function callService(
-  { serviceUrl, network }: ServicePlace,
+  service: ServicePlace,
   method: Method,
   path: string,
   { body, headers, signal }: CallOptions = {},
 ): Promise<unknown> {
-  const client = new ServiceClient({ serviceUrl, network })
+  const client = new ServiceClient(service, null)
   if (!(body instanceof RawBody)) return client.json({ method, path, headers, signal, json: body })
   const { bytes, type } = body
   const typed = { 'content-type': type, ...headers }

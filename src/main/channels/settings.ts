@@ -134,8 +134,7 @@ export function settingsAnswers(deps: SettingsChannelDeps) {
     async settingsLanguages() {
       if (languages && Date.now() - languages.at < LANGUAGES_MS) return languages.list
       try {
-        const { serviceUrl, network } = deps.service
-        const client = new ServiceClient({ serviceUrl, network })
+        const client = new ServiceClient(deps.service, null)
         const { translateTo } = await client.json({ path: '/v1/languages', timeoutMs: 5000 }, Languages)
         languages = { list: translateTo, at: Date.now() }
       } catch (error) {

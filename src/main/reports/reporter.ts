@@ -127,8 +127,7 @@ export class ServiceReporter implements Reporter {
   /** Answers the status, or null without any answer. */
   private async ask(path: string, body: object, accessToken?: string): Promise<number | null> {
     const headers = accessToken ? { authorization: `Bearer ${accessToken}` } : undefined
-    const { serviceUrl, network } = this.deps
-    const client = new ServiceClient({ serviceUrl, network })
+    const client = new ServiceClient(this.deps, null)
     const call = { method: 'POST', path, headers, json: body, timeoutMs: TIMEOUT_MS } as const
     return client.read(call, async ({ status }) => status).catch(({ status }) => status || null)
   }

@@ -26,7 +26,7 @@ export interface ServiceCall {
   headers?: Record<string, string>
   /** Sent as JSON. */
   json?: unknown
-  /** Anything else to send, such as bytes or a form; made afresh for every attempt. */
+  /** Anything else to send: bytes, a form, `openAsBlob` for a file that isn't read at once. Made for each attempt. */
   body?: () => Body | Promise<Body>
   /** For the whole exchange, the answer's body included; 20 s unless it says otherwise. */
   timeoutMs?: number
@@ -46,15 +46,16 @@ export const readJson = (response: Response): Promise<unknown> => response.json(
 export const isEmpty = (headers: object): boolean => Object.keys(headers).length === 0
 
 /**
- * The one way to call the service. Every call is signed when there is `auth`, made once more after a 401 whose
- * credentials could be renewed, and ended when its time is over; whatever goes wrong, it fails with one of `failures`.
+ * The one way to call the service. Every call is signed, unless `auth` is null, and made once more after a 401 whose
+ * credentials could be renewed. It ends when its time is over, and whatever goes wrong is one of the `failures`.
  *
  * `json` answers a record and `bytes` a file. `read` reads the answer in a way of the caller's own: `readEvents` for
  * an event stream. `open` leaves the body to the caller, for audio that is played while it comes.
  */
 export class ServiceClient {
   constructor(
-    private readonly service: ServicePlace & { auth?: Credentials },
+    private readonly service: ServicePlace,
+    private readonly auth: Credentials | null,
     private readonly failures: Failures = accountFailures,
   ) {}
 
@@ -86,7 +87,7 @@ export class ServiceClient {
   }
 
   private signed<T>(call: ServiceCall, take: Take<T>): Promise<T> {
-    const { auth } = this.service
+    const { auth } = this
     if (!auth) return this.attempt(call, {}, take)
     return withRecovery(auth, async () => {
       const credentials = await auth.headers()
@@ -115,12 +116,13 @@ export class ServiceClient {
       const response = await network.fetch(url, { method, headers, body, signal: limit.signal })
       if (!response.ok) throw await this.failures.refused(response)
       const result = await take(response, limit)
-      if (!limit.isOver) return result
+      // Whoever reads an answer may take its sudden end for an empty one.
+      limit.signal.throwIfAborted()
+      return result
     } catch (error) {
       limit.end()
-      if (!limit.isOver) throw this.told(error, signal)
+      throw limit.isOver ? this.failures.late() : this.told(error, signal)
     }
-    throw this.failures.late()
   }
 
   private told(error: unknown, caller: AbortSignal | undefined): unknown {

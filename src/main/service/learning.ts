@@ -34,6 +34,6 @@ export async function autoAddedWordIds(service: ServiceAccess): Promise<string[]
 }
 
 async function answerOf(service: ServiceAccess, call: ServiceCall): Promise<Record<string, unknown>> {
-  const answer = await new ServiceClient(service).json(call).catch(() => null)
+  const answer = await new ServiceClient(service, service.auth).json(call).catch(() => null)
   return (answer as Record<string, unknown> | null | undefined) ?? {}
 }

@@ -62,7 +62,7 @@ async function send(service: ServiceAccess, upload: RawAudioUpload): Promise<boo
   // Only a signed-in person's audio is sent, never that of a device alone.
   const auth = personOnly(service.auth)
   if (isEmpty(await auth.headers())) throw new NotWanted()
-  const client = new ServiceClient({ ...service, auth })
+  const client = new ServiceClient(service, auth)
   const answer = await client.json<{ logged?: unknown } | null>({
     method: 'PUT',
     path: `/v1/dictations/${encodeURIComponent(dictationId)}/raw-audio`,

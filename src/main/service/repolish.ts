@@ -9,7 +9,7 @@ export async function repolishDictation(
   json: RepolishRequest,
 ): Promise<{ formatted: string; fallback: boolean }> {
   if (isEmpty(await service.auth.headers())) throw new Error(t('main.repolish.signInRequired'))
-  const answer = await new ServiceClient(service)
+  const answer = await new ServiceClient(service, service.auth)
     .json<Partial<RepolishResult> | null>({ method: 'POST', path: '/v1/dictations/repolish', json })
     .catch((cause) => {
       const isRefused = cause instanceof AccountFailure && cause.status > 0

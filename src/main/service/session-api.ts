@@ -52,7 +52,7 @@ export class HttpSessionApi implements SessionApi {
   private readonly client: ServiceClient
 
   constructor(private readonly service: ServiceAccess) {
-    this.client = new ServiceClient(service, dictationFailures)
+    this.client = new ServiceClient(service, service.auth, dictationFailures)
   }
 
   start(meta: CreateDictationSession, signal?: AbortSignal): Promise<DictationSession> {
@@ -111,8 +111,7 @@ export class HttpSessionApi implements SessionApi {
   }
 
   async warm(): Promise<void> {
-    const { serviceUrl, network } = this.service
-    const client = new ServiceClient({ serviceUrl, network })
+    const client = new ServiceClient(this.service, null)
     await client.bytes({ path: '/health', timeoutMs: 5000 }).catch(() => {})
   }
 }

@@ -3,13 +3,7 @@ import { StreamClientMessage } from '@ravvel/contract/stream'
 import { afterEach, describe, expect, it } from 'vitest'
 import { type WebSocket, WebSocketServer } from 'ws'
 import { until } from '../dictation/testing/until'
-import {
-  cleanContext,
-  DictationStreamClient,
-  finalizeTimeoutFor,
-  type StreamOptions,
-  streamUrl,
-} from './stream'
+import { cleanContext, DictationStreamClient, finalizeTimeoutFor, type StreamOptions } from './stream'
 import { refusal, testAccess, testAuth } from './test-service'
 import { traffic } from './traffic'
 
@@ -219,7 +213,6 @@ it('keeps the context within the limits of the contract, nearest to the cursor',
   })
 })
 
-it('waits for the text as long as its recording needs, at the stream address of the service', () => {
+it('waits for the text as long as its recording needs', () => {
   expect([0, 60_000, 2_000_000].map(finalizeTimeoutFor)).toEqual([14_000, 20_000, 120_000])
-  expect(streamUrl(' HTTPS://api.example.com/x// ')).toBe('wss://api.example.com/x/v1/dictation/stream')
 })

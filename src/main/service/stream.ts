@@ -5,11 +5,12 @@ import { WebSocket } from 'ws'
 import { z } from 'zod'
 import { notRegisteredSentence } from '../../shared/hotkey-texts'
 import { messageOf } from '../message-of'
-import { isEmpty, type ServiceAccess, serviceRoot } from './client'
+import { withRecovery } from './auth'
+import { isEmpty, type ServiceAccess } from './client'
 import type { TargetApp } from './dictation'
 import { failureFor, refusalReason, ServiceFailed } from './failure'
 import { appMember, wordsMember } from './metadata'
-import { NetworkAgent } from './network'
+import { openSocket } from './socket'
 import { countTraffic } from './traffic'
 
 /** What the start message says of the dictation. */
@@ -107,7 +108,6 @@ export class DictationStreamClient {
   isReady = false
   asrMode: string | null = null
 
-  private readonly url: string
   private socket: WebSocket | null = null
   private connecting: Promise<void> | null = null
   private meta: Promise<StreamMeta | null> = Promise.resolve(null)
@@ -127,7 +127,6 @@ export class DictationStreamClient {
   private reject!: (failure: ServiceFailed) => void
 
   constructor(private readonly options: StreamOptions) {
-    this.url = streamUrl(options.service.serviceUrl())
     this.outcome = new Promise((resolve, reject) => {
       this.succeed = resolve
       this.reject = reject
@@ -197,21 +196,14 @@ export class DictationStreamClient {
     this.fail(offline('Dictation stream was cancelled'), 'cancelled')
   }
 
-  private async connect(): Promise<void> {
-    let headers = await this.options.service.auth.headers()
-    if (isEmpty(headers) && (await this.recover())) headers = await this.options.service.auth.headers()
-    if (isEmpty(headers)) throw offline(notRegisteredSentence(process.platform))
-    try {
+  /** Credentials that weren't refused are left alone: renewing them would wait for a dead network. */
+  private connect(): Promise<void> {
+    const recover = async (reason?: string) => !this.settled && (await this.recover(reason))
+    return withRecovery({ recover }, async () => {
+      const headers = await this.options.service.auth.headers()
+      if (isEmpty(headers)) throw new ServiceFailed('offline', notRegisteredSentence(process.platform), 401)
       await this.openSocket(headers)
-    } catch (error) {
-      const { status, reason } = error as ServiceFailed
-      // Renewing credentials that weren't refused would wait for a dead network, or sign the person out.
-      if (this.settled || status !== 401 || !(await this.recover(reason))) throw error
-      headers = await this.options.service.auth.headers()
-      if (this.settled || isEmpty(headers)) throw error
-      this.log('refreshed auth after handshake failure; retrying')
-      await this.openSocket(headers)
-    }
+    })
   }
 
   /** Renews the credentials, once in the life of the stream. */
@@ -268,9 +260,7 @@ export class DictationStreamClient {
 
   private createSocket(headers: Record<string, string>): WebSocket {
     try {
-      const { network, serviceUrl } = this.options.service
-      const agent = new NetworkAgent(network, serviceUrl())
-      return new WebSocket(this.url, { headers, agent, perMessageDeflate: false })
+      return openSocket(this.options.service, '/v1/dictation/stream', headers)
     } catch (error) {
       throw offline(`Could not open WebSocket: ${messageOf(error)}`)
     }
@@ -377,9 +367,6 @@ export class DictationStreamClient {
     this.options.log?.(`stream ${this.options.sessionId}: ${line}`)
   }
 }
-
-export const streamUrl = (serviceUrl: string): string =>
-  `${serviceRoot(serviceUrl).replace(/^http(s?):/i, (_, s) => `ws${s.toLowerCase()}:`)}/v1/dictation/stream`
 
 const CONTEXT_TEXT_CHARS = 4000
 

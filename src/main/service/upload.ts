@@ -27,7 +27,7 @@ export async function uploadRecording<T>(service: ServiceAccess, upload: Recordi
     form.set('audio', new Blob([audio], { type }), name)
     return form
   }
-  const client = new ServiceClient(service, dictationFailures)
+  const client = new ServiceClient(service, service.auth, dictationFailures)
   try {
     return await client.json({ method: 'POST', path, body, timeoutMs, signal }, answer)
   } catch (error) {

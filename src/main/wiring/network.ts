@@ -6,7 +6,11 @@ import { type Network, plainNetwork } from '../service/network'
 export function openNetwork({ testing }: Launch): Network {
   if (testing && process.env.RAVVEL_NET === 'node') return plainNetwork
   return {
-    fetch: async (url, init) => net.fetch(url, init),
+    async fetch(url, init) {
+      // The platform would keep answers on the disk, as browsers do.
+      const unkept = { ...init, cache: 'no-store' }
+      return net.fetch(url, unkept)
+    },
     resolveProxy: async (url) => session.defaultSession.resolveProxy(url),
   }
 }
