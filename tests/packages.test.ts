@@ -25,8 +25,8 @@ interface Configuration {
 
 const root = join(__dirname, '..')
 const { load } = createRequire(__filename)('js-yaml') as { load(text: string): Configuration }
-/** What a WebSocket is faster with, and goes without. */
-const OPTIONAL = ['bufferutil', 'utf-8-validate']
+/** What packages look for, and go without: faster WebSockets, and colours in a terminal. */
+const OPTIONAL = ['bufferutil', 'utf-8-validate', 'supports-color']
 const configuration = load(readFileSync(join(root, 'electron-builder.yml'), 'utf8'))
 const { mac, win, linux } = configuration
 
