@@ -8,11 +8,11 @@ import type {
 } from '@ravvel/contract/core-module'
 import { search } from '@ravvel/contract/search'
 import { StyleCategory } from '@ravvel/contract/styles'
+import { countWords } from '@ravvel/contract/words'
 import type { DataFile } from '@ravvel/database/file'
 import { oneOf } from '@ravvel/database/refusal'
 import { PLACES_PER_MS } from '@ravvel/database/schema'
 import type { Row } from '@ravvel/database/sqlite'
-import { countWords } from '@ravvel/database/words'
 import { pageOf, record, wholeLimit } from './paging'
 
 const MS_PER_TYPED_WORD = 60_000 / 40

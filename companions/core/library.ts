@@ -18,6 +18,13 @@ export function libraryCalls(file: DataFile): Required<LibraryCalls> {
   return {
     listWords: (scope, page) => list('word', scope, page),
 
+    countWords: (scope) =>
+      db.get<{ words: number }>(
+        `SELECT count(*) AS words FROM word WHERE deleted_at IS NULL AND ${VISIBLE}`,
+        scope.workspaceId,
+        scope.ownerId,
+      )!.words,
+
     addWord: (scope, text, visibility) => add('word', scope, wordRow(text, visibility)),
 
     updateWord: (id, text, visibility) => change('word', id, wordRow(text, visibility)),

@@ -9,9 +9,9 @@ import type {
 } from '@ravvel/contract/core-module'
 import { LISTEN_MAX_CHARS } from '@ravvel/contract/listen'
 import { search } from '@ravvel/contract/search'
+import { countWords } from '@ravvel/contract/words'
 import type { DataFile } from '@ravvel/database/file'
 import { ofLength, refuse } from '@ravvel/database/refusal'
-import { countWords } from '@ravvel/database/words'
 import { newestFirst, record } from './paging'
 
 const GROUPS: Record<ListenGroup | 'all', { condition: string; order: string }> = {

@@ -21,6 +21,7 @@ import {
 } from './wiring/account'
 import { keepWarm, wireBar, wireBarActions, wireDictation } from './wiring/dictation'
 import { followHelper, startHelper, wireHelper } from './wiring/helper'
+import { wireHome } from './wiring/home'
 import { followUiLanguage } from './wiring/language'
 import { settleLaunch } from './wiring/launch'
 import { wireLearning } from './wiring/library'
@@ -87,6 +88,7 @@ parts.notes = noNotes
 parts.microphoneTest = noMicrophoneTest
 parts.setupSteps = noSetupSteps
 parts.listen = noListen
+parts.home = wireHome(parts)
 parts.learned = new LearnedNotice(() => parts.bar.send())
 parts.learning = wireLearning(parts)
 parts.bar = wireBar(parts)

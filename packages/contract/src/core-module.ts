@@ -119,6 +119,8 @@ export interface DictationRow
 
 export interface LibraryCalls {
   listWords(scope: Scope, page: CorePageRequest): CorePage<CoreWordRow>
+  /** As many as `listWords` lists in all. */
+  countWords?(scope: Scope): number
   addWord(scope: Scope, text: string, visibility: Visibility): CoreWordRow
   updateWord(id: string, text: string, visibility: Visibility): CoreWordRow
   deleteWord(id: string): void

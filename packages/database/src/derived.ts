@@ -1,7 +1,7 @@
 import { search } from '@ravvel/contract/search'
 import type { SyncEntity } from '@ravvel/contract/sync'
+import { countWrittenNoteWords } from '@ravvel/contract/words'
 import type { Row } from './sqlite'
-import { countWrittenNoteWords } from './words'
 
 /** The columns that follow from a row's others and never travel. */
 export const DERIVED: Partial<Record<SyncEntity, (row: Row) => Row>> = {

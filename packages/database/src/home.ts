@@ -13,6 +13,7 @@ import {
   makeWindowStats,
   meetingNotesTimeSavedMs,
 } from '@ravvel/contract/home-counting'
+import { computeStreaks, wordsListenedForItem } from '@ravvel/contract/home-summary'
 import type { DataFile } from './file'
 import { PLACES_PER_MS, QUARTER_HOUR_MS, REFILL_DAYS } from './schema'
 
@@ -240,9 +241,12 @@ export function homeCalls(file: DataFile) {
 }
 
 function wordsHeard(words: number, length: number, position: number, finished: number | null): number {
-  if (finished !== null) return words
-  if (length === 0) return 0
-  return Math.floor((words * Math.min(position, length)) / length)
+  return wordsListenedForItem({
+    wordCount: words,
+    bodyUtf16Length: length,
+    positionChars: position,
+    finished: finished !== null,
+  })
 }
 
 function isActive(day: Day): boolean {
@@ -277,17 +281,11 @@ function sum<K extends string>(items: Record<K, number>[], field: K): bigint {
   return total + BigInt(part)
 }
 
-/** Days in a row with a dictation. The current row of days lasts until the end of the day after its last. */
+/** Days in a row with a dictation. */
 function streaks(days: Day[], today: number): { currentStreakDays: number; longestStreakDays: number } {
-  let longest = 0
-  let current = 0
-  let row = 0
-  let previous = Number.NaN
-  for (const { day } of days.filter(isActive)) {
-    row = day === previous + 1 ? row + 1 : 1
-    previous = day
-    longest = Math.max(longest, row)
-    if (day === today || day === today - 1) current = row
-  }
+  const { current, longest } = computeStreaks(
+    days.filter(isActive).map(({ day }) => day),
+    today,
+  )
   return { currentStreakDays: current, longestStreakDays: longest }
 }

@@ -192,6 +192,10 @@ export class CoreStore {
     return readAll((page) => this.handle.listWords(this.scope(), page)).map(wordRow)
   }
 
+  wordCount(): number {
+    return this.handle.countWords?.(this.scope()) ?? this.listWords().length
+  }
+
   addWord(text: string, visibility: Visibility): WordRow {
     return wordRow(this.write(() => this.handle.addWord(this.scope(), text, visibility)))
   }

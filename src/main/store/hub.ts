@@ -231,6 +231,11 @@ export class StoreHub {
     return this.current.words()
   }
 
+  /** The size of the dictionary; 0 without the core module, which keeps it. */
+  wordCount(): number {
+    return this.core?.wordCount() ?? 0
+  }
+
   getSetting(key: string): Promise<string | null> {
     return this.current.getSetting(key)
   }

@@ -19,7 +19,8 @@ export function wireLinks(parts: Parts): Links {
 }
 
 /** A calendar came or went: everybody who shows meetings looks again. */
-export function calendarChanged({ notes, windows }: Parts): void {
+export function calendarChanged({ notes, home, windows }: Parts): void {
+  home.forgetMeeting()
   notes.refreshCalendar()
   windows.broadcast('calendarChanged')
 }

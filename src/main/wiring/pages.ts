@@ -2,11 +2,9 @@ import { randomUUID } from 'node:crypto'
 import { app, clipboard } from 'electron'
 import { getLocale } from '../../shared/i18n'
 import type { HistoryItem } from '../../shared/records/history'
-import { hotkeyLabel } from '../../shared/shortcuts'
 import { answer, listen } from '../channels'
 import { allAnswers, allListeners, type ChannelDeps } from '../channels/all'
 import { connectedKeyboards, keyboardSpec } from '../helper/keyboards'
-import { EMPTY_INSIGHTS, emptyHome } from '../home/empty'
 import { createCompetitorImportService } from '../library/competitor-import'
 import { log } from '../log'
 import { FAKE_FORMATTED } from '../service/fakes'
@@ -26,7 +24,7 @@ const POKE_GAP_MS = 5000
 
 /** Gives every channel of the pages its handler. */
 export function answerPages(parts: Parts): void {
-  const { settings, store, outside, windows, notes, sync, refreshes, reports, updates, helper } = parts
+  const { settings, store, outside, windows, notes, sync, refreshes, reports, updates, helper, home } = parts
   const { env, platform } = process
 
   const deps: ChannelDeps = {
@@ -79,9 +77,9 @@ export function answerPages(parts: Parts): void {
       log,
     }),
 
-    home: async () => emptyHome(hotkeyLabel(settings.get().hotkey)),
-    setTimeRange: async (range) => range,
-    insights: async () => EMPTY_INSIGHTS,
+    home: () => home.view(),
+    setTimeRange: (range) => home.setTimeRange(range),
+    insights: () => home.insights(),
 
     openJoinLink: (link) => openJoinLink(parts, link),
     isRecordingMeeting: () => notes.current !== null,

@@ -4,6 +4,7 @@ import type { Secrets } from '../account/secrets'
 import type { TrainingPreference } from '../account/training-preference'
 import type { WorkspaceClient } from '../account/workspace-client'
 import type { DictationController } from '../dictation/controller'
+import type { Home } from '../home/home'
 import type { Launch } from '../launch/launch'
 import type { Links } from '../launch/links'
 import type { LoginItemBackend } from '../launch/login-item'
@@ -71,6 +72,7 @@ export interface Parts {
   microphoneTest: MicrophoneTest
   setupSteps: SetupSteps
   listen: Listen
+  home: Home
   learned: LearnedNotice
   learning: Learning
   bar: Bar

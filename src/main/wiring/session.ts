@@ -3,7 +3,7 @@ import type { Parts } from './parts'
 
 /** A sign-in opens what is the person's; a sign-out closes it. */
 export function followSession(parts: Parts): void {
-  const { account, notes, sync, personal, store, dictation, setupSteps, microphoneTest } = parts
+  const { account, notes, sync, personal, store, dictation, setupSteps, microphoneTest, home } = parts
   const { broadcast } = parts.windows
 
   async function begin(info: SessionInfo | null): Promise<void> {
@@ -17,6 +17,7 @@ export function followSession(parts: Parts): void {
   }
 
   function end(): void {
+    home.forgetMeeting()
     dictation.endSession()
     parts.listen.reader?.stop()
     void setupSteps.dispose()

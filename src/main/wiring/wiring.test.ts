@@ -45,6 +45,7 @@ describe('a sign-out while a meeting is being recorded', () => {
       dictation: { endSession: nothing },
       setupSteps: { dispose: async () => {} },
       listen: { reader: null },
+      home: { forgetMeeting: nothing },
       microphoneTest: { stop: async () => {} },
       windows: { broadcast: nothing },
     } as unknown as Parts)

@@ -1,4 +1,4 @@
-import { ALNUM_CHAR_RE, isCjkCodePoint } from '@ravvel/contract/home-counting'
+import { ALNUM_CHAR_RE, isCjkCodePoint } from './home-counting'
 
 const KANA_OR_IDEOGRAPH = /[\u3040-\u30ff\u3400-\u4dbf\u4e00-\u9fff\uf900-\ufaff]/g
 const WORD = /[\p{L}\p{N}]+(?:['’-][\p{L}\p{N}]+)*/gu

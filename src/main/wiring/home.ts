@@ -1,0 +1,17 @@
+import { hotkeyLabel } from '../../shared/shortcuts'
+import { Home } from '../home/home'
+import { personOnly } from '../service/auth'
+import { ServiceClient } from '../service/client'
+import { accountView } from './account'
+import type { Parts } from './parts'
+
+export const wireHome = (parts: Parts): Home =>
+  new Home({
+    store: parts.store,
+    settings: parts.settings,
+    account: () => accountView(parts),
+    service: new ServiceClient(parts.service, personOnly(parts.service.auth)),
+    hotkey: () => hotkeyLabel(parts.settings.get().hotkey),
+    notes: (workspaceId) => parts.notes.all(workspaceId),
+    pokeSync: () => parts.sync.poke(),
+  })
