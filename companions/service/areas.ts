@@ -24,6 +24,9 @@ import { dictionary } from './dictionary'
 import { health } from './health'
 import { home } from './home'
 import { languages } from './languages'
+import { chunks } from './notes/chunks'
+import { enhance } from './notes/enhance'
+import { meetings } from './notes/meetings'
 import { reports } from './reports'
 import type { Area } from './server'
 import { styles } from './styles'
@@ -55,6 +58,8 @@ const ACCOUNTS = [
   calendar,
 ]
 
+const NOTES = [meetings, chunks, enhance]
+
 /** Everything that the service answers, an area a file. An area may read the tables of those above it. */
 export const AREAS: Area[] = [
   health,
@@ -72,4 +77,5 @@ export const AREAS: Area[] = [
   liveStream,
   languages,
   reports,
+  ...NOTES,
 ]

@@ -35,6 +35,8 @@ export interface ServiceOptions {
   /** Takes what a service with a mail server would send. */
   mail?: (address: string, text: string) => void
   now?: () => number
+  /** Another way to understand speech, for a test. */
+  recogniser?: Recogniser
 }
 
 /** What each area is given to register its routes and keep its data. */
@@ -69,11 +71,11 @@ export async function startService({
   warm = false,
   mail = () => {},
   now = Date.now,
+  recogniser = new Recogniser(),
 }: ServiceOptions): Promise<RunningService> {
   const db = new Database(dataFile)
   const router = new Router()
   const faults = new Faults()
-  const recogniser = new Recogniser()
   const closing: (() => void)[] = [() => recogniser.close(), () => db.close()]
   let address = ''
 

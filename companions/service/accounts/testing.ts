@@ -6,7 +6,7 @@ import { type AccountFailure, refusalOf } from '@ravvel/contract/errors'
 import { Me } from '@ravvel/contract/workspaces'
 import type { z } from 'zod'
 import type { Fault } from '../faults'
-import { type RunningService, startService } from '../server'
+import { type RunningService, type ServiceOptions, startService } from '../server'
 
 type Headers = Record<string, string>
 
@@ -16,15 +16,17 @@ export class TestService {
   readonly dataFile = join(mkdtempSync(join(tmpdir(), 'ravvel-service-')), 'service.sqlite')
   private running!: RunningService
 
-  static async start(): Promise<TestService> {
-    const service = new TestService()
+  constructor(private readonly options: Partial<ServiceOptions> = {}) {}
+
+  static async start(options?: Partial<ServiceOptions>): Promise<TestService> {
+    const service = new TestService(options)
     await service.restart()
     return service
   }
 
   async restart(): Promise<void> {
     await this.running?.close()
-    const options = { dataFile: this.dataFile, port: 0, testing: true, now: () => this.time }
+    const options = { dataFile: this.dataFile, port: 0, testing: true, now: this.now, ...this.options }
     this.running = await startService(options)
   }
 

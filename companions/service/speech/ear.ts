@@ -2,6 +2,9 @@
 export interface Phrase {
   text: string
   pauseMs: number
+  /** When its words were said; known of recordings that are understood whole. */
+  startMs?: number
+  endMs?: number
 }
 
 /** What has been understood: phrases that are settled, and words that may still change. */

@@ -4,6 +4,8 @@ import { BYTES_PER_MS, PAUSE_MS } from './ear'
 export interface Piece {
   samples: Buffer
   pauseMs: number
+  /** Where its first sound lies in the recording. */
+  soundMs: number
 }
 
 const WINDOW_MS = 50
@@ -21,7 +23,9 @@ export function cutAtPauses(samples: Buffer): Piece[] {
   let silence = 0
   const cut = (end: number, pauseMs: number) => {
     const place = (window: number) => window * WINDOW_MS * BYTES_PER_MS
-    pieces.push({ samples: samples.subarray(place(start), place(end)), pauseMs })
+    const sound = loudness.findIndex((it, window) => window >= start && it > quiet)
+    const soundMs = (sound < 0 ? start : sound) * WINDOW_MS
+    pieces.push({ samples: samples.subarray(place(start), place(end)), pauseMs, soundMs })
     start = end
   }
   for (let at = 0; at <= loudness.length; at++) {

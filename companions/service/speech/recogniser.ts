@@ -55,8 +55,8 @@ export class Recogniser {
   async understand(samples: Buffer): Promise<Phrase[]> {
     const pieces = cutAtPauses(samples)
     const said = await Promise.all(
-      pieces.map(async ({ samples, pauseMs }) => {
-        const phrases = await this.inTurn(() => this.read(samples))
+      pieces.map(async ({ samples, pauseMs, soundMs }) => {
+        const phrases = (await this.inTurn(() => this.read(samples))).map((phrase) => later(phrase, soundMs))
         return phrases.length > 0 ? followedBy(pauseMs, phrases) : [{ text: '', pauseMs }]
       }),
     )
@@ -106,6 +106,12 @@ export class Recogniser {
     return listener
   }
 }
+
+const later = ({ startMs = 0, endMs = 0, ...phrase }: Phrase, ms: number): Phrase => ({
+  ...phrase,
+  startMs: startMs + ms,
+  endMs: endMs + ms,
+})
 
 /** A listening process. What it is told before its model is loaded waits for it. */
 class Listener {

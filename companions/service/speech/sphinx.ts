@@ -85,24 +85,34 @@ export class Sphinx {
     this.call.endUtterance(this.decoder)
     const phrases: Phrase[] = []
     let words: string[] = []
-    for (const { word, ms } of this.segments()) {
+    // Silence before the first word is left out of what the library counts, so times begin with that word.
+    let first: number | undefined
+    let startMs = 0
+    let endMs = 0
+    const phrase = (pauseMs: number): Phrase => ({ text: words.join(' '), pauseMs, startMs, endMs })
+    for (const { word, atMs, ms } of this.segments()) {
       if (isSilence(word)) {
         if (words.length === 0 || (ms < BREATH_MS && word !== NEW_SENTENCE)) continue
         const pauseMs = word === NEW_SENTENCE ? Math.max(ms, PAUSE_MS) : ms
-        phrases.push({ text: words.join(' '), pauseMs })
+        phrases.push(phrase(pauseMs))
         words = []
-      } else if (!isNoise(word)) words.push(word.replace(/\(\d+\)$/, ''))
+      } else if (!isNoise(word)) {
+        first ??= atMs
+        if (words.length === 0) startMs = atMs - first
+        endMs = atMs - first + ms
+        words.push(word.replace(/\(\d+\)$/, ''))
+      }
     }
-    return words.length > 0 ? [...phrases, { text: words.join(' '), pauseMs: 0 }] : phrases
+    return words.length > 0 ? [...phrases, phrase(0)] : phrases
   }
 
-  /** Every word and silence, with its length. */
-  private *segments(): Generator<{ word: string; ms: number }> {
+  /** Every word and silence, with its place and length. */
+  private *segments(): Generator<{ word: string; atMs: number; ms: number }> {
     const { firstSegment, nextSegment, wordOf, framesOf } = this.call
     for (let at = firstSegment(this.decoder, [0]); at; at = nextSegment(at)) {
       const [first, last] = [[0], [0]]
       framesOf(at, first, last)
-      yield { word: wordOf(at), ms: (last[0]! - first[0]! + 1) * FRAME_MS }
+      yield { word: wordOf(at), atMs: first[0]! * FRAME_MS, ms: (last[0]! - first[0]! + 1) * FRAME_MS }
     }
   }
 }

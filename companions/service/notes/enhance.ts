@@ -1,0 +1,103 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import { EnhanceMeetingRequest, FinishMeeting, Meeting, type MeetingAttendee } from '@ravvel/contract/notes'
+import { refuse } from '../refusal'
+import { events } from '../router'
+import type { Area, Service } from '../server'
+import { hearTheRest, inOrder } from './chunks'
+import { described, type MeetingRow, meetingOf, shareUrl, transcriptOf } from './meetings'
+import { labelled } from './voices'
+import { type WrittenUp, writeUp } from './writeup'
+
+/** So fast is a write-up read while it appears. */
+const LINE_MS = 40
+
+/** Writes meetings up, whole or line by line. */
+export const enhance: Area = (service) => {
+  const { db, route, now } = service
+
+  route('POST /v1/notes/:id/finish', { body: FinishMeeting, answer: Meeting }, ({ params, body, caller }) =>
+    inOrder(params.id, async () => {
+      const meeting = meetingOf(service, params.id, caller.person.id)
+      refuseMissing(missingChunks(service, meeting, body.chunkCount))
+      const { typedNotes, title, endedAt, attendees } = body
+      await written(service, meeting, { typedNotes, title, endedAt, guests: attendees })
+      return described(service, meetingOf(service, params.id, caller.person.id))
+    }),
+  )
+
+  route(
+    'POST /v1/notes/:id/enhance',
+    { body: EnhanceMeetingRequest },
+    ({ params: { id }, body, caller: { person } }) => {
+      const meeting = meetingOf(service, id, person.id)
+      const missing = missingChunks(service, meeting)
+      // Asked for once: what still doesn't come is lost, and the rest deserves its notes.
+      if (missing.length > 0 && meeting.asked_for !== missing.join()) {
+        db.run('UPDATE meeting SET asked_for = ? WHERE id = ?', missing.join(), id)
+        refuseMissing(missing)
+      }
+      return events(async (send, signal) => {
+        send('status', { phase: 'analyzing' })
+        const { lines } = await inOrder(id, () =>
+          written(service, meetingOf(service, id, person.id), { endedAt: now(), ...body }),
+        )
+        send('status', { phase: 'enhancing' })
+        for (const line of lines) {
+          if (signal.aborted) return
+          send('line', line)
+          await pause(LINE_MS)
+        }
+        const done = meetingOf(service, id, person.id)
+        send('done', {
+          meeting: described(service, done),
+          enhancedLines: lines,
+          shareUrl: shareUrl(service, done),
+          shareVisibility: done.visibility,
+          shareToken: done.token,
+        })
+      })
+    },
+  )
+}
+
+/** Those below the highest, or below the count that the application gives. */
+function missingChunks({ db }: Service, { id }: MeetingRow, count?: number): number[] {
+  const numbers = db
+    .all<{ number: number }>('SELECT number FROM meeting_chunk WHERE meeting_id = ?', id)
+    .map(({ number }) => number)
+  const here = new Set(numbers)
+  const wanted = count ?? Math.max(-1, ...numbers) + 1
+  return Array.from({ length: wanted }, (_, number) => number).filter((number) => !here.has(number))
+}
+
+function refuseMissing(missing: number[]): void {
+  if (missing.length > 0)
+    refuse('conflict', `Some of the recording was not received: ${missing.join(',')}`, {
+      reason: 'missing_chunks',
+    })
+}
+
+interface Wanted extends EnhanceMeetingRequest {
+  endedAt: number
+  guests?: MeetingAttendee[]
+}
+
+async function written(service: Service, meeting: MeetingRow, wanted: Wanted): Promise<WrittenUp> {
+  await hearTheRest(service, meeting)
+  const { typedNotes: typed = meeting.typed, template = meeting.template ?? 'auto', attendees = [] } = wanted
+  const title = wanted.title?.trim() || meeting.title
+  const transcript = labelled(transcriptOf(service, meeting), JSON.parse(meeting.names))
+  const result = writeUp({ transcript, typed, title, template, attendees })
+  service.db.run(
+    `UPDATE meeting SET status = 'done', title = ?, typed = ?, template = ?, writeup = ?, lines = ?,
+     ended_at = coalesce(ended_at, ?), asked_for = NULL WHERE id = ?`,
+    title,
+    typed,
+    template,
+    JSON.stringify(result.writeup),
+    JSON.stringify(result.lines),
+    wanted.endedAt,
+    meeting.id,
+  )
+  return result
+}

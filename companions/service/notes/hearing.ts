@@ -1,0 +1,78 @@
+import type { Speaker, TranscriptLine } from '@ravvel/contract/notes'
+import { SpeechMeter } from '@ravvel/contract/speech'
+import { BYTES_PER_MS, type Phrase } from '../speech/ear'
+import { cutAtPauses } from '../speech/pauses'
+import type { Recogniser } from '../speech/recogniser'
+import { format, isOver } from '../text/format'
+
+/** A part of one channel, and its place in recorded time. */
+export interface Sound {
+  startMs: number
+  samples: Buffer
+}
+
+export const NOTHING: Sound = { startMs: 0, samples: Buffer.alloc(0) }
+
+export const hasSpeech = ({ samples }: Sound): boolean => {
+  const meter = new SpeechMeter()
+  meter.hear(new Int16Array(new Uint8Array(samples).buffer, 0, samples.length >> 1))
+  return meter.speechMs > 0
+}
+
+/**
+ * Splits off what follows the last pause: a sentence that is still going on, which is understood only together with
+ * the sound after it.
+ */
+export function untilLastPause({ startMs, samples }: Sound): { complete: Sound; rest: Sound } {
+  const rest = cutAtPauses(samples).at(-1)?.samples ?? samples
+  const length = samples.length - rest.length
+  return {
+    complete: { startMs, samples: samples.subarray(0, length) },
+    rest: { startMs: startMs + length / BYTES_PER_MS, samples: rest },
+  }
+}
+
+/** Two parts as one, when the second begins where the first ends. */
+export function joined(first: Sound, second: Sound): Sound[] {
+  if (first.samples.length === 0) return [second]
+  const gap = second.startMs - (first.startMs + first.samples.length / BYTES_PER_MS)
+  if (Math.abs(gap) > ROUNDING_MS) return [first, second]
+  return [{ startMs: first.startMs, samples: Buffer.concat([first.samples, second.samples]) }]
+}
+
+const ROUNDING_MS = 50
+
+export interface Listener {
+  recogniser: Pick<Recogniser, 'understand'>
+  speaker: Speaker
+  /** The person's own words. */
+  words: string[]
+  chunk: number
+}
+
+/** A line for each sentence. */
+export async function linesIn(
+  sound: Sound,
+  { recogniser, speaker, words, chunk }: Listener,
+): Promise<TranscriptLine[]> {
+  if (!hasSpeech(sound)) return []
+  const phrases = await recogniser.understand(sound.samples)
+  return sentences(phrases.filter(({ text }) => text)).flatMap((said) => {
+    const text = format(said, words)
+    if (!text) return []
+    const at = (ms: number | undefined) => Math.round(sound.startMs + (ms ?? 0))
+    const [startMs, endMs] = [at(said[0]!.startMs), at(said.at(-1)!.endMs)]
+    return [{ speaker, startMs, endMs: Math.max(startMs, endMs), text, chunk }]
+  })
+}
+
+function sentences(phrases: Phrase[]): Phrase[][] {
+  const all: Phrase[][] = []
+  for (const phrase of phrases) {
+    const before = all.at(-1)
+    const said = before?.map(({ text }) => text).join(' ')
+    if (!before || isOver(said!, phrase.text, before.at(-1)!.pauseMs)) all.push([phrase])
+    else before.push(phrase)
+  }
+  return all
+}

@@ -1,0 +1,197 @@
+import { randomUUID } from 'node:crypto'
+import {
+  CreateMeeting,
+  type EnhancedLine,
+  type EnhanceTemplateId,
+  Meeting,
+  type MeetingStatus,
+  type ShareVisibility,
+  type TranscriptLine,
+  type Writeup,
+} from '@ravvel/contract/notes'
+import { roleIn } from '../accounts/workspaces'
+import { refuse } from '../refusal'
+import type { Area, Service } from '../server'
+import { mayRead } from '../sync/rows'
+import { labelled, type Names, speakersOf } from './voices'
+
+/** Meetings and voice notes: what was heard, and what was written about it. */
+export const meetings: Area = (service) => {
+  const { db, migrate, now, route } = service
+  migrate('meetings', [
+    `CREATE TABLE meeting (
+      id TEXT PRIMARY KEY,
+      person_id TEXT NOT NULL REFERENCES person ON DELETE CASCADE,
+      workspace_id TEXT NOT NULL,
+      status TEXT NOT NULL DEFAULT 'recording',
+      title TEXT,
+      started_at INTEGER NOT NULL,
+      ended_at INTEGER,
+      language TEXT,
+      -- The person's own words, as a JSON list.
+      words TEXT NOT NULL,
+      typed TEXT NOT NULL DEFAULT '',
+      template TEXT,
+      writeup TEXT,
+      lines TEXT,
+      -- Who the person said the voices are, as JSON.
+      names TEXT NOT NULL DEFAULT '{}',
+      -- The missing chunks that a write-up has asked for already.
+      asked_for TEXT,
+      token TEXT NOT NULL UNIQUE,
+      visibility TEXT NOT NULL DEFAULT 'private',
+      allow_chat INTEGER NOT NULL DEFAULT 1,
+      show_transcript INTEGER NOT NULL DEFAULT 1
+    );
+    CREATE INDEX meeting_of ON meeting (person_id, started_at);
+    CREATE TABLE meeting_chunk (
+      meeting_id TEXT NOT NULL REFERENCES meeting ON DELETE CASCADE,
+      number INTEGER NOT NULL,
+      start_ms INTEGER NOT NULL,
+      duration_ms INTEGER NOT NULL,
+      silent_you INTEGER NOT NULL,
+      silent_them INTEGER NOT NULL,
+      lines TEXT NOT NULL,
+      PRIMARY KEY (meeting_id, number)
+    );
+    -- The end of each channel, whose last sentence goes on in the next chunk.
+    CREATE TABLE meeting_rest (
+      meeting_id TEXT NOT NULL REFERENCES meeting ON DELETE CASCADE,
+      speaker TEXT NOT NULL,
+      start_ms INTEGER NOT NULL,
+      base64 TEXT NOT NULL,
+      PRIMARY KEY (meeting_id, speaker)
+    );`,
+  ])
+
+  route('POST /v1/notes', { body: CreateMeeting, answer: Meeting }, ({ body, caller }) => {
+    const { id, startedAt, language, title, words = [] } = body
+    const known = db.get<MeetingRow>('SELECT * FROM meeting WHERE id = ?', id)
+    if (known && known.person_id !== caller.person.id)
+      refuse('conflict', 'This id belongs to another note', { reason: 'not_owner' })
+    if (!known)
+      db.run(
+        `INSERT INTO meeting (id, person_id, workspace_id, title, started_at, language, words, token)
+         VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
+        id,
+        caller.person.id,
+        caller.workspaceId,
+        title?.trim() || null,
+        Math.min(startedAt, now()),
+        language,
+        JSON.stringify(words),
+        newToken(),
+      )
+    return described(service, meetingOf(service, id, caller.person.id))
+  })
+
+  route('GET /v1/notes/:id', { answer: Meeting }, ({ params, query, caller }) => {
+    const meeting = described(service, meetingOf(service, params.id, caller.person.id, 'reader'))
+    const after = query.get('after')
+    if (after === null) return meeting
+    return { ...meeting, transcript: meeting.transcript.filter(({ chunk }) => chunk > Number(after)) }
+  })
+
+  route('DELETE /v1/notes/:id', {}, ({ params, caller }) => {
+    db.run('DELETE FROM meeting WHERE id = ?', meetingOf(service, params.id, caller.person.id).id)
+  })
+}
+
+/** It alone opens a shared note, so nobody may guess it. */
+export const newToken = (): string => randomUUID().replaceAll('-', '')
+
+export interface MeetingRow {
+  id: string
+  person_id: string
+  workspace_id: string
+  status: MeetingStatus
+  title: string | null
+  started_at: number
+  ended_at: number | null
+  language: string | null
+  words: string
+  typed: string
+  template: EnhanceTemplateId | null
+  writeup: string | null
+  lines: string | null
+  names: string
+  asked_for: string | null
+  token: string
+  visibility: ShareVisibility
+  allow_chat: number
+  show_transcript: number
+}
+
+/** The meeting, for its owner, or also for those who may read it. To anybody else there is none. */
+export function meetingOf(
+  service: Service,
+  id: string,
+  personId: string,
+  needs: 'owner' | 'reader' = 'owner',
+): MeetingRow {
+  const meeting = service.db.get<MeetingRow>('SELECT * FROM meeting WHERE id = ?', id)
+  if (!meeting || !mayOpen(service, meeting, personId)) return refuse('not_found', 'There is no such note')
+  if (needs === 'owner' && meeting.person_id !== personId)
+    refuse('forbidden', 'Only its owner changes a note', { reason: 'not_owner' })
+  return meeting
+}
+
+/** A note opens for its owner, for those it is shared with, and for its workspace when the link says so. */
+export function mayOpen(service: Service, meeting: MeetingRow, personId: string): boolean {
+  if (meeting.person_id === personId) return true
+  if (mayRead(service, personId, { entity: 'note', id: meeting.id })) return true
+  return meeting.visibility !== 'private' && roleIn(service, meeting.workspace_id, personId) !== undefined
+}
+
+interface ChunkRow {
+  number: number
+  duration_ms: number
+  lines: string
+}
+
+const chunksOf = ({ db }: Service, id: string): ChunkRow[] =>
+  db.all<ChunkRow>(
+    'SELECT number, duration_ms, lines FROM meeting_chunk WHERE meeting_id = ? ORDER BY number',
+    id,
+  )
+
+const linesIn = (chunks: ChunkRow[]): TranscriptLine[] =>
+  chunks
+    .flatMap(({ lines }) => JSON.parse(lines) as TranscriptLine[])
+    .sort((a, b) => a.startMs - b.startMs || a.endMs - b.endMs)
+
+/** What was said, in time order, each line with its speaker's name. */
+export function transcriptOf(service: Service, meeting: MeetingRow): TranscriptLine[] {
+  const lines = linesIn(chunksOf(service, meeting.id))
+  return meeting.writeup ? labelled(lines, JSON.parse(meeting.names) as Names) : lines
+}
+
+export function described(service: Service, meeting: MeetingRow): Meeting {
+  const chunks = chunksOf(service, meeting.id)
+  const lines = linesIn(chunks)
+  const names = JSON.parse(meeting.names) as Names
+  const people = Object.values(names).flatMap(({ personId }) => personId ?? [])
+  return {
+    id: meeting.id,
+    workspaceId: meeting.workspace_id,
+    status: meeting.status,
+    title: meeting.title,
+    startedAt: meeting.started_at,
+    endedAt: meeting.ended_at,
+    language: meeting.language,
+    recordedMs: chunks.reduce((sum, { duration_ms }) => sum + duration_ms, 0),
+    chunks: chunks.map(({ number }) => number),
+    transcript: meeting.writeup ? labelled(lines, names) : lines,
+    writeup: meeting.writeup ? (JSON.parse(meeting.writeup) as Writeup) : null,
+    speakers: meeting.writeup ? speakersOf(lines, names) : [],
+    link: `${service.address()}/n/${meeting.id}`,
+    shareUrl: shareUrl(service, meeting),
+    shareVisibility: meeting.visibility,
+    ...(meeting.template && { template: meeting.template }),
+    ...(meeting.lines && { enhancedLines: JSON.parse(meeting.lines) as EnhancedLine[] }),
+    people: [...new Set(people)],
+    costUsd: 0,
+  }
+}
+
+export const shareUrl = ({ address }: Service, { token }: MeetingRow): string => `${address()}/t/${token}`

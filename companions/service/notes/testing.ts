@@ -1,0 +1,102 @@
+import { randomUUID } from 'node:crypto'
+import { CHUNK_START_HEADER, type ChunkResult, type Meeting, type Speaker } from '@ravvel/contract/notes'
+import { type Someone, TestService } from '../accounts/testing'
+import { PAUSE_MS, type Phrase } from '../speech/ear'
+import type { Recogniser } from '../speech/recogniser'
+
+const RATE = 16_000
+const SENTENCE_MS = 2000
+
+/** A 16-bit WAV file with both channels of a meeting. */
+export function wav(you: Int16Array, them: Int16Array): Buffer {
+  const data = Buffer.alloc(you.length * 4)
+  you.forEach((sample, at) => {
+    data.writeInt16LE(sample, at * 4)
+    data.writeInt16LE(them[at]!, at * 4 + 2)
+  })
+  const header = Buffer.alloc(44)
+  header.write('RIFF')
+  header.writeUInt32LE(36 + data.length, 4)
+  header.write('WAVEfmt ', 8)
+  header.writeUInt32LE(16, 16)
+  header.writeUInt16LE(1, 20)
+  header.writeUInt16LE(2, 22)
+  header.writeUInt32LE(RATE, 24)
+  header.writeUInt32LE(RATE * 4, 28)
+  header.writeUInt16LE(4, 32)
+  header.writeUInt16LE(16, 34)
+  header.write('data', 36)
+  header.writeUInt32LE(data.length, 40)
+  return Buffer.concat([header, data])
+}
+
+const silence = (ms: number) => new Int16Array((ms * RATE) / 1000)
+const noise = (ms: number) => silence(ms).map((_, at) => (at % 40 < 20 ? 6000 : -6000))
+
+/** Two seconds of noise for each sentence, and a pause at the end. */
+const voice = (sentences: number) => {
+  const said = noise(sentences * SENTENCE_MS)
+  const all = silence(sentences * SENTENCE_MS + 1000)
+  all.set(said)
+  return all
+}
+
+/** A service that hears whatever the test says next, and a person with their meetings. */
+export class Meetings {
+  private constructor(
+    readonly service: TestService,
+    readonly mails: [address: string, text: string][],
+    private readonly next: string[],
+  ) {}
+
+  static async start(): Promise<Meetings> {
+    const next: string[] = []
+    const mails: [string, string][] = []
+    const understand = async (): Promise<Phrase[]> =>
+      (next.shift() ?? '').split(/(?<=[.?!]) /).map((text, at) => ({
+        text: text.replace(/[.]$/, '').replace(/^\p{Lu}(?=\p{Ll})/u, (it) => it.toLowerCase()),
+        pauseMs: PAUSE_MS,
+        startMs: at * SENTENCE_MS,
+        endMs: (at + 1) * SENTENCE_MS,
+      }))
+    const recogniser = { understand, warm() {}, close() {} } as unknown as Recogniser
+    const mail = (address: string, text: string) => void mails.push([address, text])
+    return new Meetings(await TestService.start({ recogniser, mail }), mails, next)
+  }
+
+  /** Records a talk; "> " begins what the other side says. Answers the note's id. */
+  async record(who: Someone, talk: string[], more: object = {}): Promise<string> {
+    const id = randomUUID()
+    await who.call('POST /v1/notes', { id, startedAt: this.service.now(), ...more })
+    let startMs = 0
+    for (const [index, line] of talk.entries()) {
+      const { durationMs } = await this.say(who, id, index, startMs, line)
+      startMs += durationMs
+    }
+    return id
+  }
+
+  say(who: Someone, id: string, index: number, startMs: number, line: string): Promise<ChunkResult> {
+    const speaker: Speaker = line.startsWith('> ') ? 'Them' : 'You'
+    const text = line.replace(/^> /, '')
+    this.next.push(text)
+    const sound = voice(text.split(/(?<=[.?!]) /).length)
+    const quiet = new Int16Array(sound.length)
+    return who.call(
+      `PUT /v1/notes/${id}/chunks/${index}`,
+      speaker === 'You' ? wav(sound, quiet) : wav(quiet, sound),
+      { 'Content-Type': 'audio/wav', [CHUNK_START_HEADER]: String(startMs) },
+    )
+  }
+
+  /** Records a talk and has it written up. */
+  async written(
+    who: Someone,
+    talk: string[],
+    more: { title?: string; typedNotes?: string } = {},
+  ): Promise<Meeting> {
+    const id = await this.record(who, talk)
+    const body = { chunkCount: talk.length, typedNotes: '', endedAt: this.service.now(), ...more }
+    return who.call(`POST /v1/notes/${id}/finish`, body)
+  }
+}

@@ -1,0 +1,38 @@
+import type { MeetingSpeaker, TranscriptLine } from '@ravvel/contract/notes'
+
+/** Who the person said a voice is. */
+export type Names = Record<string, { name: string | null; personId: string | null }>
+
+/** Voices are told apart by their channel alone: whoever is heard from the computer is one. */
+export const OTHER_SIDE = 's1'
+const UNNAMED = 'Speaker 2'
+
+const nameOf = (names: Names): string => names[OTHER_SIDE]?.name ?? UNNAMED
+
+export const labelled = (lines: TranscriptLine[], names: Names): TranscriptLine[] =>
+  lines.map((line) =>
+    line.speaker === 'You' ? { ...line, label: 'You' } : { ...line, voice: OTHER_SIDE, label: nameOf(names) },
+  )
+
+export function speakersOf(lines: TranscriptLine[], names: Names): MeetingSpeaker[] {
+  const said = lines.filter(({ speaker }) => speaker === 'Them')
+  if (said.length === 0) return []
+  const { name = null, personId = null } = names[OTHER_SIDE] ?? {}
+  const suggestions = said.flatMap(({ text }) => introduced(text) ?? [])
+  return [
+    {
+      id: OTHER_SIDE,
+      label: nameOf(names),
+      name,
+      personId,
+      suggestions: [...new Set(suggestions)].slice(0, 5),
+      turns: said.length,
+    },
+  ]
+}
+
+const INTRODUCTION =
+  /\b(?:my name is|(?:this|it) is|I am|I['’]m) (\p{Lu}\p{L}+)(?= (?:here|speaking|from)\b|[,.!]|$)/u
+
+/** The name that somebody says of themselves. */
+const introduced = (text: string): string | undefined => INTRODUCTION.exec(text)?.[1]
