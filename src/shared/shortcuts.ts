@@ -81,7 +81,7 @@ const column = (name: 'mac' | 'win' | 'linux' | 'cap') =>
 export const MAC_HOTKEY_LABEL = column('mac')
 export const WIN_HOTKEY_LABEL = column('win')
 export const LINUX_HOTKEY_LABEL = column('linux')
-const HOTKEY_CAP = column('cap')
+export const HOTKEY_CAP = column('cap')
 
 /** The platform that a hotkey's name belongs to; undefined for names that every PC shares. */
 function platformOfHotkey(hotkey: string): Platform | undefined {
@@ -382,6 +382,10 @@ export function formatKeycap(key: string, platform = 'darwin'): string {
 export function formatKeycaps(keys: string[], platform: string): string[] {
   return keys.map((key) => formatKeycap(key, platform))
 }
+
+/** Whether the helper can watch the key as one that is held while another is pressed. */
+export const isModifierCap = (cap: string, platform: string): boolean =>
+  own(keyTables(platform).mods, cap) !== undefined
 
 /** A shortcut's row: its modifiers in the platform's order, then at most one other key. */
 export function normalKeys(keys: string[], platform = 'darwin'): string[] {

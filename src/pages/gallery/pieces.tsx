@@ -3,6 +3,7 @@ import './pieces.css'
 import { type ReactNode, useMemo, useRef, useState } from 'react'
 import type { HistoryItem } from '../../shared/records/history'
 import type { Accent } from '../../shared/records/settings'
+import type { KeyboardInfo } from '../../shared/records/setup'
 import { SignInGate } from '../app/account/sign-in-gate'
 import { WorkspaceSwitcher } from '../app/account/workspace-switcher'
 import { HistoryList } from '../app/history/history-list'
@@ -20,6 +21,9 @@ import { DictatedMailBody } from '../kit/dictated-text'
 import { followAccent, followTheme } from '../kit/follow'
 import { GroupedList } from '../kit/grouped-list'
 import { ICON_NAMES, Icon, type IconName } from '../kit/icons'
+import { KeyboardPicture, MousePicture } from '../kit/keyboard'
+import { type KeysToFind, keycapCaption } from '../kit/keyboard-caption'
+import { KeycapHint } from '../kit/keyboard-hint'
 import { ListRow } from '../kit/list-row'
 import { useLive } from '../kit/live'
 import { Loaded } from '../kit/loaded'
@@ -333,6 +337,35 @@ const SECTIONS: Record<string, () => ReactNode> = {
     )
   },
 
+  keyboards: () => (
+    <>
+      <Row>
+        <KeycapHint keys={['right ⌥', 'E']} />
+        <KeycapHint keys={['right ⌥']} hotkey="rightOption" twice />
+        <KeycapHint mouse="back" hoverOnly>
+          <Button small>Back</Button>
+        </KeycapHint>
+        <MousePicture button="middle" />
+      </Row>
+      <div className="gallery-keyboards">
+        {KEYBOARDS.map(([keyboard, find]) => {
+          const { text, lit } = keycapCaption(find, keyboard)
+          return (
+            <figure key={JSON.stringify([keyboard, find])}>
+              <KeyboardPicture keyboard={keyboard} lit={lit} />
+              <figcaption>
+                {text}
+                {lit.map(({ id, where }) => (
+                  <p key={id}>{where}</p>
+                ))}
+              </figcaption>
+            </figure>
+          )
+        })}
+      </div>
+    </>
+  ),
+
   'dictated text': () => (
     <DictatedMailBody
       text={
@@ -447,6 +480,29 @@ const LISTED: Array<{ group: string; icon: IconName; title: string; line: string
   { group: 'Yesterday', icon: 'headphones', title: 'مقهى على النهر', line: 'The way there, in 12 minutes.' },
   { group: 'Words', icon: 'sparkle', title: 'pgvector', line: 'Added automatically' },
   { group: 'Words', icon: 'pencil', title: 'Lindqvist', line: 'Added by hand' },
+]
+
+const KEYBOARDS: Array<[KeyboardInfo, KeysToFind]> = [
+  [
+    { kind: 'macbook', layout: 'ansi' },
+    { keys: ['right ⌥'], hotkey: 'rightOption' },
+  ],
+  [{ kind: 'macbook', layout: 'iso' }, { keys: ['⌃', '⌥', 'E'] }],
+  [
+    { kind: 'macbook', layout: 'jis' },
+    { keys: ['fn'], hotkey: 'fn' },
+  ],
+  [{ kind: 'apple', layout: 'ansi', numpad: true }, { keys: ['fn', 'T'] }],
+  [{ kind: 'apple', layout: 'jis', numpad: true }, { keys: ['right ⌥', 'A'] }],
+  [
+    { kind: 'pc', layout: 'ansi' },
+    { keys: ['Ctrl', 'Win'], hotkey: 'ctrlWin' },
+  ],
+  [
+    { kind: 'pc', layout: 'iso', altGr: true, linux: true },
+    { keys: ['right Alt'], hotkey: 'rightAlt', twice: true },
+  ],
+  [{ kind: 'pc', layout: 'jis' }, { keys: ['right Alt', 'L'] }],
 ]
 
 const PILLS: Array<[PillState, Partial<Parameters<typeof BarPill>[0]>]> = [

@@ -3,6 +3,7 @@ import type { AccountView, Role } from '../../shared/records/account'
 import type { HistoryItem } from '../../shared/records/history'
 import type { PublicSettings } from '../../shared/records/settings'
 import type { WorkspaceDetail } from '../../shared/records/workspace'
+import { defaultHotkeyForPlatform, defaultShortcutsForPlatform } from '../../shared/shortcuts'
 import { createFakeBridge, type FakeBridge } from './fake-bridge'
 import { homeAnswers } from './home-world'
 import { listenAnswers } from './listen-world'
@@ -14,8 +15,15 @@ const wish = new URLSearchParams(location.search)
 const platform = wish.get('platform') ?? 'darwin'
 const THIS_KIND: Record<string, string> = { darwin: 'mac', win32: 'windows' }
 
+const usualKeyboard = {
+  kind: platform === 'darwin' ? 'macbook' : 'pc',
+  layout: 'ansi',
+  ...(platform === 'linux' && { linux: true }),
+}
+
 const settings = {
-  hotkey: 'rightOption',
+  hotkey: defaultHotkeyForPlatform(platform),
+  shortcuts: defaultShortcutsForPlatform(platform),
   accent: wish.get('accent') ?? 'mono',
   appearance: 'system',
   uiLanguage: 'en',
@@ -166,6 +174,8 @@ function createWorld(): FakeBridge {
     {
       themeChanged: () => theme,
       settingsGet: () => settings,
+      // `?keyboard={"kind":"apple","layout":"jis"}` is another one than usual.
+      keyboardInfo: () => JSON.parse(wish.get('keyboard') ?? JSON.stringify(usualKeyboard)),
       settingsSet: (patch) => {
         Object.assign(settings, patch)
         world.push('settingsChanged', { ...settings })
