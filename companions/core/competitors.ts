@@ -1,7 +1,13 @@
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
-import type { CompetitorSource, DetectedSource, ImportCalls, Scope } from '@ravvel/contract/core-module'
+import type {
+  CompetitorReport,
+  CompetitorSource,
+  DetectedSource,
+  ImportCalls,
+  Scope,
+} from '@ravvel/contract/core-module'
 import { parseCsvRecords } from '@ravvel/contract/csv'
 import type { DataFile } from '@ravvel/database/file'
 import { refuse } from '@ravvel/database/refusal'
@@ -20,6 +26,10 @@ const COLUMNS = {
   history: ['text', 'raw_text', 'app', 'language', 'duration_ms', 'created_at'],
 } as const
 type ExportFile = keyof typeof COLUMNS
+type Count = Exclude<keyof CompetitorReport, 'source'>
+
+/** Rows that one step takes over; the rest of the application waits that long. */
+const ROWS_AT_ONCE = 20
 
 /** How those applications store their data isn't known here, so only exported files in a folder are found. */
 export function detectCompetitors(): DetectedSource[] {
@@ -48,45 +58,59 @@ export function importCalls(file: DataFile): Required<ImportCalls> {
   const notes = noteCalls(file)
 
   return {
-    importCompetitor(request) {
+    *importCompetitor(request) {
       const { source, customDir, personId, workspaceId } = request
       const folder =
         (customDir && folderOf(source, customDir)) || refuse('not found', 'no exported files in this folder')
       const scope: Scope = { ownerId: personId, workspaceId }
-      const take = (wanted: boolean, name: ExportFile, add: (row: Row) => unknown) =>
-        wanted ? exported(folder, name).filter((row) => isAdded(() => add(row))).length : 0
+      const report = { source, wordsImported: 0, snippetsImported: 0, notesImported: 0, historyImported: 0 }
 
-      return file.db.write(() => ({
-        source,
-        wordsImported: take(request.includeDictionary, 'dictionary', ({ word }) =>
+      if (request.includeDictionary) {
+        yield* take('dictionary', 'wordsImported', ({ word }) =>
           library.addWord(scope, text(word), 'private'),
-        ),
-        snippetsImported: take(request.includeSnippets, 'snippets', ({ phrase, expansion }) =>
+        )
+      }
+      if (request.includeSnippets) {
+        yield* take('snippets', 'snippetsImported', ({ phrase, expansion }) =>
           library.addSnippet(scope, text(phrase), text(expansion), 'private'),
-        ),
-        notesImported: take(request.includeNotes, 'notes', (row) => {
-          const startedAt = time(row.created_at) ?? file.now()
-          const note = {
-            kind: 'voice' as const,
-            title: text(row.title),
-            bodyText: text(row.text),
-            transcript: '',
-          }
-          return notes.addNote(scope, { ...note, startedAt, endedAt: startedAt }, newId('note', row))
-        }),
-        historyImported: take(request.includeHistory, 'history', (row) => {
-          const spoken = {
-            formattedText: text(row.text),
-            rawText: text(row.raw_text) || text(row.text),
-            appName: text(row.app) || undefined,
-            language: text(row.language) || undefined,
-            durationMs: Number(row.duration_ms) || 0,
-            createdAt: time(row.created_at),
-          }
-          const values = dictationRow(spoken, `imported:${source}`, file.now())
-          return file.add('dictation', scope, values, newId('dictation', row))
-        }),
-      }))
+        )
+      }
+      if (request.includeNotes) yield* take('notes', 'notesImported', addNote)
+      if (request.includeHistory) yield* take('history', 'historyImported', addDictation)
+      yield { ...report }
+
+      function* take(name: ExportFile, count: Count, add: (row: Row) => unknown) {
+        const rows = exported(folder, name)
+        for (let from = 0; from < rows.length; from += ROWS_AT_ONCE) {
+          const some = rows.slice(from, from + ROWS_AT_ONCE)
+          report[count] += file.db.write(() => some.filter((row) => isAdded(() => add(row))).length)
+          yield { ...report }
+        }
+      }
+
+      function addNote(row: Row) {
+        const startedAt = time(row.created_at) ?? file.now()
+        const note = {
+          kind: 'voice' as const,
+          title: text(row.title),
+          bodyText: text(row.text),
+          transcript: '',
+        }
+        return notes.addNote(scope, { ...note, startedAt, endedAt: startedAt }, newId('note', row))
+      }
+
+      function addDictation(row: Row) {
+        const spoken = {
+          formattedText: text(row.text),
+          rawText: text(row.raw_text) || text(row.text),
+          appName: text(row.app) || undefined,
+          language: text(row.language) || undefined,
+          durationMs: Number(row.duration_ms) || 0,
+          createdAt: time(row.created_at),
+        }
+        const values = dictationRow(spoken, `imported:${source}`, file.now())
+        return file.add('dictation', scope, values, newId('dictation', row))
+      }
 
       /** The same export gives the same id; a row that was deleted since stays deleted. */
       function newId(entity: 'note' | 'dictation', row: Row): string {

@@ -1,9 +1,10 @@
-import { mkdtempSync, rmSync, statSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { DataFile } from '@ravvel/database/file'
 import { homeCalls } from '@ravvel/database/home'
 import { atMost, type Figure, median, percentile } from '../../../tests/bench/figure'
+import { importCalls } from '../competitors'
 import { dictationCalls } from '../dictations'
 import { listenCalls } from '../listen'
 import { noteCalls } from '../notes'
@@ -97,12 +98,35 @@ export async function run(): Promise<Figure[]> {
         median(times(20, () => expectRows(search(RARE_LETTERS).items, 20))),
       ),
       quick('search for one frequent letter', median(times(20, () => expectRows(search('e').items, PAGE)))),
+      atMost('longest wait during an import of 20,000 dictations', longestStepOfImport(file), 'ms', 100),
       { name: 'file', value: statSync(path).size / 1e6, unit: 'MB' },
     ]
   } finally {
     file.close()
     rmSync(folder, { recursive: true, force: true })
   }
+}
+
+/** Brings over what a busy person has in another application. */
+function longestStepOfImport(file: DataFile): number {
+  const customDir = join(mkdtempSync(join(tmpdir(), 'ravvel-bench-')), 'typeless')
+  const speak = speaker()
+  const history = Array.from({ length: 20_000 }, (_, n) => {
+    const { rawText, formattedText, createdAt } = speak(NOW - n * 60_000, false)
+    return { text: formattedText, raw_text: rawText, created_at: createdAt }
+  })
+  mkdirSync(customDir)
+  writeFileSync(join(customDir, 'history.json'), JSON.stringify(history))
+  const { personId, workspaceId } = file.identity()
+  const nothing = { includeDictionary: false, includeSnippets: false, includeNotes: false }
+  const request = { source: 'typeless', customDir, personId, workspaceId, ...nothing } as const
+  const steps = importCalls(file)
+    .importCompetitor({ ...request, includeHistory: true })
+    [Symbol.iterator]()
+  const waits: number[] = []
+  for (let isDone = false; !isDone; ) waits.push(...times(1, () => (isDone = steps.next().done === true)))
+  rmSync(customDir, { recursive: true })
+  return Math.max(...waits)
 }
 
 const quick = (name: string, value: number): Figure => atMost(name, value, 'ms', 10)

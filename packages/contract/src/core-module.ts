@@ -325,8 +325,13 @@ export interface CoreHomeSummary {
 }
 
 export interface ImportCalls {
-  /** Takes over what isn't here yet; the same export can be imported again. */
-  importCompetitor?(request: CompetitorChoice & { personId: string; workspaceId: string }): CompetitorReport
+  /**
+   * Takes over what isn't here yet, a few rows with each step, which tells what has been taken so far. An import that
+   * broke off can be begun again.
+   */
+  importCompetitor?(
+    request: CompetitorChoice & { personId: string; workspaceId: string },
+  ): Iterable<CompetitorReport>
 }
 
 export type CompetitorSource = 'wispr_flow' | 'typeless'

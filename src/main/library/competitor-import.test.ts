@@ -72,22 +72,45 @@ test('a picked folder is shown, then imported, and a second import adds nothing'
   })
   const request = { source: 'wispr_flow', customDir: folder, ...everything }
   const counts = { wordsImported: 2, snippetsImported: 1, notesImported: 0, historyImported: 2 }
-  expect(service().run(request)).toEqual({ ok: true, source: 'wispr_flow', ...counts })
+  expect(await service().run(request)).toEqual({ ok: true, source: 'wispr_flow', ...counts })
   expect(events).toEqual(['library', 'history', 'sync'])
   expect(await store.words()).toEqual(['Ravvel', 'Smith, "Jo"'])
   expect(await store.list()).toMatchObject([
     { formatted: 'Later', createdAt: 1_772_400_000_000, deviceId: 'imported:wispr_flow' },
     { formatted: 'First, then', durationMs: 1200, createdAt: Date.parse('2026-03-01T09:30:00Z') },
   ])
-  expect(service().run(request)).toMatchObject({ wordsImported: 0, snippetsImported: 0, historyImported: 0 })
+  expect(await service().run(request)).toMatchObject({
+    wordsImported: 0,
+    snippetsImported: 0,
+    historyImported: 0,
+  })
 })
 
-test('History alone isn’t sent to other devices at once', () => {
-  service().run({ source: 'wispr_flow', customDir: ' ', includeHistory: true })
+test('an import ends with its person, shows what has come, and can be repeated', async () => {
+  const history = Array.from({ length: 1000 }, (_, n) => ({ text: `Text ${n}`, created_at: 1000 + n }))
+  writeFileSync(join(folder, 'typeless/history.json'), JSON.stringify(history))
+  const request = { source: 'typeless', customDir: folder, includeHistory: true }
+  store.signIn('anna')
+  const running = service().run(request)
+  await new Promise((resolve) => setTimeout(resolve, 20))
+  store.signOut()
+  expect(await running).toEqual({ ok: false, message: 'That file could not be read.' })
+  expect(events).toEqual([expect.stringContaining('ended'), 'history'])
+  expect(await store.list()).toEqual([])
+
+  store.signIn('anna')
+  const before = (await store.list(2000)).length
+  expect(before).toBeGreaterThan(0)
+  expect(before).toBeLessThan(1000)
+  expect(await service().run(request)).toMatchObject({ ok: true, historyImported: 1000 - before })
+})
+
+test('History alone isn’t sent to other devices at once', async () => {
+  await service().run({ source: 'wispr_flow', customDir: ' ', includeHistory: true })
   expect(events.splice(0)).toEqual([
     expect.stringMatching(/^competitor import \(wispr_flow\) failed: not found/),
   ])
-  service({ env: { RAVVEL_COMPETITOR_DIR: ` ${folder} ` } }).run({
+  await service({ env: { RAVVEL_COMPETITOR_DIR: ` ${folder} ` } }).run({
     source: 'wispr_flow',
     includeHistory: true,
   })
@@ -107,11 +130,11 @@ describe('what can be imported', () => {
     expect(sources.map(({ source }) => source)).toEqual(['wispr_flow', 'typeless'])
   })
 
-  test('refusals are tested in order', () => {
+  test('refusals are tested in order', async () => {
     expect([
-      service({ ...nothing, isSignedIn: () => false }).run(null),
-      service(nothing).run(null),
-      service().run({ source: 'another' }),
+      await service({ ...nothing, isSignedIn: () => false }).run(null),
+      await service(nothing).run(null),
+      await service().run({ source: 'another' }),
     ]).toEqual([
       { ok: false, message: 'Sign in first.' },
       { ok: false, message: 'Dictionary needs the local core store, which is off.' },

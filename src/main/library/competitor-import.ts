@@ -16,7 +16,8 @@ export interface CompetitorImportDeps {
   isSignedIn(): boolean
   coreDetect?(): DetectedSource[]
   coreInspectPath?(folder: string): DetectedSource[]
-  coreImport?(choice: CompetitorChoice): CompetitorReport
+  /** Tells again and again what it has taken over so far. */
+  coreImport?(choice: CompetitorChoice): AsyncIterable<CompetitorReport>
   openFolderDialog(title: string, defaultFolder: string): Promise<string | null>
   onLibraryChanged(): void
   onNotesChanged(): void
@@ -77,16 +78,17 @@ export function createCompetitorImportService(deps: CompetitorImportDeps) {
     },
 
     /** The request comes from a page and is checked here. */
-    run(
+    async run(
       request: Partial<Record<keyof CompetitorChoice, unknown>> | null | undefined,
-    ): Result<CompetitorReport> {
+    ): Promise<Result<CompetitorReport>> {
       if (!deps.isSignedIn()) return refusal(t('main.auth.signInFirst'))
       if (!deps.coreImport) return storeUnavailable()
       const source = SOURCES.find((known) => known === request?.source)
       if (!request || !source) return refusal(t('main.store.invalid'))
       const picked = typeof request.customDir === 'string' ? request.customDir.trim() : ''
+      let report = { source, wordsImported: 0, snippetsImported: 0, notesImported: 0, historyImported: 0 }
       try {
-        const report = deps.coreImport({
+        const taken = deps.coreImport({
           source,
           customDir: picked || overrideFolder(),
           includeDictionary: Boolean(request.includeDictionary),
@@ -94,11 +96,14 @@ export function createCompetitorImportService(deps: CompetitorImportDeps) {
           includeNotes: Boolean(request.includeNotes),
           includeHistory: Boolean(request.includeHistory),
         })
-        announce(report)
+        for await (report of taken);
         return { ok: true, ...report }
       } catch (error) {
         log(`competitor import (${source}) failed: ${messageOf(error)}`)
         return refusal(t('main.import.readFailed'))
+      } finally {
+        // Also when it broke off: what has come by then stays.
+        announce(report)
       }
     },
   }

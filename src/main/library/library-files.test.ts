@@ -6,6 +6,8 @@ import * as core from '../../../companions/core'
 import { StoreHub } from '../store/hub'
 import { exportAll, importWords, type LibraryFilesDeps, pruneHistory } from './library-files'
 
+const storeOf = (store: object) => ({ longJob: () => ({ store }) })
+
 test('old dictations go, and all others are exported', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-export-'))
   const store = new StoreHub({ dataDir, mod: core, workspace: () => null })
@@ -45,14 +47,13 @@ test('an import that breaks off says so, and announces the words that it added',
   const added: string[] = []
   const libraryChanged = vi.fn()
   const deps = {
-    store: {
-      available: true,
+    store: storeOf({
       listWords: () => [{ text: 'Mira' }],
       addWord(text: string) {
         if (added.length === 2) throw new Error('database or disk is full')
         added.push(text)
       },
-    },
+    }),
     parseWords: (text: string) => text.split('\n'),
     chooseImportFile: async () => path,
     libraryChanged,
@@ -68,7 +69,7 @@ test('a list is read however it was saved, and a picture brings no words', async
   const path = join(mkdtempSync(join(tmpdir(), 'ravvel-import-')), 'words.txt')
   const added: string[] = []
   const deps = {
-    store: { available: true, listWords: () => [], addWord: (text: string) => added.push(text) },
+    store: storeOf({ listWords: () => [], addWord: (text: string) => added.push(text) }),
     parseWords: (text: string) => text.split('\n'),
     chooseImportFile: async () => path,
     libraryChanged: () => {},

@@ -8,7 +8,7 @@ import { messageOf } from '../message-of'
 import { KEEP_MS } from '../settings'
 import { coreMessage } from '../store/core'
 import { replaceLongFile } from '../store/files'
-import type { StoreHub } from '../store/hub'
+import type { LongJob, StoreHub } from '../store/hub'
 
 export interface LibraryFilesDeps {
   store: StoreHub
@@ -44,6 +44,7 @@ export async function pruneHistory(deps: LibraryFilesDeps): Promise<number> {
 /** Writes notes, History and library to one file that the person picks. */
 export async function exportAll(deps: LibraryFilesDeps): Promise<Result<{ path: string; count: number }>> {
   const { store, workspaceName, notes, chooseExportFile } = deps
+  const library = store.longJob()?.store
   const history: Omit<HistoryItem, 'audioPath'>[] = []
   for await (const items of store.historyPages()) {
     history.push(...items.map(({ audioPath: _, ...item }) => item))
@@ -53,9 +54,9 @@ export async function exportAll(deps: LibraryFilesDeps): Promise<Result<{ path: 
     workspace: workspaceName() ?? t('main.workspace.personal'),
     notes: await notes(),
     history,
-    words: store.listWords(),
-    snippets: store.listSnippets(),
-    styles: store.listStyles(),
+    words: library?.listWords() ?? [],
+    snippets: library?.listSnippets() ?? [],
+    styles: library?.listStyles() ?? [],
   }
   const name = `Ravvel export ${everything.exportedAt.slice(0, 10)}.json`
   const path = await chooseExportFile(t('main.export.dataTitle'), name)
@@ -85,17 +86,18 @@ function* jsonPieces(record: object): Generator<string> {
 /** Adds the words of a file that aren't in the dictionary yet. */
 export async function importWords(deps: LibraryFilesDeps): Promise<Result<{ count: number }>> {
   const { store, parseWords, chooseImportFile, libraryChanged, log } = deps
+  const job = store.longJob()
   const path = await chooseImportFile()
   if (!path) return { ok: false, message: t('main.import.cancelled') }
-  if (!store.available) return { ok: false, message: t('main.import.storeUnavailable') }
-  const known = new Set(store.listWords().map((word) => word.text.toLowerCase()))
+  if (!job) return { ok: false, message: t('main.import.storeUnavailable') }
   const words = parseWords(textOf(await readFile(path)), /\.csv$/i.test(path))
   let count = 0
   try {
+    const known = new Set(job.store.listWords().map((word) => word.text.toLowerCase()))
     for (const text of words) {
       if (known.has(text.toLowerCase())) continue
       known.add(text.toLowerCase())
-      if (!addWord(store, text)) continue
+      if (!addWord(job.store, text)) continue
       count += 1
       if (count % WORDS_AT_ONCE === 0) await otherWork()
     }
@@ -125,7 +127,7 @@ function decoded(bytes: Uint8Array, encoding: string): string | null {
 }
 
 /** In a very long dictionary, some words are known that weren't among those listed. */
-function addWord(store: StoreHub, text: string): boolean {
+function addWord(store: LongJob['store'], text: string): boolean {
   try {
     store.addWord(text, 'private')
     return true

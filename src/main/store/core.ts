@@ -1,3 +1,4 @@
+import { setImmediate as otherWork } from 'node:timers/promises'
 import type {
   CompetitorChoice,
   CompetitorReport,
@@ -68,6 +69,8 @@ export interface CoreStoreDeps {
   /** The workspace picked in the switcher; null for the person's own. */
   workspace(): string | null
   onWrite?(): void
+  /** The store refuses every call once this has aborted. */
+  until?: AbortSignal
 }
 
 const GRID_DAYS = 731
@@ -79,10 +82,18 @@ const MOST_ROWS = 5000
 /** The application's view of one database file. */
 export class CoreStore {
   readonly kind = 'core'
-  readonly handle: CoreHandle
 
-  constructor(private readonly deps: CoreStoreDeps) {
-    this.handle = deps.handle
+  constructor(private readonly deps: CoreStoreDeps) {}
+
+  get handle(): CoreHandle {
+    this.deps.until?.throwIfAborted()
+    return this.deps.handle
+  }
+
+  /** The same store in the workspace that is open now, for as long as `signal` doesn't abort. */
+  until(signal: AbortSignal): CoreStore {
+    const { workspaceId } = this.scope()
+    return new CoreStore({ ...this.deps, workspace: () => workspaceId, until: signal })
   }
 
   /** The workspace that the person works in. Styles and settings follow the person into every workspace. */
@@ -322,13 +333,16 @@ export class CoreStore {
     return this.handle.importCompetitor !== undefined
   }
 
-  importCompetitor({ customDir, ...choice }: CompetitorChoice): CompetitorReport {
+  /** Tells again and again what it has taken over. In between, the rest of the application gets its turn. */
+  async *importCompetitor({ customDir, ...choice }: CompetitorChoice): AsyncGenerator<CompetitorReport> {
     if (!this.handle.importCompetitor) throw new Error('competitor import is unavailable in this core build')
     const { ownerId: personId, workspaceId } = this.scope()
     const folder = customDir ? { customDir } : {}
-    const report = this.handle.importCompetitor({ ...choice, ...folder, personId, workspaceId })
-    if (report.wordsImported + report.snippetsImported + report.notesImported > 0) this.deps.onWrite?.()
-    return report
+    for (const report of this.handle.importCompetitor({ ...choice, ...folder, personId, workspaceId })) {
+      yield report
+      await otherWork()
+      this.deps.until?.throwIfAborted()
+    }
   }
 
   close(): void {

@@ -108,8 +108,35 @@ test('only what is old enough goes, and nothing of the person who signs in meanw
   hub.signOut()
   hub.signIn(BEN)
   await hub.add(said('by Ben'))
-  await expect(deleting).rejects.toThrow('another History')
+  await expect(deleting).rejects.toThrow(/^ended/)
   expect(await texts(hub)).toEqual(['by Ben'])
+})
+
+test('a long job works where it began, and ends with its person or workspace', async () => {
+  let workspace: string | null = null
+  const hub = openHub({ workspace: () => workspace })
+  expect(openHub({ prefer: 'jsonl' }).longJob()).toBeNull()
+  const changes: [string, () => void][] = [
+    ['sign-in', () => hub.signIn(ANNA)],
+    [
+      'another workspace',
+      () => {
+        workspace = 'team'
+        hub.followWorkspace()
+      },
+    ],
+    ['sign-out', () => hub.signOut()],
+    ['quit', () => hub.close()],
+  ]
+  for (const [name, change] of changes) {
+    const { store, signal } = hub.longJob()!
+    store.addWord(name, 'private')
+    hub.followWorkspace()
+    expect(store.listWords()).toContainEqual(expect.objectContaining({ text: name }))
+    change()
+    expect(signal.aborted, name).toBe(true)
+    expect(() => store.addWord('too late', 'private'), name).toThrow(/^ended/)
+  }
 })
 
 test('dictations taken while there was no core module are there again with it', async () => {

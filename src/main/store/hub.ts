@@ -54,6 +54,14 @@ export interface StoreHubOptions {
   log?(line: string): void
 }
 
+/** What a job that takes its time works with: an import, a download, a recording. */
+export interface LongJob {
+  /** Belongs to the person and the workspace of its beginning, and refuses every call once either has changed. */
+  store: CoreStore
+  /** Aborts at the same moment, for all else that the job does. */
+  signal: AbortSignal
+}
+
 const HISTORY_AT_ONCE = 200
 /** Deletions between two moments in which the rest of the application gets its turn. */
 const DELETIONS_AT_ONCE = 25
@@ -68,6 +76,9 @@ export class StoreHub {
   private readonly handles = new Map<string, CoreHandle>()
   private current: CoreStore | JsonlStore
   private person: string | null = null
+  /** What has begun for this person in this workspace. */
+  private jobs = new AbortController()
+  private jobsWorkspace: string | null
   private onWrite: () => void
   /** Ends when nothing is left to take out of the plain file. */
   private historyReturned = Promise.resolve()
@@ -78,6 +89,7 @@ export class StoreHub {
     this.mod = options.prefer === 'jsonl' ? null : options.mod
     this.onWrite = options.onWrite ?? (() => {})
     migrateLegacyStore(options.dataDir, (line) => this.log(line))
+    this.jobsWorkspace = options.workspace()
     this.map = readStoresMap(this.path('stores.json')) ?? { device: 'ravvel.db', people: {} }
     this.current = this.deviceStore()
     this.returnHistory()
@@ -148,12 +160,25 @@ export class StoreHub {
     return moved
   }
 
+  /** Null without the core module. */
+  longJob(): LongJob | null {
+    const { signal } = this.jobs
+    return this.core && { store: this.core.until(signal), signal }
+  }
+
+  /** The person may have picked another workspace. */
+  followWorkspace(): void {
+    if (this.options.workspace() !== this.jobsWorkspace) this.endJobs()
+  }
+
   signOut(): void {
+    this.endJobs()
     this.person = null
     this.current = this.deviceStore()
   }
 
   close(): void {
+    this.endJobs()
     for (const handle of this.handles.values()) {
       try {
         handle.close?.()
@@ -179,13 +204,11 @@ export class StoreHub {
    * gets its turn; when the person or the workspace changes meanwhile, it fails.
    */
   async *historyPages(before?: number): AsyncGenerator<HistoryItem[]> {
-    const { current } = this
-    const workspace = this.core?.scope().workspaceId
+    const { signal } = this.jobs
+    const store = this.longJob()?.store ?? this.current
     for (let cursor: string | undefined | null; cursor !== null; ) {
-      if (this.current !== current || this.core?.scope().workspaceId !== workspace) {
-        throw new Error('another History is shown now')
-      }
-      const page: HistoryPage = await current.page({ limit: HISTORY_AT_ONCE, cursor, before })
+      signal.throwIfAborted()
+      const page: HistoryPage = await store.page({ limit: HISTORY_AT_ONCE, cursor, before })
       // A core module that doesn't know `before` answers newer ones, too.
       yield page.items.filter(({ createdAt }) => createdAt < (before ?? Infinity))
       cursor = page.nextCursor
@@ -286,8 +309,8 @@ export class StoreHub {
     return this.core?.hasCompetitorImport ?? false
   }
 
-  importCompetitor(choice: CompetitorChoice): CompetitorReport {
-    return this.library.importCompetitor(choice)
+  importCompetitor(choice: CompetitorChoice): AsyncGenerator<CompetitorReport> {
+    return (this.longJob()?.store ?? this.library).importCompetitor(choice)
   }
 
   me(): string {
@@ -387,8 +410,15 @@ export class StoreHub {
     }
   }
 
+  private endJobs(): void {
+    this.jobs.abort(new Error('ended: another person or workspace has taken its place'))
+    this.jobs = new AbortController()
+    this.jobsWorkspace = this.options.workspace()
+  }
+
   private usePersonFile(personId: string, file: string): CoreHandle {
     const store = this.coreStore(file, this.options.workspace)
+    this.endJobs()
     this.current = store
     this.person = personId
     this.returnHistory()

@@ -140,6 +140,7 @@ export function followAccount(parts: Parts): void {
     windows.broadcast('accountChanged', shownAccount(view, launch.testPerson))
     if (view.activeWorkspaceId === workspaceId) return
     workspaceId = view.activeWorkspaceId
+    parts.store.followWorkspace()
     parts.sync.poke()
     historyChanged(parts)
     libraryChanged(parts)

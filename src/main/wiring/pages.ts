@@ -24,7 +24,7 @@ const POKE_GAP_MS = 5000
 
 /** Gives every channel of the pages its handler. */
 export function answerPages(parts: Parts): void {
-  const { settings, store, outside, windows, notes, sync, refreshes, reports, updates, helper, home } = parts
+  const { settings, store, outside, windows, notes, refreshes, reports, updates, helper, home } = parts
   const { env, platform } = process
 
   const deps: ChannelDeps = {
@@ -73,7 +73,7 @@ export function answerPages(parts: Parts): void {
       onLibraryChanged: () => libraryChanged(parts),
       onNotesChanged: () => windows.broadcast('notesChanged', ''),
       onHistoryChanged: () => historyChanged(parts),
-      onSyncedWrite: () => sync.poke(),
+      onSyncedWrite: refreshes.wrote,
       log,
     }),
 
