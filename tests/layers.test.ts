@@ -7,13 +7,14 @@ const LAYERS: Record<string, string[]> = {
   'packages/contract': [],
   'packages/i18n': [],
   'packages/database': ['packages/contract'],
-  'src/shared': ['packages/contract', 'packages/i18n'],
+  'packages/markdown': [],
+  'src/shared': ['packages/contract', 'packages/i18n', 'packages/markdown'],
   'src/bridge': ['src/shared'],
-  'src/main': ['src/shared', 'packages/contract', 'packages/i18n'],
-  'src/pages': ['src/shared', 'packages/contract', 'packages/i18n'],
+  'src/main': ['src/shared', 'packages/contract', 'packages/i18n', 'packages/markdown'],
+  'src/pages': ['src/shared', 'packages/contract', 'packages/i18n', 'packages/markdown'],
   'companions/core': ['packages/contract', 'packages/database'],
   'companions/helper': ['packages/contract'],
-  'companions/service': ['packages/contract', 'packages/database'],
+  'companions/service': ['packages/contract', 'packages/database', 'packages/markdown'],
   'companions/host': [],
 }
 

@@ -1,0 +1,7 @@
+export * from './blocks'
+export * from './document'
+export * from './html'
+export * from './inline'
+export * from './paste'
+export * from './plain'
+export * from './write'
