@@ -39,7 +39,7 @@ function brandOf(name?: string | null, bundleId?: string | null): Brand | null {
   return (Object.keys(BRANDS) as Brand[]).find((brand) => BRANDS[brand].pattern.test(app)) ?? null
 }
 
-function BrandTile({ brand, size }: { brand: Brand; size: number }) {
+export function BrandTile({ brand, size }: { brand: Brand; size: number }) {
   const { name, letter, color } = BRANDS[brand]
   return (
     <span

@@ -1,46 +1,121 @@
-import { t, tParts } from '../../../shared/i18n'
-import { BarPill } from '../../bar/pill'
-import { Button, KeyCap } from '../../kit/controls'
-import type { IconName } from '../../kit/icons'
-import { PermissionBanner, usePermissionNotice } from '../../kit/permission'
-import type { App } from '../app'
+import { useEffect, useRef, useState } from 'react'
+import { hotkeyDisplayName, hotkeyKeycaps } from '../../../shared/hotkey-texts'
+import { t } from '../../../shared/i18n'
+import type { HomeView, NextThing } from '../../../shared/records/home'
+import {
+  defaultHotkeyForPlatform,
+  defaultShortcutsForPlatform,
+  formatKeycaps,
+} from '../../../shared/shortcuts'
+import { ravvel } from '../../kit/bridge'
+import { useLive } from '../../kit/live'
+import { LoadFailure } from '../../kit/loaded'
+import { usePermissionNotice } from '../../kit/permission'
+import { useSettings } from '../../kit/use-settings'
+import type { App, ScreenProps } from '../app'
 import { Frame } from '../frame'
-import { historyExampleItems } from '../history/rows'
-import { type Example, Examples } from '../placeholder'
+import { type HomeGo, HomePage } from './home-page'
+import type { HomePlace } from './place'
+import { dismissResume, isResumeDismissed, readResumeDismissals } from './resume-dismissals'
 
-export function HomeScreen({ app: { frame, hotkey, go } }: { app: App }) {
-  const notice = usePermissionNotice()
+/** A recording tells of itself all the time; Home reads once for all that comes within this time. */
+const GATHER_MS = 400
+const REFRESH_MS = 60_000
+
+const everyMinute = (again: () => void) => {
+  const timer = setInterval(again, REFRESH_MS)
+  return () => clearInterval(timer)
+}
+
+const news = {
+  gatherMs: GATHER_MS,
+  changes: [
+    ravvel.history.onChanged,
+    ravvel.account.onChanged,
+    ravvel.library.onChanged,
+    ravvel.notes.onChanged,
+    ravvel.listen.onChanged,
+    ravvel.settings.onChanged,
+    everyMinute,
+  ],
+}
+
+export function HomeScreen({ app }: ScreenProps<HomePlace>) {
+  const home = useLive(ravvel.home.get, news)
+  const insights = useLive(ravvel.insights.get, news)
+  const settings = useSettings()
+  const permission = usePermissionNotice()
+  const [dismissals, setDismissals] = useState(readResumeDismissals)
+  const next = useKeptMilestone(home.value?.next ?? null)
+  const go = ways(app)
+  const { platform } = ravvel
+  const { hotkey = defaultHotkeyForPlatform(platform), shortcuts = defaultShortcutsForPlatform(platform) } =
+    settings.value ?? {}
+
+  const closeNotice = () => void ravvel.settings.set({ hotkeyNotice: 'seen' }).then(settings.take, () => {})
+
   return (
-    <Frame {...frame} active="home">
-      <div className="page-column">
-        {notice && <PermissionBanner key={notice.permission} notice={notice} />}
-        <HomePlaceholder hotkey={hotkey} onHistory={() => go('history')} />
-      </div>
+    <Frame {...app.frame} active="home">
+      {home.value ? (
+        <HomePage
+          view={{ ...home.value, next, resume: stillOffered(home.value, dismissals) }}
+          insights={insights.value}
+          hotkeyKeys={hotkeyKeycaps(hotkey, platform)}
+          listenKeys={formatKeycaps(shortcuts.listen, platform)}
+          go={go}
+          permission={permission}
+          onDismissResume={(resume) => setDismissals((it) => dismissResume(it, resume))}
+          hotkeyNotice={
+            settings.value?.hotkeyNotice === 'pending'
+              ? {
+                  keyLabel: hotkeyDisplayName(hotkey, platform),
+                  onDismiss: closeNotice,
+                  onChange() {
+                    closeNotice()
+                    go.shortcuts()
+                  },
+                }
+              : null
+          }
+          teamNudge={settings.value?.hotkeyNotice === 'pending' ? null : app.teamNudge}
+          me={app.account}
+          onAccount={() => app.go('settings', 'account')}
+          onTimeRangeChange={(range) => {
+            home.take({ ...home.value!, preferredRange: range })
+            ravvel.home.setTimeRange(range).catch(() => {})
+          }}
+          shortcuts={null}
+          mobile={null}
+        />
+      ) : (
+        home.error && (
+          <div className="page-column">
+            <LoadFailure message={t('home.loadFailed')} onRetry={home.again} />
+          </div>
+        )
+      )}
     </Frame>
   )
 }
 
-const HOME_ICONS: IconName[] = ['mail', 'speech', 'terminal']
-const SPOKEN = [0.3, 0.5, 0.9, 0.7, 0.4, 0.8, 0.6, 0.95, 0.7]
+const ways = ({ go }: App): HomeGo => ({
+  history: (id) => go('history', id),
+  words: () => go('dictionary'),
+  practice: () => ravvel.setup.run(),
+  notes: (id) => go('notes', id),
+  listen: (id) => go('listen', id),
+  meeting: (context) => go('notes', 'new-meeting', context),
+  shortcuts: () => go('settings', 'shortcuts'),
+})
 
-/** Home until it has its figures: how to dictate, and what comes of it. */
-function HomePlaceholder({ hotkey, onHistory }: { hotkey: string; onHistory: () => void }) {
-  const dictated = historyExampleItems().map(
-    ({ formatted, appName }, place): Example => [HOME_ICONS[place]!, formatted, appName!],
-  )
-  return (
-    <div className="placeholder" data-test="placeholder">
-      <section className="home-lead">
-        <div className="home-pill" inert>
-          <BarPill state="listen" secs={7} levels={SPOKEN} quiet={false} hotkey={hotkey} />
-        </div>
-        <h1>{tParts('home.next.first.title', { hotkey: <KeyCap key="hotkey">{hotkey}</KeyCap> })}</h1>
-        <p>{t('setup.test.body.nothing')}</p>
-        <Button small icon="history" onClick={onHistory}>
-          {t('shell.placeholder.openHistory')}
-        </Button>
-      </section>
-      <Examples examples={dictated} />
-    </div>
-  )
+const stillOffered = ({ resume }: HomeView, dismissals: ReturnType<typeof readResumeDismissals>) =>
+  resume && !isResumeDismissed(dismissals, resume) ? resume : null
+
+/** A milestone comes in one answer only, but Home reads again at once: it stays until Home is left. */
+function useKeptMilestone(next: NextThing | null): NextThing | null {
+  const milestone = useRef<NextThing | null>(null)
+  useEffect(() => {
+    if (next?.kind === 'milestone') milestone.current = next
+  }, [next])
+  return next === null || next.kind === 'names' ? (milestone.current ?? next) : next
 }

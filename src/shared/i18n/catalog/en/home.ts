@@ -68,6 +68,7 @@ export default {
   'home.listenOutcome.readyToPlay': 'Ready to play',
   'home.listenOutcome.savedInListen': 'Saved in Listen',
   'home.listenOutcome.underMinuteListened': 'Under 1 min listened',
+  'home.loadFailed': 'Could not load Home.',
   'home.mobile.cta': 'Get app',
   'home.mobile.modal.emailLinkTo': 'Email link to {email}',
   'home.mobile.modal.emailMeLink': 'Email me the link',
