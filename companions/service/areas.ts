@@ -24,6 +24,7 @@ import { dictionary } from './dictionary'
 import { health } from './health'
 import { home } from './home'
 import { languages } from './languages'
+import { ask } from './notes/ask'
 import { chunks } from './notes/chunks'
 import { enhance } from './notes/enhance'
 import { meetings } from './notes/meetings'
@@ -58,7 +59,7 @@ const ACCOUNTS = [
   calendar,
 ]
 
-const NOTES = [meetings, chunks, enhance]
+const NOTES = [meetings, chunks, enhance, ask]
 
 /** Everything that the service answers, an area a file. An area may read the tables of those above it. */
 export const AREAS: Area[] = [

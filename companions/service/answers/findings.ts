@@ -3,6 +3,8 @@ import type { Sentence } from './sentences'
 /** Something that a person took on, or was asked to do. */
 export interface Task<S extends Sentence = Sentence> {
   text: string
+  /** In the speaker's own words, without what led to it. */
+  words: string
   /** "You", another speaker, or a name that was said; null when it was nobody in particular. */
   owner: string | null
   said: S
@@ -88,7 +90,7 @@ export function tasksIn<S extends Sentence>(sentences: S[]): Task<S>[] {
         named: found.name!,
         nobody: null,
       }
-      return [{ text: asNote(found.task, said.speaker), owner: owners[owner], said }]
+      return [{ text: asNote(found.task, said.speaker), words: found.task, owner: owners[owner], said }]
     }
     return []
   })

@@ -1,7 +1,8 @@
-import type { Meeting } from '@ravvel/contract/notes'
+import { EnhanceTemplateId, type Meeting } from '@ravvel/contract/notes'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Someone } from '../accounts/testing'
 import { Meetings } from './testing'
+import { writeUp } from './writeup'
 
 let meetings: Meetings
 let anna: Someone
@@ -70,5 +71,72 @@ describe('a recording', () => {
     expect(await put('0', Buffer.from('RIFF and nothing else'))).toBe('415 unsupported_format')
     expect(await put('0', Buffer.alloc(0), 'soon')).toBe('400 bad_request')
     expect(await put('1000', Buffer.alloc(0))).toBe('400 bad_request')
+  })
+})
+
+describe('a write-up', () => {
+  const headings = (lines: { kind: string; text: string }[]) =>
+    lines.filter(({ kind }) => kind === 'heading').map(({ text }) => text)
+
+  it('begins with what was typed, and names who does what', async () => {
+    const { writeup, enhancedLines, status } = await meetings.written(anna, TALK, {
+      typedNotes: '- launch date',
+    })
+    expect(status).toBe('done')
+    expect(enhancedLines!.slice(1, 3)).toEqual([
+      { kind: 'bullet', text: 'launch date', from: 'typed' },
+      { kind: 'subbullet', text: 'We decided to launch on the fourth of march.', from: 'transcript' },
+    ])
+    expect(writeup).toMatchObject({
+      decisions: ['Launch on the fourth of march'],
+      actionItems: [
+        { text: 'Book the room for Friday', owner: 'Speaker 2' },
+        { text: 'Send the budget to Anna', owner: 'Speaker 2' },
+      ],
+    })
+  })
+
+  it('arrives line by line, and then whole', async () => {
+    const id = await meetings.record(anna, TALK)
+    const response = await fetch(`${meetings.service.address}/v1/notes/${id}/enhance`, {
+      method: 'POST',
+      headers: anna.headers,
+      body: JSON.stringify({ template: 'executive' }),
+    })
+    const events = [...(await response.text()).matchAll(/^event: (\w+)\ndata: (.*)$/gm)]
+    const lines = events.filter(([, name]) => name === 'line').map(([, , data]) => JSON.parse(data!))
+    const done = JSON.parse(events.at(-1)![2]!)
+    expect(done).toMatchObject({ enhancedLines: lines, meeting: { status: 'done', template: 'executive' } })
+    expect(headings(lines)).toEqual(['Bottom line', 'Decisions', 'Action items'])
+  })
+
+  it('looks different for each kind of meeting', () => {
+    const talk = [
+      'Yesterday I finished the login page.',
+      'I feel tired because of the workload.',
+      'Your feedback about the page helped me.',
+      'The customer needs an import for invoices.',
+      'We are blocked by the old server.',
+      'The price is forty dollars for each person.',
+    ]
+    const transcript = talk.map((text, at) => ({
+      speaker: 'You' as const,
+      startMs: at * 1000,
+      endMs: at * 1000 + 900,
+      text,
+      chunk: 0,
+    }))
+    const shapes = EnhanceTemplateId.options
+      .filter((template) => template !== 'auto')
+      .map((template) =>
+        headings(writeUp({ transcript, typed: '', title: null, template, attendees: [] }).lines).join(', '),
+      )
+    expect(shapes).toEqual([
+      'Key points',
+      'Check-in, Feedback, Discussed',
+      'Requirements, Budget and timing, Discussed',
+      'Done, Blockers',
+      'Bottom line, Risks',
+    ])
   })
 })

@@ -79,7 +79,8 @@ export class Meetings {
   say(who: Someone, id: string, index: number, startMs: number, line: string): Promise<ChunkResult> {
     const speaker: Speaker = line.startsWith('> ') ? 'Them' : 'You'
     const text = line.replace(/^> /, '')
-    this.next.push(text)
+    // A chunk that came before is never heard.
+    this.next.splice(0, this.next.length, text)
     const sound = voice(text.split(/(?<=[.?!]) /).length)
     const quiet = new Int16Array(sound.length)
     return who.call(

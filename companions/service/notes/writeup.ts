@@ -1,12 +1,13 @@
-import type {
-  ActionItem,
-  EnhancedLine,
-  EnhanceTemplateId,
-  TranscriptLine,
-  Writeup,
-} from '@ravvel/contract/notes'
+import type { EnhancedLine, EnhanceTemplateId, TranscriptLine, Writeup } from '@ravvel/contract/notes'
 import { capital, decisionsIn, questionsIn, tasksIn } from '../answers/findings'
-import { isSmallTalk, mostTelling, type Sentence, sentencesIn, subjectsOf } from '../answers/sentences'
+import {
+  isSmallTalk,
+  mostTelling,
+  type Sentence,
+  sentencesIn,
+  subjectsOf,
+  topicOf,
+} from '../answers/sentences'
 
 export interface Material {
   /** The transcript with its speakers' names. */
@@ -35,6 +36,8 @@ interface Section {
   heading: string
   /** What belongs here; absent: whatever says most. */
   about?: RegExp
+  /** Chooses before the others. */
+  first?: boolean
   most: number
   /** Begins each line with who said it. */
   named?: boolean
@@ -42,12 +45,14 @@ interface Section {
   prose?: boolean
 }
 
-/** What each kind of meeting is read for. A sentence stands in the first section that it fits. */
-const SECTIONS: Record<Template, Section[]> = {
-  general: [{ heading: 'Key points', most: 10 }],
+type Finding = 'decisions' | 'tasks' | 'questions'
+
+/** What each kind of meeting is read for, in the order in which it is written. */
+const SECTIONS: Record<Template, (Section | Finding)[]> = {
+  general: [{ heading: 'Key points', most: 10 }, 'decisions', 'tasks', 'questions'],
   one_on_one: [
     {
-      heading: 'How things are going',
+      heading: 'Check-in',
       about:
         /\b(feel|feeling|felt|happy|tired|busy|stress|stressful|overwhelmed|enjoy|difficult|hard|fun|proud|motivated|workload|holiday)\b/i,
       most: 5,
@@ -56,66 +61,87 @@ const SECTIONS: Record<Template, Section[]> = {
       heading: 'Feedback',
       about:
         /\b(feedback|well done|great job|good job|appreciate|improve|better|instead|helped|helpful|could have)\b/i,
+      first: true,
       most: 5,
     },
     {
       heading: 'Growth',
       about:
         /\b(learn|learning|career|goal|goals|role|promotion|training|course|responsibility|mentor|grow)\b/i,
+      first: true,
       most: 5,
     },
-    { heading: 'Also discussed', most: 5 },
+    { heading: 'Discussed', most: 5 },
+    'decisions',
+    'tasks',
   ],
   sales: [
     {
-      heading: 'What they need',
+      heading: 'Pain points',
       about:
-        /\b(need|needs|looking for|want|wants|problem|challenge|struggle|struggling|goal|currently|today we)\b/i,
+        /\b(problem|challenge|struggle|struggling|slow|manual|manually|error|errors|lose|losing|waste|hard|expensive|frustrat\w+|too (?:much|many|long))\b/i,
+      first: true,
+      most: 6,
+    },
+    {
+      heading: 'Requirements',
+      about:
+        /\b(need|needs|looking for|want|wants|require|requires|must|important|asked for|would like|integrat\w+|support)\b/i,
       most: 6,
     },
     {
       heading: 'Budget and timing',
       about:
-        /\b(budget|price|pricing|cost|costs|dollars?|euros?|pounds?|pay|contract|quarter|month|deadline|start|sign)\b|[$€£]/i,
+        /\b(budget|price|pricing|cost|costs|dollars?|euros?|pounds?|pay|contract|quarter|month|deadline|sign)\b|[$€£]/i,
+      first: true,
       most: 5,
     },
     {
       heading: 'Concerns',
-      about:
-        /\b(concern|concerned|worried|worry|expensive|risk|but|however|competitor|already have|security|approval)\b/i,
+      about: /\b(concern|concerned|worried|worry|risk|however|competitor|already have|security|approval)\b/i,
       most: 5,
     },
-    { heading: 'Also discussed', most: 4 },
+    { heading: 'Discussed', most: 4 },
+    'decisions',
+    'tasks',
+    'questions',
   ],
   standup: [
-    {
-      heading: 'Blockers',
-      about:
-        /\b(block|blocked|blocker|stuck|waiting for|waiting on|can['’]?not|can['’]t|broken|fails|failing|problem|issue)\b/i,
-      most: 8,
-      named: true,
-    },
     {
       heading: 'Done',
       about:
         /\b(yesterday|finished|completed|done|fixed|merged|shipped|released|wrote|solved|I (?:did|made|worked))\b/i,
-      most: 10,
+      most: 12,
       named: true,
     },
     {
       heading: 'Next',
       about: /\b(today|tomorrow|next|will|going to|plan|planning|continue|start)\b/i,
-      most: 10,
+      most: 12,
       named: true,
     },
+    {
+      heading: 'Blockers',
+      about:
+        /\b(block|blocked|blocker|stuck|waiting for|waiting on|can['’]?not|can['’]t|broken|fails|failing|problem|issue)\b/i,
+      first: true,
+      most: 8,
+      named: true,
+    },
+    'decisions',
+    'tasks',
   ],
   executive: [
-    { heading: 'Summary', most: 3, prose: true },
+    { heading: 'Bottom line', most: 3, prose: true },
+    'decisions',
     {
       heading: 'Risks',
-      about: /\b(risk|risks|delay|delayed|late|concern|problem|issue|blocked|over budget|behind|worried)\b/i,
+      about:
+        /\b(risk|risks|delay|delayed|late|concern|problem|issue|blocked|over budget|behind|worried|too small)\b/i,
+      first: true,
       most: 3,
     },
+    'tasks',
   ],
 }
 
@@ -141,75 +167,129 @@ export function writeUp({ transcript, typed, title, template, attendees }: Mater
   const written = notes
     .filter(({ kind }) => kind !== 'heading')
     .map((source): Sentence<EnhancedLine> => ({ text: source.text, source }))
-  const used = new Set<Sentence>()
   const decisions = [...decisionsIn(written), ...decisionsIn(said)]
   const tasks = [...tasksIn(written), ...tasksIn(said)]
-  for (const { said } of [...decisions, ...tasks]) used.add(said)
-  // A decision also stands under the note that it is about.
-  const told = new Set<Sentence>(tasks.map(({ said }) => said))
 
-  const lines: EnhancedLine[] = []
-  const heading = (text: string) => lines.push({ kind: 'heading', text, from: 'transcript' })
-  const bullet = (text: string, from: EnhancedLine['from'] = 'transcript') =>
-    lines.push({ kind: 'bullet', text, from })
-
-  if (notes.length > 0 && notes[0]!.kind !== 'heading') heading('Notes')
-  for (const note of notes) {
-    lines.push(note)
-    if (note.kind === 'heading') continue
-    for (const more of saidAbout(note.text, said, told)) {
-      told.add(more)
-      used.add(more)
-      lines.push({ kind: 'subbullet', text: plain(more.text), from: 'transcript' })
-    }
-  }
-  for (const { heading: name, about, most, named, prose } of SECTIONS[kind]) {
-    const open = said.filter((it) => !used.has(it) && !it.text.endsWith('?') && !isSmallTalk(it.text))
-    const chosen = about
-      ? open.filter(({ text }) => about.test(text) && subjectsOf(text).length > 1).slice(0, most)
-      : mostTelling(open, most)
-    if (chosen.length === 0) continue
-    heading(name)
-    for (const it of chosen) {
-      used.add(it)
-      const text = named ? `${it.speaker}: ${plain(it.text)}` : plain(it.text)
-      lines.push({ kind: prose ? 'text' : 'bullet', text, from: 'transcript' })
-    }
-  }
-  const sections = sectionsOf(lines)
-  if (decisions.length > 0) heading('Decisions')
-  for (const { text, said } of decisions) bullet(text, sourceOf(said))
-  if (tasks.length > 0) heading('Action items')
-  for (const { text, owner, said } of tasks) bullet(owner ? `${text} (${owner})` : text, sourceOf(said))
-  const questions = kind === 'executive' ? [] : questionsIn(said.filter((it) => !used.has(it))).slice(-5)
-  const open = questions.filter(({ text }) => !isSmallTalk(text) && subjectsOf(text).length > 1)
-  if (open.length > 0) {
-    heading('Questions raised')
-    for (const { text } of open) bullet(plain(text))
-  }
-  const actionItems: ActionItem[] = tasks.map(({ text, owner, said }) => ({
-    text,
-    owner,
-    from: sourceOf(said),
-  }))
-  const people = [
-    ...attendees.map((it) => it.replace(/ *<[^>]*>/, '').trim()),
-    ...transcript.flatMap(({ speaker, label }) =>
-      speaker === 'Them' && label && !/\d$/.test(label) ? label : [],
+  const typedLines = withWhatWasSaid(notes, said, new Set(tasks.map(({ said }) => said)))
+  const used = new Set<Sentence>(
+    [...decisions, ...tasks, ...typedLines.about].map((it) => ('said' in it ? it.said : it)),
+  )
+  const sections = sectionsFor(kind, said, used)
+  const found: Record<Finding, EnhancedLine[]> = {
+    decisions: under(
+      'Decisions',
+      decisions.map(({ text, said }) => bullet(text, sourceOf(said))),
     ),
-    ...tasks.flatMap(({ owner }) => (owner && owner !== 'You' && !/\d$/.test(owner) ? owner : [])),
-  ]
+    tasks: under(
+      'Action items',
+      tasks.map(({ text, owner, said }) => bullet(owner ? `${text} (${owner})` : text, sourceOf(said))),
+    ),
+    questions: under(
+      'Questions raised',
+      questionsIn(said.filter((it) => !used.has(it)))
+        .filter(({ text }) => !isSmallTalk(text) && subjectsOf(text).length > 1)
+        .slice(-5)
+        .map(({ text }) => bullet(plain(text))),
+    ),
+  }
+  const shown = SECTIONS[kind].map((it) => (typeof it === 'string' ? found[it] : (sections.get(it) ?? [])))
+  const discussed = [...typedLines.lines, ...[...sections.values()].flat()]
   return {
-    lines,
+    lines: [...typedLines.lines, ...shown.flat()],
     writeup: {
       title: title?.trim() || titleFor(said, notes) || 'Meeting notes',
-      sections,
+      sections: asSections(discussed),
       decisions: decisions.map(({ text }) => text),
-      actionItems,
-      people: [...new Set(people.filter(Boolean))].slice(0, 30),
+      actionItems: tasks.map(({ text, owner, said }) => ({ text, owner, from: sourceOf(said) })),
+      people: peopleIn(transcript, tasks, attendees),
       model: 'ravvel-local',
     },
   }
+}
+
+const bullet = (text: string, from: EnhancedLine['from'] = 'transcript'): EnhancedLine => ({
+  kind: 'bullet',
+  text,
+  from,
+})
+
+const under = (heading: string, lines: EnhancedLine[]): EnhancedLine[] =>
+  lines.length > 0 ? [{ kind: 'heading', text: heading, from: 'transcript' }, ...lines] : []
+
+/** The typed notes, each with the sentences that it was about. */
+function withWhatWasSaid(notes: EnhancedLine[], said: Said[], told: Set<Sentence>) {
+  const about: Said[] = []
+  const lines = notes.flatMap((note): EnhancedLine[] => {
+    const more = note.kind === 'heading' ? [] : saidAbout(note.text, said, told)
+    for (const it of more) told.add(it)
+    about.push(...more)
+    return [note, ...more.map(({ text }) => ({ ...bullet(plain(text)), kind: 'subbullet' as const }))]
+  })
+  return { about, lines: notes[0] && notes[0].kind !== 'heading' ? under('Notes', lines) : lines }
+}
+
+/** Shares the sentences out; each stands in one section. */
+function sectionsFor(kind: Template, said: Said[], used: Set<Sentence>): Map<Section, EnhancedLine[]> {
+  const sections = SECTIONS[kind].filter((it) => typeof it !== 'string')
+  const choosing = [
+    ...sections.filter(({ first }) => first),
+    ...sections.filter(({ first, about }) => !first && about),
+    ...sections.filter(({ about }) => !about),
+  ]
+  return new Map(
+    choosing.map((section) => {
+      const { heading, about, most, named, prose } = section
+      const open = said.filter((it) => !used.has(it) && !it.text.endsWith('?') && !isSmallTalk(it.text))
+      if (kind === 'general' && lengthOf(said) > LONG_MS) return [section, byTopic(open, most)]
+      const chosen = about
+        ? open.filter(({ text }) => about.test(text) && subjectsOf(text).length > 1).slice(0, most)
+        : mostTelling(open, most)
+      for (const it of chosen) used.add(it)
+      const lines = chosen.map(({ text, speaker }) =>
+        bullet(named ? `${speaker}: ${plain(text)}` : plain(text)),
+      )
+      return [section, under(heading, prose ? lines.map((line) => ({ ...line, kind: 'text' })) : lines)]
+    }),
+  )
+}
+
+const LONG_MS = 10 * 60_000
+const TOPIC_MS = 7 * 60_000
+const MOST_TOPICS = 8
+
+const lengthOf = (said: Said[]): number => (said.at(-1)?.source.endMs ?? 0) - (said[0]?.source.startMs ?? 0)
+
+/** A long talk part by part, each under what it was about. */
+function byTopic(said: Said[], most: number): EnhancedLine[] {
+  const count = Math.min(MOST_TOPICS, Math.ceil(lengthOf(said) / TOPIC_MS))
+  const size = Math.ceil(said.length / count)
+  const headings = new Set<string>()
+  return Array.from({ length: count }, (_, at) => said.slice(at * size, (at + 1) * size)).flatMap(
+    (part, at) => {
+      const topic = capital(topicOf(part, said)) || `Part ${at + 1}`
+      const heading = headings.has(topic) ? `${topic}, continued` : topic
+      headings.add(topic)
+      const points = mostTelling(part, Math.max(3, Math.ceil((2 * most) / count)))
+      return under(
+        heading,
+        points.map(({ text }) => bullet(plain(text))),
+      )
+    },
+  )
+}
+
+/** The names that the guests' list, the transcript or the notes give. */
+function peopleIn(
+  transcript: TranscriptLine[],
+  tasks: { owner: string | null }[],
+  attendees: string[],
+): string[] {
+  const names = [
+    ...attendees.map((it) => it.replace(/ *<[^>]*>/, '').trim()),
+    ...transcript.flatMap(({ speaker, label }) => (speaker === 'Them' ? (label ?? []) : [])),
+    ...tasks.flatMap(({ owner }) => owner ?? []),
+  ]
+  return [...new Set(names)].filter((name) => name && !/^(?:You|Them|Speaker \d+)$/.test(name)).slice(0, 30)
 }
 
 const sourceOf = ({ source }: Sentence<TranscriptLine | EnhancedLine>): EnhancedLine['from'] =>
@@ -231,7 +311,7 @@ function saidAbout(note: string, said: Said[], used: Set<Sentence>): Said[] {
   const common = (text: string) => new Set(subjectsOf(text).filter((it) => subjects.has(it))).size
   const needed = Math.ceil(subjects.size / 2)
   return said
-    .filter((it) => !used.has(it) && needed > 0 && common(it.text) >= needed)
+    .filter((it) => !used.has(it) && !isSmallTalk(it.text) && needed > 0 && common(it.text) >= needed)
     .sort((a, b) => common(b.text) - common(a.text))
     .slice(0, 2)
     .sort((a, b) => a.source.startMs - b.source.startMs)
@@ -240,28 +320,17 @@ function saidAbout(note: string, said: Said[], used: Set<Sentence>): Said[] {
 const plain = (text: string): string =>
   capital(text.replace(/^(?:(?:and|so|okay|ok|well|yes|yeah|right|then|also|but)\b,? +)+/i, ''))
 
-function sectionsOf(lines: EnhancedLine[]): Writeup['sections'] {
+function asSections(lines: EnhancedLine[]): Writeup['sections'] {
   const sections: Writeup['sections'] = []
   for (const { kind, text, from } of lines) {
     if (kind === 'heading') sections.push({ heading: text, bullets: [] })
-    else sections.at(-1)!.bullets.push({ text, from })
+    else sections.at(-1)?.bullets.push({ text, from })
   }
   return sections
 }
 
-/** The two things that were talked about most. */
+/** The first short note, or what was talked about most. */
 function titleFor(said: Said[], notes: EnhancedLine[]): string {
   const first = notes[0]?.text
-  if (first && first.length <= 60) return first
-  const often = new Map<string, { word: string; count: number }>()
-  for (const { text } of said) {
-    for (const word of text.match(/\p{L}{4,}/gu) ?? []) {
-      const [stem] = subjectsOf(word)
-      if (!stem) continue
-      const known = often.get(stem) ?? { word, count: 0 }
-      often.set(stem, { word: word.length < known.word.length ? word : known.word, count: known.count + 1 })
-    }
-  }
-  const [one, two] = [...often.values()].filter(({ count }) => count > 1).sort((a, b) => b.count - a.count)
-  return capital([one, two].flatMap((it) => it?.word ?? []).join(' and '))
+  return capital(first && first.length <= 60 ? first : topicOf(said))
 }

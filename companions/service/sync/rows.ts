@@ -146,6 +146,15 @@ export function mayRead(
   return db.get(sql, personId, entity, id) !== undefined
 }
 
+/** Everything of one kind that a person may see in a space. */
+export const seenIn = ({ db }: Service, space: string, personId: string, entity: SyncEntity): Held[] =>
+  db.all<Held>(
+    `SELECT * FROM sync_row WHERE space = ?2 AND entity = ?3 AND deleted_at IS NULL AND ${VISIBLE}`,
+    personId,
+    space,
+    entity,
+  )
+
 interface Slice {
   space: string
   personId: string

@@ -1,0 +1,394 @@
+import { capital, type Decision, decisionsIn, questionsIn, type Task, tasksIn } from './findings'
+import { isSmallTalk, mostTelling, type Sentence, subjectsOf } from './sentences'
+
+/** A text that questions are asked about: a talk, a note, or something to read. */
+export interface Reading<S extends Sentence = Sentence> {
+  title: string | null
+  sentences: S[]
+  /** Tasks that the person ticked off. */
+  done?: string[]
+  /** An article or a book: what it decides or demands is no task of its reader. */
+  published?: boolean
+}
+
+export interface Answer<S extends Sentence = Sentence> {
+  answer: string
+  /** What it rests on, in the order of its points. */
+  sources: S[]
+}
+
+interface Point<S extends Sentence> {
+  text: string
+  said?: S
+}
+
+/** A sentence to begin with, its points, and what to say when there are none. */
+interface Draft<S extends Sentence> {
+  lead?: string
+  points: Point<S>[]
+  none: string
+  /** Points that are a text by themselves. */
+  prose?: boolean
+  /** Sources beside those of the points. */
+  more?: S[]
+}
+
+type Way = <S extends Sentence>(readings: Reading<S>[], question: string) => Draft<S>
+
+const SOURCES = 12
+
+/** What people ask for, by the words they use. What none of these is, is looked up in the text. */
+const WAYS: [asked: RegExp, way: Way][] = [
+  [/\be-?mail\b/i, asMail],
+  [/\b(?:draft|write)\b.*\b(?:message|post|update)\b/i, asMessage],
+  [/\bsound smart\b|\bwhat (?:can|could|should) i say\b/i, clever],
+  [/\b(?:suggest|which|what) questions\b|\bwhat (?:can|could|should) i ask\b/i, questionsToAsk],
+  [
+    /\bmy (?:action items?|tasks?|to-?dos?|next steps?)\b|\bdid i (?:promise|agree|commit|say i)\b|\bdo i (?:have|need) to\b/i,
+    mine,
+  ],
+  [
+    /\bdid (?<who>\p{L}[\p{L} ]*?\d*) (?:agree|promise|commit|offer|say (?:he|she|they) would|want) ?(?:to do|to)?\b/iu,
+    ofSomebody,
+  ],
+  [/\b(?:still open|open (?:points|questions|items)|unresolved|unanswered|outstanding)\b/i, open],
+  [/\baction items?\b|\bnext steps?\b|\btasks?\b|\bto-?dos?\b/i, everybodys],
+  [/\b(?:decide|decided|decisions?|agree on|agreed on|conclusions?)\b/i, decided],
+  [/\bwhat (?:did i|have i|i) miss(?:ed)?\b|\bcatch me up\b/i, missed],
+  [/\bmain (?:point|idea|message)\b|\bbottom line\b/i, mainPoint],
+  [/\b(?:remember|take ?aways?|key points?|important)\b/i, toRemember],
+  [/\b(?:simply|simple (?:words|terms)|explain)\b/i, simply],
+  [/\b(?:summar\w+|tl;?dr|recap|overview|what (?:was|is) (?:this|it) about)\b/i, inShort],
+]
+
+/** Answers a question from the readings alone. */
+export function answer<S extends Sentence>(question: string, readings: Reading<S>[]): Answer<S> {
+  const way = WAYS.find(([asked]) => asked.test(question))?.[1] ?? lookedUp
+  return written(way(readings, question), readings)
+}
+
+/** The few sentences that say most about a text. */
+export const summary = <S extends Sentence>(reading: Reading<S>): Answer<S> =>
+  written(toRemember([reading]), [reading])
+
+function written<S extends Sentence>(
+  { lead, points, none, prose, more = [] }: Draft<S>,
+  readings: Reading<S>[],
+) {
+  const sources = [...new Set([...points.flatMap(({ said }) => said ?? []), ...more])].slice(0, SOURCES)
+  if (points.length === 0) return { answer: none, sources }
+  const from = ({ said }: Point<S>) => {
+    const title = readings.length > 1 && readings.find(({ sentences }) => sentences.includes(said!))?.title
+    return title ? ` – ${title}` : ''
+  }
+  const text = prose
+    ? points.map(({ text }) => text).join(' ')
+    : points.map((point) => `- ${point.text}${from(point)}`).join('\n')
+  return { answer: [lead, text].filter(Boolean).join('\n\n'), sources }
+}
+
+/** The transcript's own words for a voice that nobody has named. */
+const isUnnamed = (owner: string): boolean => /^(?:Them|Speaker \d+)$/.test(owner)
+
+const ownerOf = ({ owner }: Task) => (owner ? ` (${owner})` : '')
+
+const tasksOf = <S extends Sentence>(readings: Reading<S>[]): Task<S>[] =>
+  readings.flatMap(({ sentences, published, done = [] }) =>
+    published ? [] : tasksIn(sentences).filter(({ text }) => !done.includes(text)),
+  )
+
+const decisionsOf = <S extends Sentence>(readings: Reading<S>[]): Decision<S>[] =>
+  readings.flatMap(({ sentences, published }) => (published ? [] : decisionsIn(sentences)))
+
+const sentencesOf = <S extends Sentence>(readings: Reading<S>[]): S[] =>
+  readings.flatMap(({ sentences }) => sentences)
+
+/** What says most beside the tasks and decisions. */
+function telling<S extends Sentence>(readings: Reading<S>[], count: number): Point<S>[] {
+  const most = Math.max(1, Math.ceil(count / readings.length))
+  return readings.flatMap(({ sentences }) => {
+    const found = new Set<Sentence>(
+      [...tasksIn(sentences), ...decisionsIn(sentences)].map(({ said }) => said),
+    )
+    const rest = sentences.filter((it) => !found.has(it) && !it.text.endsWith('?'))
+    return mostTelling(rest, most).map((said) => ({ text: said.text, said }))
+  })
+}
+
+const decisionPoints = <S extends Sentence>(readings: Reading<S>[]): Point<S>[] =>
+  decisionsOf(readings).map(({ text, said }) => ({ text: `Decided: ${lower(text)}`, said }))
+
+const taskPoints = <S extends Sentence>(readings: Reading<S>[]): Point<S>[] =>
+  tasksOf(readings).map((task) => ({ text: task.text + ownerOf(task), said: task.said }))
+
+function mine<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
+  const points = tasksOf(readings).filter(({ owner }) => owner === 'You')
+  return { lead: 'You took these on:', points, none: 'You didn’t promise anything that I can find.' }
+}
+
+function everybodys<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
+  return {
+    lead: 'Action items:',
+    points: taskPoints(readings),
+    none: 'Nobody took anything on that I can find.',
+  }
+}
+
+function ofSomebody<S extends Sentence>(readings: Reading<S>[], question: string): Draft<S> {
+  const who = /\bdid (?<who>\p{L}[\p{L} ]*?\d*) (?:agree|promise|commit|offer|say|want)\b/iu.exec(question)
+    ?.groups?.who
+  const name = who ?? ''
+  if (/^(?:we|everybody|everyone|people)$/i.test(name)) return decided(readings)
+  const others = /^(?:they|them|he|she|the other side|the others)$/i.test(name)
+  const isTheirs = (owner: string | null) =>
+    others ? owner !== 'You' && owner !== null : owner?.toLowerCase() === name.toLowerCase()
+  const points = tasksOf(readings).filter(({ owner }) => isTheirs(owner))
+  const shown = others ? 'They' : capital(name)
+  return { lead: `${shown} agreed to:`, points, none: `${shown} didn’t agree to anything that I can find.` }
+}
+
+function decided<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
+  return { lead: 'Decided:', points: decisionsOf(readings), none: 'I can’t find a decision.' }
+}
+
+function open<S extends Sentence>(readings: Reading<S>[], question: string): Draft<S> {
+  const customers = /\b(?:customers?|clients?)\b/i
+  const theirs = customers.test(question)
+    ? readings.filter(({ title, sentences }) =>
+        customers.test(`${title} ${sentences.map(({ text }) => text).join(' ')}`),
+      )
+    : readings
+  const questions = theirs.flatMap(({ sentences }) =>
+    questionsIn(sentences).filter(({ text }) => !isSmallTalk(text) && subjectsOf(text).length > 1),
+  )
+  const points = [...taskPoints(theirs), ...questions.slice(-5).map((said) => ({ text: said.text, said }))]
+  return { lead: 'Still open:', points, none: 'I can’t find anything that is still open.' }
+}
+
+function inShort<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
+  const points = [
+    ...decisionPoints(readings),
+    ...telling(readings, readings.length > 1 ? 2 * readings.length : 3),
+    ...taskPoints(readings).slice(0, 3 * readings.length),
+  ]
+  return { points, none: 'There is nothing to summarize yet.' }
+}
+
+/** Enough to come back into a talk: its last minutes. */
+const LATEST = 60
+
+function missed<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
+  const latest = readings.map((reading) => ({ ...reading, sentences: reading.sentences.slice(-LATEST) }))
+  const forYou = tasksOf(latest)
+    .filter(({ owner, said }) => owner === 'You' && said.speaker !== 'You')
+    .map(({ text, said }) => ({ text: `You were asked to: ${lower(text)}`, said }))
+  return {
+    points: [...telling(latest, 4), ...decisionPoints(latest), ...forYou],
+    none: 'Nothing much has been said yet.',
+  }
+}
+
+function mainPoint<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
+  const decisions = decisionsOf(readings).map(({ said }) => ({ text: said.text, said }))
+  const points = decisions.length > 0 ? decisions.slice(0, 1) : telling(readings, 1)
+  return { points, prose: true, none: 'I can’t find a main point.' }
+}
+
+function toRemember<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
+  return {
+    points: [...decisionPoints(readings), ...telling(readings, 5), ...taskPoints(readings).slice(0, 3)],
+    none: 'There is too little here to pick anything out.',
+  }
+}
+
+const ASIDES =
+  / ?\([^)]*\)| ?\[[^\]]*\]|, (?:which|who|whose|where|although|though|however|for example|in fact|of course)\b[^,.;]*(?=[,.;])/g
+const PLAIN_WORDS: [RegExp, string][] = [
+  [/\butili[sz]e/gi, 'use'],
+  [/\bapproximately\b/gi, 'about'],
+  [/\bin order to\b/gi, 'to'],
+  [/\bdemonstrate/gi, 'show'],
+  [/\bcommence/gi, 'begin'],
+  [/\bsufficient\b/gi, 'enough'],
+  [/\bnumerous\b/gi, 'many'],
+  [/\bpurchase/gi, 'buy'],
+  [/\bdue to the fact that\b/gi, 'because'],
+  [/\bprior to\b/gi, 'before'],
+  [/\bsubsequently\b/gi, 'later'],
+  [/\bfacilitate/gi, 'help'],
+]
+
+/** The shortest of what matters, in plain words and without asides. */
+function simply<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
+  const points = telling(readings, 8)
+    .map(({ text, said }) => ({
+      text: PLAIN_WORDS.reduce((rest, [word, plain]) => rest.replace(word, plain), text.replace(ASIDES, '')),
+      said,
+    }))
+    .sort((a, b) => a.text.length - b.text.length)
+    .slice(0, 3)
+  const order = sentencesOf(readings)
+  return {
+    lead: 'In simple words:',
+    points: points.sort((a, b) => order.indexOf(a.said!) - order.indexOf(b.said!)),
+    none: 'There is too little here to explain.',
+  }
+}
+
+const WHEN =
+  /\b(?:today|tomorrow|tonight|monday|tuesday|wednesday|thursday|friday|week|month|january|february|march|april|june|july|august|september|october|november|december|\d+(?:st|nd|rd|th)|by the end)\b/i
+
+/** What nobody has settled yet makes the best questions. */
+function questionsToAsk<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
+  const undated = tasksOf(readings).filter(({ text }) => !WHEN.test(text))
+  const points = [
+    ...undated
+      .slice(-2)
+      .map((task) => ({ text: `By when ${whoCan(task)} ${lower(task.text)}?`, said: task.said })),
+    ...decisionsOf(readings)
+      .slice(-2)
+      .map(({ text, said }) => ({ text: `What still has to happen before we ${lower(text)}?`, said })),
+    ...telling(readings, 2).map(({ text, said }) => ({
+      text: `“${text.replace(/[.!]$/, '')}”: what does that mean for our next steps?`,
+      said,
+    })),
+  ]
+  return {
+    lead: 'You could ask:',
+    points: points.slice(0, 4),
+    none: 'You could ask what everybody wants to get out of this talk.',
+  }
+}
+
+function whoCan({ owner }: Task): string {
+  if (owner === 'You') return 'do you need me to'
+  if (owner === null) return 'do we have to'
+  return isUnnamed(owner) ? 'can you' : `can ${owner}`
+}
+
+function clever<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
+  const facts = telling(readings, 2).map(({ text, said }) => ({ text: `Come back to this: “${text}”`, said }))
+  const decisions = decisionsOf(readings)
+    .slice(-1)
+    .map(({ text, said }) => ({
+      text: `Sum it up: “So we ${lower(text)}. Does anything speak against it?”`,
+      said,
+    }))
+  const { points } = questionsToAsk(readings)
+  const ask = points.slice(0, 1).map(({ text, said }) => ({ text: `Ask: “${text}”`, said }))
+  return {
+    lead: 'You could say:',
+    points: [...decisions, ...facts, ...ask],
+    none: 'Listen a little longer: too little has been said yet.',
+  }
+}
+
+export interface Mail {
+  subject: string
+  body: string
+}
+
+/** A mail to the other people of a talk. */
+export function followUp<S extends Sentence>(readings: Reading<S>[]): Mail & { sources: S[] } {
+  const tasks = tasksOf(readings)
+  const decisions = decisionsOf(readings)
+  const known = new Set<Sentence>([...tasks, ...decisions].map(({ said }) => said))
+  const points = telling(readings, 4).filter(({ said }) => !known.has(said!))
+  const block = (heading: string, lines: string[]) =>
+    lines.length > 0 ? [`${heading}\n${lines.map((line) => `- ${line}`).join('\n')}`] : []
+  const title = readings[0]?.title
+  return {
+    subject: title ? `Follow-up: ${title}` : 'Follow-up on our meeting',
+    body: [
+      'Hello,',
+      'Thank you for your time. Here is what we talked about.',
+      ...block(
+        'In short:',
+        points.map(({ text }) => text),
+      ),
+      ...block(
+        'Decided:',
+        decisions.map(({ text }) => text),
+      ),
+      ...block('Next steps:', tasks.map(forOthers)),
+      'Please tell me if I missed anything.',
+      'Best regards',
+    ].join('\n\n'),
+    sources: [
+      ...points.flatMap(({ said }) => said ?? []),
+      ...[...decisions, ...tasks].map(({ said }) => said),
+    ],
+  }
+}
+
+const TURNED: Record<string, string> = { me: 'you', my: 'your', i: 'you', you: 'me', your: 'my' }
+
+/** A task as the other side reads it, in whose words it may have been said. */
+function forOthers({ words, owner, said }: Task): string {
+  const text =
+    said.speaker === undefined || said.speaker === 'You'
+      ? words
+      : words.replace(/\b(?:me|my|I|your?)\b/gi, (word) => TURNED[word.toLowerCase()]!)
+  const who = owner === 'You' ? 'I will' : owner === null ? 'We' : isUnnamed(owner) ? 'You' : owner
+  const what = text.replace(/[.?!]+$/, '')
+  return owner === 'You' ? `${who} ${lower(what)}` : `${who}: ${lower(what)}`
+}
+
+function asMail<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
+  const { subject, body, sources } = followUp(readings)
+  return { points: [{ text: `Subject: ${subject}\n\n${body}` }], prose: true, none: '', more: sources }
+}
+
+function asMessage<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
+  const title = readings[0]?.title
+  return {
+    lead: `Hi all, a short update${title ? ` on “${title}”` : ''}:`,
+    points: [...decisionPoints(readings), ...telling(readings, 3), ...taskPoints(readings)],
+    none: 'There is nothing to report yet.',
+  }
+}
+
+const lower = (text: string): string =>
+  /^(?:I\b|\p{Lu}{2})/u.test(text) ? text : text.charAt(0).toLowerCase() + text.slice(1)
+
+/** What kind of thing a question wants to hear. */
+const WANTED: [asked: RegExp, holds: RegExp][] = [
+  [/^(?:when|what (?:day|date|time)|by when|until when)\b/i, WHEN],
+  [
+    /\bhow (?:much|many|long|old|far)\b|\bprice\b|\bcosts?\b/i,
+    /\d|\b(?:one|two|three|four|five|six|seven|eight|nine|ten|twenty|thirty|fifty|hundred|thousand|million|half|percent)\b/i,
+  ],
+  [/^who\b/i, /\b(?:I|you|he|she|we)\b|(?<=\s)\p{Lu}\p{L}+/u],
+  [/^where\b/i, /\b(?:at|in|on|near|to) (?:the )?\p{L}+/u],
+  [/^why\b/i, /\b(?:because|since|so that|reason|due to|therefore)\b/i],
+]
+const ABOUT_QUESTIONS = /\b(?:when|where|who|why|how|which|what)\b/i
+
+/** Finds the sentences that are about what the question is about; a rare word tells more than a frequent one. */
+function lookedUp<S extends Sentence>(readings: Reading<S>[], question: string): Draft<S> {
+  const none = `I can’t find anything about that ${readings.length > 1 ? 'in these notes' : 'here'}.`
+  const asked = [...new Set(subjectsOf(question.replace(ABOUT_QUESTIONS, '')))]
+  const sentences = sentencesOf(readings).map((said) => ({ said, subjects: new Set(subjectsOf(said.text)) }))
+  const weights = new Map(
+    asked.map((subject) => {
+      const count = sentences.filter(({ subjects }) => subjects.has(subject)).length
+      return [subject, Math.log(1 + sentences.length / Math.max(1, count))]
+    }),
+  )
+  const weigh = (words: string[]) => words.reduce((sum, subject) => sum + weights.get(subject)!, 0)
+  const found = sentences
+    .map(({ said, subjects }) => ({ said, weight: weigh(asked.filter((subject) => subjects.has(subject))) }))
+    // A text that shares just a word with the question is about something else.
+    .filter(({ said, weight }) => weight > 0 && weight >= ENOUGH * weigh(asked) && !said.text.endsWith('?'))
+    .sort((a, b) => b.weight - a.weight)
+  const wanted = WANTED.find(([words]) => words.test(question))?.[1]
+  const fitting = found.filter(({ said }) => wanted?.test(said.text))
+  const best = fitting.length > 0 ? fitting : found
+  const points = best
+    .filter(({ weight }) => weight >= best[0]!.weight * 0.6)
+    .slice(0, 4)
+    .map(({ said }) => ({ text: said.speaker ? `${said.speaker}: ${said.text}` : said.text, said }))
+  return { points, none, prose: points.length === 1 }
+}
+
+const ENOUGH = 0.4

@@ -1,0 +1,104 @@
+import { describe, expect, it } from 'vitest'
+import { answer } from './answer'
+import { periodIn } from './period'
+import type { Sentence } from './sentences'
+import { askText } from './text'
+
+const said = (speaker: string, ...texts: string[]): Sentence[] =>
+  texts.map((text) => ({ text, speaker, source: null }))
+
+const TALK = {
+  title: 'Launch',
+  sentences: [
+    ...said('You', 'Good morning.', 'The weather is nice today, isn’t it?'),
+    ...said('Tom', 'We decided to launch on the fourth of March.', 'Can you book the room for the meeting?'),
+    ...said('You', 'Sure, I will send you the budget by Friday.', 'Anna will prepare the slides.'),
+    ...said('Tom', 'The customers asked for a price below forty dollars.', 'I’ll ask my boss about it.'),
+    ...said('You', 'What happens if the server breaks on the first day?'),
+  ],
+}
+
+describe('a question about a talk', () => {
+  it.each([
+    ['What did we decide?', ['Launch on the fourth of March']],
+    ['Summarize decisions', ['Launch on the fourth of March']],
+    [
+      'What did I promise to do this week?',
+      ['Book the room for the meeting', 'Send them the budget by Friday'],
+    ],
+    ['List my action items', ['Book the room for the meeting', 'Send them the budget by Friday']],
+    ['What did Tom agree to do?', ['Ask their boss about it']],
+    ['What did Anna agree to do?', ['Prepare the slides']],
+    ['List the action items', ['(You)', 'Prepare the slides (Anna)', 'Ask their boss about it (Tom)']],
+    ['What is still open?', ['Prepare the slides (Anna)', 'What happens if the server breaks']],
+    ['What is still open with my customers?', ['Prepare the slides (Anna)']],
+    [
+      'Draft a follow-up email',
+      ['Subject: Follow-up: Launch\n\n', 'I will send you the budget by Friday', 'Tom: ask your boss'],
+    ],
+    ['Draft a message to the team about launch', ['“Launch”', 'Decided: launch on the fourth']],
+    ['What did I miss?', ['forty dollars', 'You were asked to: book the room']],
+    ['Make me sound smart', ['“So we launch on the fourth of March.']],
+    ['Suggest questions', ['By when can Anna prepare the slides?']],
+    ['Write TL;DR', ['Decided: launch on the fourth of March', 'forty dollars']],
+    ['Summarize my meetings this week', ['Decided: launch on the fourth of March', 'forty dollars']],
+    ['How much do the customers want to pay?', ['Tom: The customers asked for a price below forty dollars.']],
+  ])('%s', (question, parts) => {
+    const found = answer(question, [TALK])
+    for (const part of parts) expect(found.answer).toContain(part)
+    expect(found.answer).not.toContain('weather')
+    expect(found.sources.length).toBeGreaterThan(0)
+  })
+
+  it('is not answered out of thin air', () => {
+    expect(answer('Who books the flight to Lisbon?', [TALK])).toEqual({
+      answer: 'I can’t find anything about that here.',
+      sources: [],
+    })
+    for (const question of ['What did we decide?', 'Write TL;DR', 'Suggest questions', 'What did I miss?'])
+      expect(answer(question, [{ title: null, sentences: [] }])).toMatchObject({ answer: /./, sources: [] })
+  })
+})
+
+describe('a question about a text', () => {
+  const text =
+    'Bees see colours that people can’t. In 1973, Karl von Frisch received a prize for reading the dance of the bees.\n\nA bee dances to show where flowers are. You should plant flowers.'
+
+  it.each([
+    undefined,
+    'What is the main point?',
+    'What should I remember?',
+    'Explain it simply',
+    'Who received a prize?',
+  ])('cites its passages: %s', (question) => {
+    const { answer, sources, kind } = askText({ text, offset: 1000, question })
+    expect(kind).toBe(question ? 'answer' : 'summary')
+    expect(answer).toMatch(/Frisch|A bee dances/)
+    expect(sources.length).toBeGreaterThan(0)
+    for (const { start, end, quote } of sources) expect(text.slice(start - 1000, end - 1000)).toBe(quote)
+  })
+
+  it('stays quick with a whole book', () => {
+    const book = 'The bees dance in the evening sun and 12 of them find the flowers. '.repeat(8000)
+    const began = performance.now()
+    askText({ text: book, question: 'When do the bees dance?' })
+    askText({ text: 'a, '.repeat(150_000) })
+    expect(performance.now() - began).toBeLessThan(5000)
+  })
+})
+
+it.each([
+  ['what happened today', '2026-03-04T23:00Z', '2026-03-05T23:00Z'],
+  ['yesterday', '2026-03-03T23:00Z', '2026-03-04T23:00Z'],
+  ['this week', '2026-03-01T23:00Z', '2026-03-08T23:00Z'],
+  ['last month', '2026-01-31T23:00Z', '2026-02-28T23:00Z'],
+  ['on Monday', '2026-03-01T23:00Z', '2026-03-02T23:00Z'],
+  // Clocks go forward on the 29th.
+  ['in March', '2026-02-28T23:00Z', '2026-03-31T22:00Z'],
+])('reads “%s” by the asker’s own clock', (question, from, to) => {
+  const now = Date.parse('2026-03-04T23:30Z')
+  expect(periodIn(question, now, 'Europe/Berlin')).toMatchObject({
+    from: Date.parse(from),
+    to: Date.parse(to),
+  })
+})

@@ -1,0 +1,101 @@
+import {
+  AskAcrossAnswer,
+  AskAcrossQuestion,
+  type AskAcrossSource,
+  AskAnswer,
+  AskQuestion,
+  type AskSource,
+  type EnhancedLine,
+  type TranscriptLine,
+} from '@ravvel/contract/notes'
+import { answer } from '../answers/answer'
+import { periodIn } from '../answers/period'
+import type { Sentence } from '../answers/sentences'
+import type { Area, Service } from '../server'
+import { type MeetingRow, meetingOf, transcriptOf } from './meetings'
+import { type NoteReading, notesFor, type Place, placeOf, readingOf } from './readings'
+
+/** More notes than anybody's question is about; reading them all would hold everybody else up. */
+const MOST_NOTES = 300
+
+/** Questions about one note, also while it is being recorded, and about all of them. */
+export const ask: Area = (service) => {
+  service.route(
+    'POST /v1/notes/:id/ask',
+    { body: AskQuestion, answer: AskAnswer },
+    ({ params, body, caller }) => {
+      const meeting = meetingOf(service, params.id, caller.person.id, 'reader')
+      const typed = meeting.person_id === caller.person.id ? body.typedNotes : undefined
+      return answered(body.question, meetingReading(service, meeting, typed))
+    },
+  )
+
+  service.route(
+    'POST /v1/notes/ask',
+    { body: AskAcrossQuestion, answer: AskAcrossAnswer },
+    ({ body: { question, timeZone, folderId }, caller }) => {
+      const all = notesFor(service, caller.workspaceId, caller.person.id)
+      const filed = folderId ? all.filter((note) => note.folderId === folderId) : all
+      const period = periodIn(question, service.now(), timeZone)
+      const inTime = period
+        ? filed.filter(({ note: { startedAt } }) => startedAt >= period.from && startedAt < period.to)
+        : filed
+      const readings = inTime.slice(0, MOST_NOTES).map(({ note, ...contents }) => readingOf(note, contents))
+      const counts = { notesRead: readings.length, notesTotal: all.length }
+      if (readings.length === 0) {
+        const where = `${period ? ` from ${period.name.replace(/^(?:on|in) /, '')}` : ''}${folderId ? ' in this folder' : ''}`
+        return { answer: `You have no notes${where}.`, sources: [], ...counts }
+      }
+      const found = answer(period ? question.replace(period.name, '') : question, readings)
+      return { answer: found.answer, sources: found.sources.map(acrossSource), ...counts }
+    },
+  )
+}
+
+export function answered(question: string, reading: NoteReading): AskAnswer {
+  const { answer: text, sources } = answer(question, [reading])
+  return { answer: text, sources: linesOf(sources).map(sourceOf) }
+}
+
+const linesOf = (sources: Sentence<Place>[]): TranscriptLine[] => [
+  ...new Set(sources.flatMap(({ source }) => source.line ?? [])),
+]
+
+const sourceOf = ({ speaker, label, startMs, text }: TranscriptLine): AskSource => ({
+  speaker,
+  ...(label && { label }),
+  startMs,
+  quote: text,
+})
+
+const acrossSource = ({ text, source: { note, line } }: Sentence<Place>): AskAcrossSource => ({
+  noteId: note.id,
+  noteTitle: note.title,
+  noteStartedAt: note.startedAt,
+  ...(line ? sourceOf(line) : { quote: text }),
+})
+
+/** `typed` are notes that have changed since the service heard of them. */
+export function meetingReading(service: Service, meeting: MeetingRow, typed = meeting.typed): NoteReading {
+  const transcript = transcriptOf(service, meeting)
+  const [own = '', told = ''] = typed.split(/^Transcript:$/m)
+  // What the application sends for a note without typed ones is the write-up, which repeats the transcript.
+  const writtenUp = new Set(
+    ((JSON.parse(meeting.lines ?? '[]') as EnhancedLine[]) ?? []).map(({ text }) => text),
+  )
+  const text = own
+    .split('\n')
+    .filter(
+      (line) =>
+        !writtenUp.has(line.replace(/^\s*- (?:\[[ x]\] )?/, '').trim()) && line.trim() !== meeting.title,
+    )
+    .join('\n')
+  return readingOf(placeOf(meeting), { transcript: transcript.length > 0 ? transcript : linesIn(told), text })
+}
+
+/** A transcript that came as text, for a note that this service has lost: nobody knows its times. */
+const linesIn = (told: string): TranscriptLine[] =>
+  told.split('\n').flatMap((line) => {
+    const [, speaker, text] = /^(You|Them): (.+)$/.exec(line) ?? []
+    return text ? [{ speaker: speaker as 'You' | 'Them', text, startMs: 0, endMs: 0, chunk: 0 }] : []
+  })
