@@ -17,7 +17,7 @@ import { newestFirst, record } from './paging'
 const GROUPS: Record<ListenGroup | 'all', { condition: string; order: string }> = {
   in_progress: { condition: 'finished_at IS NULL AND position_chars > 0', order: 'updated_at' },
   up_next: { condition: 'finished_at IS NULL AND position_chars = 0', order: 'created_at' },
-  finished: { condition: 'finished_at IS NOT NULL', order: 'finished_at' },
+  finished: { condition: 'finished_at IS NOT NULL', order: 'created_at' },
   all: { condition: 'true', order: 'created_at' },
 }
 
@@ -52,10 +52,11 @@ export function listenCalls(file: DataFile): Required<ListenCalls> {
 
     setListenPosition(id, chars, finished) {
       const row = file.get('listen_item', id)
-      file.update('listen_item', id, {
+      const place = {
         position_chars: Math.max(0, Math.floor(chars) || 0),
         finished_at: finished ? (row.finished_at ?? file.now()) : null,
-      })
+      }
+      file.update('listen_item', id, place, { quiet: true })
     },
 
     restartListenItem(id) {

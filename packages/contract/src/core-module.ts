@@ -195,6 +195,7 @@ export interface ListenCalls {
     page: CorePageRequest,
   ): CorePage<ListenListRow>
   getListenItem(id: string): ListenItemRow
+  /** It asks for no sync: a place moves every few seconds while the item plays, and the whole text goes with it. */
   setListenPosition?(id: string, positionChars: number, finished: boolean): void
   restartListenItem(id: string): void
   /** An empty title brings back the one that the item came with. */

@@ -69,10 +69,10 @@ export class DataFile {
     })
   }
 
-  update(entity: SyncEntity, id: string, values: Row): Row {
-    return this.change(() =>
-      this.save(entity, { ...this.get(entity, id), updated_at: this.now(), ...values }),
-    )
+  /** `quiet`: the service hears of it when something else asks for a sync. */
+  update(entity: SyncEntity, id: string, values: Row, { quiet = false } = {}): Row {
+    const work = () => this.save(entity, { ...this.get(entity, id), updated_at: this.now(), ...values })
+    return quiet ? this.db.write(work) : this.change(work)
   }
 
   remove(entity: SyncEntity, id: string): void {

@@ -296,8 +296,9 @@ export class CoreStore {
     return this.write(() => this.handle.addListenItem!(this.scope(), title, bodyText, sourceUrl))
   }
 
+  /** Whoever saves a place also says when sync shall take it. */
   setListenPosition(id: string, positionChars: number, finished: boolean): void {
-    this.write(() => this.handle.setListenPosition?.(id, positionChars, finished))
+    this.handle.setListenPosition?.(id, positionChars, finished)
   }
 
   restartListen(id: string): void {
