@@ -16,12 +16,6 @@ export interface BarReader extends Reader, BarReading {
   report(report: BarReadReport): void
 }
 
-/** What the speed button goes through. */
-const RATES = [1, 1.2, 1.5, 2, 2.5, 3, 3.5, 4, 4.5, 5, 0.5, 0.8]
-
-/** An unusual rate goes back to 1. */
-export const nextReadRate = (rate: number): number => RATES[(RATES.indexOf(rate) + 1) % RATES.length]!
-
 export interface BarActionHooks {
   isSignedIn(): boolean
   microphoneTestActive(): boolean

@@ -4,7 +4,7 @@ import type { BarToast, BarView, ReadingView } from '../../shared/records/bar'
 import { createListenSelectionBridge, createListenToggleGuard } from '../listen/listen-shortcut'
 import { defaultSettingsForPlatform } from '../settings'
 import { composeBar } from './bar'
-import { type BarActionHooks, type BarReader, handleBarAction, nextReadRate } from './bar-actions'
+import { type BarActionHooks, type BarReader, handleBarAction } from './bar-actions'
 
 vi.mock('electron', () => ({}))
 
@@ -100,14 +100,6 @@ it('reads a selection once for a click on Listen, and opens Listen without one',
   await handleBarAction('listen', { ...hooks, reading: () => ({ ...reader, active: true }) as BarReader })
   await handleBarAction('listen', { ...hooks, isSignedIn: () => false })
   expect(done).toEqual(['reads', 'page listen', 'stops', 'sign in'])
-})
-
-it.each([
-  [5, 0.5],
-  [0.8, 1],
-  [1.1, 1],
-])('reads at %s and then at %s', (rate, next) => {
-  expect(nextReadRate(rate)).toBe(next)
 })
 
 it('forgets a stop by the dictation key after a second', () => {
