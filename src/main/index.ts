@@ -25,7 +25,7 @@ import { wireHome } from './wiring/home'
 import { followUiLanguage } from './wiring/language'
 import { settleLaunch } from './wiring/launch'
 import { wireLearning } from './wiring/library'
-import { noListen } from './wiring/listen'
+import { serveListen, wireListen } from './wiring/listen'
 import { loginItemFor, wasLaunchedAtLogin } from './wiring/login-item'
 import { openNetwork } from './wiring/network'
 import { noNotes } from './wiring/notes'
@@ -87,7 +87,7 @@ parts.helper = wireHelper(parts)
 parts.notes = noNotes
 parts.microphoneTest = noMicrophoneTest
 parts.setupSteps = noSetupSteps
-parts.listen = noListen
+parts.listen = wireListen(parts)
 parts.home = wireHome(parts)
 parts.learned = new LearnedNotice(() => parts.bar.send())
 parts.learning = wireLearning(parts)
@@ -126,6 +126,7 @@ async function start(): Promise<void> {
   followPower(parts)
   parts.account.announceLoaded()
 
+  serveListen(parts)
   followAppearance(parts)
   answerPages(parts)
   openBar(parts)

@@ -6,7 +6,7 @@ import { type DataChannelDeps, dataAnswers } from './data'
 import { type HistoryChannelDeps, historyAnswers } from './history'
 import { type HomeChannelDeps, homeAnswers } from './home'
 import { type LibraryChannelDeps, libraryAnswers } from './library'
-import { listenAnswers, listenListeners } from './listen'
+import { type ListenChannelDeps, listenAnswers, listenListeners } from './listen'
 import { notesAnswers, notesListeners } from './notes'
 import { type PermissionChannelDeps, permissionAnswers } from './permissions'
 import { type ServicePageDeps, servicePageAnswers } from './service-pages'
@@ -22,6 +22,7 @@ export type ChannelDeps = AccountChannelDeps &
   HistoryChannelDeps &
   HomeChannelDeps &
   LibraryChannelDeps &
+  ListenChannelDeps &
   PermissionChannelDeps &
   ServicePageDeps &
   SettingsChannelDeps &
@@ -31,7 +32,7 @@ export type ChannelDeps = AccountChannelDeps &
 
 /** What answers the pages' questions, area by area. */
 export const allAnswers = (deps: ChannelDeps): Answers[] => [
-  listenAnswers,
+  listenAnswers(deps),
   notesAnswers,
   appAnswers(deps),
   settingsAnswers(deps),
@@ -49,7 +50,7 @@ export const allAnswers = (deps: ChannelDeps): Answers[] => [
 
 /** What hears the pages' messages. */
 export const allListeners = (deps: ChannelDeps): Listeners[] => [
-  listenListeners,
+  listenListeners(deps),
   notesListeners,
   appListeners(deps),
   barListeners(deps),

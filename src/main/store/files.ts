@@ -20,7 +20,7 @@ export function replaceFile(path: string, content: string | Uint8Array, { flush 
 }
 
 /** The same for a long text, which is written piece by piece while other work goes on. */
-export async function replaceLongFile(path: string, pieces: Iterable<string>): Promise<void> {
+export async function replaceLongFile(path: string, pieces: Iterable<string | Uint8Array>): Promise<void> {
   const beside = `${path}.tmp`
   try {
     await pipeline(pieces, createWriteStream(beside, { mode: 0o600, flush: true }))

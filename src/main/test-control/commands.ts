@@ -28,6 +28,7 @@ import type { Update } from '../updates/policy'
 import type { Bar } from '../windows/bar'
 import type { BarReader } from '../windows/bar-actions'
 import type { OpenWindows } from '../windows/open-windows'
+import type { Listen } from '../wiring/listen'
 import type { Notes } from '../wiring/notes'
 import type { SetupSteps } from '../wiring/setup'
 import type { wireUpdates } from '../wiring/updates'
@@ -56,6 +57,7 @@ export interface TestCommandDeps {
   /** The menu of the menu-bar icon, which only a Mac shows. */
   trayMenu(): MenuItems
   reader: BarReader | null
+  listen: Listen
   notes: Notes
   setupSteps: SetupSteps
   status(): AppStatus
@@ -242,8 +244,8 @@ export function testCommands(deps: TestCommandDeps): TestHandler {
       const workspaceId = deps.person.activeWorkspaceId()
       return { current: deps.notes.current, notes: workspaceId ? deps.notes.all(workspaceId) : [] }
     },
-    listenItems: () => [],
-    listenAsked: () => [],
+    listenItems: () => store.listen()?.listListen() ?? [],
+    listenAsked: () => deps.listen.asked,
     home: () => store.homeSummary(Date.now()),
     timeSaved: () => store.timeSaved(Date.now()),
 

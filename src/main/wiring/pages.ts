@@ -16,7 +16,7 @@ import { statusOf } from './helper'
 import { wireLibraryView } from './library'
 import { calendarChanged } from './outside-calls'
 import { historyChanged, isSignedIn, libraryChanged, type Parts } from './parts'
-import { applySettings, shownSettings } from './settings'
+import { applySettings, changeSettings, shownSettings } from './settings'
 import { openDownloadPage } from './updates'
 
 const LOGIN_ITEMS = 'x-apple.systempreferences:com.apple.LoginItems-Settings.extension'
@@ -53,6 +53,7 @@ export function answerPages(parts: Parts): void {
       return keyboardSpec({ helper: helper.manager, platform, env, layout, locale: getLocale })
     },
 
+    setVoice: (voice) => changeSettings(parts, { voice }),
     sets: parts.storedSets,
     historyChanged: () => historyChanged(parts),
     libraryChanged: () => libraryChanged(parts),

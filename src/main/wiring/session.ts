@@ -20,6 +20,8 @@ export function followSession(parts: Parts): void {
     home.forgetMeeting()
     dictation.endSession()
     parts.listen.reader?.stop()
+    parts.listen.stream.clear()
+    parts.listen.downloads.signOut()
     void setupSteps.dispose()
     void microphoneTest.stop()
     void closeNotes()

@@ -44,7 +44,7 @@ describe('a sign-out while a meeting is being recorded', () => {
       store: { signOut: nothing },
       dictation: { endSession: nothing },
       setupSteps: { dispose: async () => {} },
-      listen: { reader: null },
+      listen: { reader: null, stream: { clear: nothing }, downloads: { signOut: nothing } },
       home: { forgetMeeting: nothing },
       microphoneTest: { stop: async () => {} },
       windows: { broadcast: nothing },

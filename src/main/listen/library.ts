@@ -1,0 +1,223 @@
+import type { ListenGroup, ListenItemRow, ListenListRow } from '@ravvel/contract/core-module'
+import type { ListenChunk, ListenDraft } from '@ravvel/contract/listen'
+import type { ListenFileDraft } from '@ravvel/contract/listen-books'
+import { listenDownloadEstimate } from '@ravvel/contract/listen-downloads'
+import { listenRows, WORDS_PER_MINUTE } from '../../shared/listen/rows'
+import type {
+  ListenDownloads as DownloadsView,
+  ListenList,
+  ListenPage,
+  ListenPageRequest,
+  ListenPlayback,
+  ListenRow,
+  OpenedListenItem,
+} from '../../shared/records/listen'
+import type { Settings } from '../../shared/records/settings'
+import { type CoreStore, readAll } from '../store/core'
+import type { HttpListenApi } from './api'
+import { type Books, bookIdOf } from './books'
+import type { DeviceChunks } from './device-chunks'
+import type { ListenDownloads } from './downloads'
+import { type OfflineItem, openItem } from './opening'
+import { Recent } from './recent'
+import type { Voices } from './voices'
+
+export interface ListenLibraryDeps {
+  /** Null when there is no database to keep items in. */
+  store(): CoreStore | null
+  isSignedIn(): boolean
+  settings(): Pick<Settings, 'listenAutoDownload' | 'listenRemoveFinished'>
+  api: Pick<HttpListenApi, 'chunks' | 'removeBook'>
+  books: Books
+  voices: Voices
+  device: DeviceChunks
+  downloads: ListenDownloads
+  /** Fetches what will be heard first. */
+  prepare(chunkId: string, voice: string): void
+  changed(): void
+  pokeSync(): void
+}
+
+const GROUPS: ReadonlyArray<{ group: ListenGroup; size: number }> = [
+  { group: 'in_progress', size: 200 },
+  { group: 'up_next', size: 50 },
+  { group: 'finished', size: 50 },
+]
+
+const MOST_QUERY = 500
+const MOST_CHUNK_LISTS = 64
+const SYNC_WHILE_PLAYING_MS = 60_000
+
+/** The items that the person listens to. */
+export class ListenLibrary {
+  private readonly chunkLists = new Recent<ListenChunk[]>(MOST_CHUNK_LISTS)
+  private syncing: NodeJS.Timeout | undefined
+  /** What the player of the Listen screen is doing. */
+  playback: ListenPlayback | null = null
+
+  constructor(private readonly deps: ListenLibraryDeps) {}
+
+  /** A page of one group; the cursor says which, and where in it. */
+  async page({ query = '', cursor = '' }: ListenPageRequest): Promise<ListenPage> {
+    const store = this.deps.store()
+    const signedIn = this.deps.isSignedIn()
+    if (!store) return { signedIn, available: false, rows: [], nextCursor: null }
+    const [name = '', inner = ''] = cursor.split(/\|(.*)/s)
+    const first = Math.min(GROUPS.length - 1, Math.max(0, Math.floor(Number(name)) || 0))
+    const wanted = query.trim().slice(0, MOST_QUERY)
+    const wordsPerMinute = await this.deps.voices.wordsPerMinute()
+    for (let at = first; ; at++) {
+      const { group, size } = GROUPS[at]!
+      const { items, nextCursor } = store.listenRows(group, wanted, at === first ? inner : '', size)
+      const isLast = at === GROUPS.length - 1
+      if (items.length === 0 && !nextCursor && !isLast) continue
+      const next = nextCursor ? `${at}|${nextCursor}` : isLast ? null : `${at + 1}|`
+      return { signedIn, available: true, rows: this.rowsOf(items, { wordsPerMinute }), nextCursor: next }
+    }
+  }
+
+  async list(query: string): Promise<ListenList> {
+    const signedIn = this.deps.isSignedIn()
+    if (!this.deps.store()) return { signedIn, available: false, rows: [] }
+    const wordsPerMinute = await this.deps.voices.wordsPerMinute()
+    return { signedIn, available: true, rows: this.rowsOf(this.items(), { query, wordsPerMinute }) }
+  }
+
+  get(id: string): ListenItemRow | null {
+    return this.deps.store()?.getListen(id) ?? null
+  }
+
+  open(item: ListenItemRow, at: number | undefined, autoplay: boolean): Promise<OpenedListenItem> {
+    const { downloads, prepare } = this.deps
+    const offline = (id: string) => downloads.complete(id)
+    return openItem({ ...this.deps, chunksOf: this.chunksOf, offline, prepare }, item, at, autoplay)
+  }
+
+  /** Keeps what the service made of a link, a text, a note or a file. */
+  storeDraft(draft: ListenDraft | ListenFileDraft): { id: string } {
+    const { books, device, settings, downloads } = this.deps
+    const store = this.deps.store()
+    if (!store) throw new Error('Listen needs the core store, which is not present')
+    const { title, text, sourceUrl, chunks } = draft
+    const { id } = store.addListen(title, text, sourceUrl)
+    if ('book' in draft && draft.book) books.keep(draft.book)
+    else this.chunkLists.set(id, chunks)
+    device.note(text, chunks)
+    if (settings().listenAutoDownload) void downloads.download(id)
+    this.deps.changed()
+    return { id }
+  }
+
+  /** Saves where the person is. Sync takes the whole item with its text, so while it plays, only once a minute. */
+  async saveProgress(id: string, position: number, finished: boolean): Promise<void> {
+    const { store, settings, downloads, changed } = this.deps
+    store()?.setListenPosition(id, position, finished)
+    if (finished && settings().listenRemoveFinished) await downloads.remove(id)
+    if (finished || this.playback?.status !== 'playing') this.syncNow()
+    else this.syncing ??= setTimeout(() => this.syncNow(), SYNC_WHILE_PLAYING_MS).unref()
+    changed()
+  }
+
+  /** The player told what it is doing; a place that sync hasn't taken yet goes as soon as it pauses. */
+  followPlayback(playback: ListenPlayback | null): void {
+    this.playback = playback
+    if (this.syncing && playback?.status !== 'playing') this.syncNow()
+  }
+
+  restart = (id: string): object => {
+    this.deps.store()?.restartListen(id)
+    this.deps.changed()
+    return {}
+  }
+
+  rename(id: string, title: string): { title: string; originalTitle: string | null } | null {
+    const item = this.deps.store()?.renameListen(id, title)
+    this.deps.changed()
+    return item ? { title: item.title, originalTitle: item.originalTitle } : null
+  }
+
+  /** The item goes here first: should the service keep its book, nobody sees it any more. */
+  remove = async (id: string): Promise<object> => {
+    const { api, downloads, changed, store } = this.deps
+    const bookId = bookIdOf(this.get(id)?.sourceUrl)
+    store()?.deleteListen(id)
+    this.chunkLists.delete(id)
+    if (bookId) api.removeBook(bookId, id).catch(() => {})
+    await downloads.remove(id)
+    changed()
+    return {}
+  }
+
+  async downloadsView(): Promise<DownloadsView> {
+    const { downloads, settings, voices } = this.deps
+    const wordsPerMinute = (await voices.wordsPerMinute()) ?? WORDS_PER_MINUTE
+    const missing = this.missing()
+    const books = this.deps.books.totals(missing)
+    const words = missing.map(({ id, wordCount }) => {
+      const book = books.get(id)
+      return { words: book ? Math.round(book.minutes * wordsPerMinute) : wordCount }
+    })
+    const { listenAutoDownload: auto = false, listenRemoveFinished: removeFinished = false } = settings()
+    return {
+      count: downloads.ids().length,
+      usedBytes: downloads.usedBytes(),
+      missing: listenDownloadEstimate(words, wordsPerMinute),
+      auto,
+      removeFinished,
+    }
+  }
+
+  downloadAll(): Promise<void> {
+    return this.deps.downloads.downloadEach(this.missing().map(({ id }) => id))
+  }
+
+  /** All chunks of an item, for listening offline. */
+  plan = async (itemId: string, known: OfflineItem | null, signal: AbortSignal): Promise<OfflineItem> => {
+    const { books, voices } = this.deps
+    const item = this.get(itemId)
+    if (!item) throw new Error('This item is gone')
+    const voice = known?.voice ?? voices.current()
+    const bookId = bookIdOf(item.sourceUrl)
+    if (!bookId) return { voice, chunks: await this.chunksOf(item) }
+    const manifest = await books.get(bookId)
+    const sections = [...(known?.book?.sections ?? [])]
+    while (sections.length < manifest.sections.length) {
+      signal.throwIfAborted()
+      sections.push(await books.section(bookId, sections.length, voice))
+    }
+    return { voice, chunks: [], book: { manifest, sections } }
+  }
+
+  private chunksOf = async (item: ListenItemRow): Promise<ListenChunk[]> => {
+    const known = this.chunkLists.get(item.id)
+    if (known) return known
+    const { chunks } = await this.deps.api.chunks(item.bodyText)
+    this.chunkLists.set(item.id, chunks)
+    return chunks
+  }
+
+  private items(): ListenListRow[] {
+    const store = this.deps.store()
+    return store ? readAll(({ cursor, limit }) => store.listenRows(null, '', cursor, limit)) : []
+  }
+
+  /** What could still be downloaded. */
+  private missing(): ListenListRow[] {
+    const here = new Set(this.deps.downloads.ids())
+    return this.items().filter(({ id, finishedAt }) => finishedAt === null && !here.has(id))
+  }
+
+  private rowsOf(items: ListenListRow[], options: { query?: string; wordsPerMinute?: number }): ListenRow[] {
+    const { books, downloads } = this.deps
+    return listenRows(items, { ...options, books: books.totals(items) }).map((row) => {
+      const download = downloads.stateOf(row.id)
+      return download ? { ...row, download } : row
+    })
+  }
+
+  private syncNow(): void {
+    clearTimeout(this.syncing)
+    this.syncing = undefined
+    this.deps.pokeSync()
+  }
+}
