@@ -31,7 +31,7 @@ const SPEAKERS: Partial<Record<string, Speak>> = {
   async win32({ text, wav }, tag) {
     const [language = ''] = systemLocale(tag).split('_')
     if (!/^[a-z]{2,3}$/.test(language)) return false
-    const env = { ...process.env, RAVVEL_LANGUAGE: language, RAVVEL_TEXT: text, RAVVEL_WAV: wav }
+    const env = { ...process.env, SPOKEN_LANGUAGE: language, SPOKEN_TEXT: text, SPOKEN_WAV: wav }
     const args = ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_SCRIPT]
     await run('powershell.exe', args, { ...LIMITS, env, windowsHide: true })
     return true
@@ -51,12 +51,12 @@ $ErrorActionPreference = 'Stop'
 Add-Type -AssemblyName System.Speech
 $speaker = New-Object System.Speech.Synthesis.SpeechSynthesizer
 $voice = $speaker.GetInstalledVoices() |
-  Where-Object { $_.Enabled -and $_.VoiceInfo.Culture.Name -match "^$($env:RAVVEL_LANGUAGE)(-|$)" } |
+  Where-Object { $_.Enabled -and $_.VoiceInfo.Culture.Name -match "^$($env:SPOKEN_LANGUAGE)(-|$)" } |
   Select-Object -First 1
 if (-not $voice) { exit 3 }
 $speaker.SelectVoice($voice.VoiceInfo.Name)
-$speaker.SetOutputToWaveFile($env:RAVVEL_WAV)
-$speaker.Speak([System.IO.File]::ReadAllText($env:RAVVEL_TEXT))
+$speaker.SetOutputToWaveFile($env:SPOKEN_WAV)
+$speaker.Speak([System.IO.File]::ReadAllText($env:SPOKEN_TEXT))
 $speaker.Dispose()
 `
 
