@@ -1,13 +1,12 @@
 import { READY_VIEW } from '../../shared/ipc'
 import type { AccountView, Role } from '../../shared/records/account'
 import type { HistoryItem } from '../../shared/records/history'
-import type { PublicSettings } from '../../shared/records/settings'
 import type { WorkspaceDetail } from '../../shared/records/workspace'
-import { defaultHotkeyForPlatform, defaultShortcutsForPlatform } from '../../shared/shortcuts'
 import { createFakeBridge, type FakeBridge } from './fake-bridge'
 import { homeAnswers } from './home-world'
 import { listenAnswers } from './listen-world'
 import { notesAnswers } from './notes-world'
+import { madeUpSettings, settingsAnswers } from './settings-world'
 
 /** The address decides what the made-up application is like: `?theme=light&accent=sky&platform=win32`. */
 const wish = new URLSearchParams(location.search)
@@ -15,23 +14,7 @@ const wish = new URLSearchParams(location.search)
 const platform = wish.get('platform') ?? 'darwin'
 const THIS_KIND: Record<string, string> = { darwin: 'mac', win32: 'windows' }
 
-const usualKeyboard = {
-  kind: platform === 'darwin' ? 'macbook' : 'pc',
-  layout: 'ansi',
-  ...(platform === 'linux' && { linux: true }),
-}
-
-const settings = {
-  hotkey: defaultHotkeyForPlatform(platform),
-  shortcuts: defaultShortcutsForPlatform(platform),
-  accent: wish.get('accent') ?? 'mono',
-  appearance: 'system',
-  uiLanguage: 'en',
-  setupDone: true,
-  usageAnalytics: false,
-  dismissedMobilePromo: false,
-  microphone: null,
-} as unknown as PublicSettings
+const settings = madeUpSettings(wish, platform)
 
 const noPhoto = { photoUrl: null, photo: null }
 
@@ -174,8 +157,6 @@ function createWorld(): FakeBridge {
     {
       themeChanged: () => theme,
       settingsGet: () => settings,
-      // `?keyboard={"kind":"apple","layout":"jis"}` is another one than usual.
-      keyboardInfo: () => JSON.parse(wish.get('keyboard') ?? JSON.stringify(usualKeyboard)),
       settingsSet: (patch) => {
         Object.assign(settings, patch)
         world.push('settingsChanged', { ...settings })
@@ -219,6 +200,7 @@ function createWorld(): FakeBridge {
       },
       historySources: () => ({ thisDeviceId: 'this', thisKind: THIS_KIND[platform] ?? 'linux', kinds: {} }),
       analyticsBoot: () => ({ enabled: false, launchId: 'gallery', appVersion: '0.1.0' }),
+      ...settingsAnswers(wish, platform, (...news) => world.push(...news)),
       ...homeAnswers(wish),
       ...listenAnswers(wish, () => world.push('listenChanged')),
     },

@@ -24,16 +24,17 @@ export function followTheme(): () => void {
   return theme.start()
 }
 
-/** Keeps the page in the chosen accent; the last one is stored so that the first frame has it already. */
-export function followAccent(): () => void {
-  const apply = (accent: string | null) => {
-    const known = accent && Object.hasOwn(designTokens.accents, accent) ? accent : designTokens.defaultAccent
-    document.documentElement.dataset.accent = known
-    writeStored(ACCENT_KEY, known)
-  }
+/** Colours the page; the accent is stored so that the next page's first frame has it already. */
+export function applyAccent(accent: string | null): void {
+  const known = accent && Object.hasOwn(designTokens.accents, accent) ? accent : designTokens.defaultAccent
+  document.documentElement.dataset.accent = known
+  writeStored(ACCENT_KEY, known)
+}
 
-  apply(readStored(ACCENT_KEY))
+/** Keeps the page in the chosen accent. */
+export function followAccent(): () => void {
+  applyAccent(readStored(ACCENT_KEY))
   const settings = new LiveValue(ravvel.settings.get, { pushes: ravvel.settings.onChanged })
-  settings.subscribe(() => settings.state.value && apply(settings.state.value.accent))
+  settings.subscribe(() => settings.state.value && applyAccent(settings.state.value.accent))
   return settings.start()
 }

@@ -15,6 +15,7 @@ import { Icon } from '../../kit/icons'
 import { LoadFailure } from '../../kit/loaded'
 import { type Choose, MenuItem, MenuRule, MoreMenu } from '../../kit/menu'
 import { SearchHighlight, SearchNoMatches } from '../../kit/search-field'
+import { SettingGroup } from '../../kit/setting-rows'
 import { shortDay } from '../../kit/times'
 import { useFading } from '../../kit/use-fading'
 import { DialogNote } from './dialog-note'
@@ -31,7 +32,7 @@ import {
   shownRole,
   sortMembers,
 } from './workspace-detail'
-import { Group, YouTag } from './workspace-settings'
+import { YouTag } from './workspace-settings'
 
 interface Props {
   detail: WorkspaceDetail
@@ -94,7 +95,7 @@ export function MembersPanel({ detail, act, reload, query, onClearQuery, invitin
       {readErrors && <LoadFailure message={readErrors.invitations} onRetry={reload} />}
 
       {!isEmpty && (
-        <Group heading={solo ? undefined : t('workspace.members.title')}>
+        <SettingGroup heading={solo ? undefined : t('workspace.members.title')}>
           {people.map((member) => (
             <MemberRow
               key={member.personId}
@@ -117,10 +118,10 @@ export function MembersPanel({ detail, act, reload, query, onClearQuery, invitin
             />
           ))}
           {solo && <SoloInvite onInvite={manager ? () => setOpen({ kind: 'invite' }) : undefined} />}
-        </Group>
+        </SettingGroup>
       )}
       {waiting.length > 0 && (
-        <Group heading={t('workspace.members.group.invited')}>
+        <SettingGroup heading={t('workspace.members.group.invited')}>
           {waiting.map((invitation) => (
             <InvitationRow
               key={invitation.id}
@@ -130,7 +131,7 @@ export function MembersPanel({ detail, act, reload, query, onClearQuery, invitin
               onAct={onInvitation}
             />
           ))}
-        </Group>
+        </SettingGroup>
       )}
       {isEmpty && (
         <SearchNoMatches

@@ -1,5 +1,5 @@
 import './workspace-settings.css'
-import { type ReactNode, useState } from 'react'
+import { useState } from 'react'
 import { t } from '../../../shared/i18n'
 import type { WorkspaceDetail } from '../../../shared/records/workspace'
 import { Avatar } from '../../kit/avatar'
@@ -7,6 +7,7 @@ import { Button } from '../../kit/controls'
 import { useCaughtFocus } from '../../kit/focus'
 import { Icon } from '../../kit/icons'
 import { PhotoEditor } from '../../kit/photo-editor'
+import { SettingGroup, SettingRow } from '../../kit/setting-rows'
 import { DialogNote } from './dialog-note'
 import type { Act } from './use-workspace'
 import { useWorkspaceAction } from './use-workspace-action'
@@ -97,71 +98,71 @@ function Rows({ detail, go, open }: RowsProps) {
   const isPersonal = role === 'personal'
   const choices = joinRuleChoices(joinDomain(detail))
   const { label: whoCanJoin } = choices.find(({ rule }) => rule === workspace.joinRule) ?? choices[0]!
-  const owner = <WorkspaceSettingsRow label={t('workspace.role.owner')} value={<Owner detail={detail} />} />
+  const owner = <SettingRow title={t('workspace.role.owner')} value={<Owner detail={detail} />} />
 
   return (
     <>
-      <Group>
-        <WorkspaceSettingsRow
-          label={t('workspace.members.title')}
+      <SettingGroup>
+        <SettingRow
+          title={t('workspace.members.title')}
           value={isPersonal ? t('workspace.members.onlyYou') : membersLine(detail)}
           onPress={() => go('members')}
           test="ws-row-members"
         />
         {isPersonal && (
-          <WorkspaceSettingsRow
-            label={t('workspace.settings.invitePeople')}
+          <SettingRow
+            title={t('workspace.settings.invitePeople')}
             value={t('workspace.settings.shareWorkspace')}
             onPress={() => go('invite')}
             test="ws-row-invite"
           />
         )}
-      </Group>
-      <Group heading={t('workspace.common.workspace')}>
-        <WorkspaceSettingsRow
-          label={t('workspace.settings.name')}
+      </SettingGroup>
+      <SettingGroup heading={t('workspace.common.workspace')}>
+        <SettingRow
+          title={t('workspace.settings.name')}
           value={workspace.name}
           onPress={role === 'member' ? undefined : () => open('name')}
           test="ws-row-name"
         />
         {isPersonal && owner}
         {(isOwner || role === 'admin') && (
-          <WorkspaceSettingsRow
-            label={t('workspace.settings.whoCanJoin')}
+          <SettingRow
+            title={t('workspace.settings.whoCanJoin')}
             value={whoCanJoin}
             onPress={() => open('who')}
             test="ws-row-who"
           />
         )}
-      </Group>
+      </SettingGroup>
       {isOwner && (
-        <Group heading={t('workspace.settings.group.ownership')}>
+        <SettingGroup heading={t('workspace.settings.group.ownership')}>
           {owner}
-          <WorkspaceSettingsRow
-            label={t('workspace.settings.transferOwnership')}
+          <SettingRow
+            title={t('workspace.settings.transferOwnership')}
             onPress={() => open('transfer')}
             test="ws-row-transfer"
           />
           {workspace.deleteAt === null && (
-            <WorkspaceSettingsRow
+            <SettingRow
               red
-              label={t('workspace.settings.deleteWorkspace')}
+              title={t('workspace.settings.deleteWorkspace')}
               onPress={() => open('delete')}
               test="ws-row-delete"
             />
           )}
-        </Group>
+        </SettingGroup>
       )}
       {(role === 'admin' || role === 'member') && (
-        <Group heading={t('workspace.settings.group.membership')}>
-          <WorkspaceSettingsRow label={t('workspace.settings.yourRole')} value={roleLabel(role)} />
-          <WorkspaceSettingsRow
+        <SettingGroup heading={t('workspace.settings.group.membership')}>
+          <SettingRow title={t('workspace.settings.yourRole')} value={roleLabel(role)} />
+          <SettingRow
             red
-            label={t('workspace.settings.leaveWorkspace')}
+            title={t('workspace.settings.leaveWorkspace')}
             onPress={() => open('leave')}
             test="ws-row-leave"
           />
-        </Group>
+        </SettingGroup>
       )}
       {isPersonal && (
         <p className="workspace-closing" data-test="ws-personal-stays">
@@ -212,38 +213,3 @@ function Owner({ detail: { members, me } }: { detail: WorkspaceDetail }) {
 }
 
 export const YouTag = () => <span className="you-tag">{t('workspace.members.you')}</span>
-
-export function Group({ heading, children }: { heading?: string; children: ReactNode }) {
-  return (
-    <section className="workspace-group">
-      {heading && <h2>{heading}</h2>}
-      <div className="workspace-card">{children}</div>
-    </section>
-  )
-}
-
-interface RowProps {
-  label: string
-  value?: ReactNode
-  onPress?: () => void
-  /** What the row does can't be undone. */
-  red?: boolean
-  test?: string
-}
-
-function WorkspaceSettingsRow({ label, value, onPress, red, test }: RowProps) {
-  const content = (
-    <>
-      <span className="workspace-row-label">{label}</span>
-      {value && <span className="workspace-row-value">{value}</span>}
-      {onPress && <Icon name="chevronRight" className="icon workspace-row-arrow" />}
-    </>
-  )
-  const shared = { className: 'workspace-row', 'data-red': red || undefined, 'data-test': test }
-  if (!onPress) return <div {...shared}>{content}</div>
-  return (
-    <button type="button" {...shared} onClick={onPress}>
-      {content}
-    </button>
-  )
-}

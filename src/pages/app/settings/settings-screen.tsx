@@ -1,4 +1,56 @@
-import type { App } from '../app'
-import { PlaceholderScreen } from '../placeholder'
+import './settings.css'
+import { useEffect, useRef } from 'react'
+import { t } from '../../../shared/i18n'
+import { catchFocus, useCaughtFocus } from '../../kit/focus'
+import type { ScreenProps } from '../app'
+import { Crumbs, Frame } from '../frame'
+import { SETTINGS_PAGES, type SettingsPageProps } from './pages'
+import { type SettingsPageName, type SettingsPlace, settingsPageOf } from './place'
+import { SettingsHome } from './settings-home'
 
-export const SettingsScreen = ({ app }: { app: App }) => <PlaceholderScreen app={app} page="settings" />
+export function SettingsScreen({ app, place, move }: ScreenProps<SettingsPlace>) {
+  const page = settingsPageOf(place)
+  const open = (sub: SettingsPageName) => move({ sub })
+  useWayBack(page)
+  const title = page && t(`settings.title.${page}`)
+  return (
+    // Each page begins at its top.
+    <Frame
+      key={page}
+      {...app.frame}
+      active="settings"
+      heading={page ? undefined : t('shell.nav.settings')}
+      crumbs={
+        title && <Crumbs back={t('shell.nav.settings')} onBack={() => move({ sub: null })} title={title} />
+      }
+    >
+      {page ? <SettingsPage app={app} open={open} page={page} /> : <SettingsHome app={app} open={open} />}
+    </Frame>
+  )
+}
+
+function SettingsPage({ page, ...props }: SettingsPageProps & { page: SettingsPageName }) {
+  const title = useCaughtFocus<HTMLHeadingElement>()
+  const Content = SETTINGS_PAGES[page]
+  return (
+    <div className="page-column" data-test={`page-${page}`}>
+      <h1 ref={title} className="page-heading" tabIndex={-1}>
+        {t(`settings.title.${page}`)}
+      </h1>
+      <div className="settings-column">{Content && <Content {...props} />}</div>
+    </div>
+  )
+}
+
+/** Whoever comes back to the list finds the row that they opened. */
+function useWayBack(page: SettingsPageName | null): void {
+  const last = useRef(page)
+  useEffect(() => {
+    const from = last.current
+    last.current = page
+    if (page || !from) return
+    const row = document.querySelector<HTMLElement>(`[data-test="set-${from}"]`)
+    row?.scrollIntoView({ block: 'center' })
+    catchFocus(row)
+  }, [page])
+}
