@@ -21,6 +21,7 @@ function create(options: Partial<HelperOptions> = {}, ...flags: string[]): Teste
     command: process.execPath,
     args: [script, ...flags],
     log: (line) => log.push(line),
+    watchMs: 60_000,
     ...options,
   }) as Tested
   return helper
@@ -141,6 +142,14 @@ describe('HelperManager', () => {
     await vi.advanceTimersByTimeAsync(1)
     expect(await exit).toMatchObject({ signal: 'SIGKILL' })
     expect(log).toContain('the helper stopped answering; restarting it')
+  })
+
+  it('kills a helper that hangs while nobody asks it anything', async () => {
+    await create({ watchMs: 10, pingTimeoutMs: 500, backoffMs: [1] }).start()
+    const exit = next('exit')
+    helper.call('goDeaf').catch(() => {})
+    expect(await exit).toMatchObject({ signal: 'SIGKILL' })
+    await next('ready')
   })
 
   it.each([

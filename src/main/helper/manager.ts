@@ -30,6 +30,8 @@ export interface HelperOptions {
   env?: NodeJS.ProcessEnv
   callTimeoutMs?: number
   pingTimeoutMs?: number
+  /** How often an idle helper is asked whether it is alive. */
+  watchMs?: number
   /** A helper that ran this long before it exited is restarted as if for the first time. */
   stableMs?: number
   backoffMs?: number[]
@@ -74,6 +76,7 @@ export class HelperManager {
   private lastCall = 0
   private restarts = 0
   private restartTimer: NodeJS.Timeout | undefined
+  private watchTimer: NodeJS.Timeout | undefined
   private stopping = false
   private checking = false
 
@@ -82,6 +85,7 @@ export class HelperManager {
       args: [],
       callTimeoutMs: 10_000,
       pingTimeoutMs: 2000,
+      watchMs: 3000,
       stableMs: 30_000,
       backoffMs: [500, 1000, 2000, 4000, 10_000],
       log: () => {},
@@ -138,14 +142,16 @@ export class HelperManager {
     const line: { id: unknown } = { id: String(++this.lastCall), ...{ cmd }, ...fields }
     const id = String(line.id)
     return new Promise((resolve, reject) => {
-      const timer = setTimeout(() => {
-        this.pending.delete(id)
+      const giveUp = () => {
+        if (!this.pending.delete(id)) return
         const message = `${cmd} got no answer in ${timeoutMs} ms`
         reject(new HelperError('timeout', message))
         if (cmd === 'ping') return
         this.options.log(`helper: ${message}`)
         void this.checkAlive(child)
-      }, timeoutMs)
+      }
+      // An answer that came while this process was busy or asleep is read first.
+      const timer = setTimeout(() => setImmediate(giveUp), timeoutMs)
       this.pending.set(id, { resolve, reject, timer })
       child.stdin?.write(`${JSON.stringify(line)}\n`)
     })
@@ -213,6 +219,7 @@ export class HelperManager {
     signal: string | null,
   ): void {
     if (this.child !== child) return
+    clearInterval(this.watchTimer)
     this.child = null
     this.ready = null
     for (const call of this.pending.values()) {
@@ -254,6 +261,7 @@ export class HelperManager {
       if (record.event === 'ready') {
         this.ready = record as HelperRecord & HeardEvents['ready']
         this.state = 'ready'
+        this.watch()
       }
       this.emit(record.event as keyof HeardEvents, record as never)
     }
@@ -279,12 +287,21 @@ export class HelperManager {
     }
   }
 
+  /** A helper that hangs keeps the whole desktop's keys to itself, even when nobody wants anything of it. */
+  private watch(): void {
+    const child = this.child!
+    const { watchMs, pingTimeoutMs } = this.options
+    clearInterval(this.watchTimer)
+    // Opening a headset's microphone may hold up a healthy one for a second or two.
+    this.watchTimer = setInterval(() => void this.checkAlive(child, 2 * pingTimeoutMs), watchMs)
+  }
+
   /** Kills a helper that doesn't even answer a ping, for example one that hangs in a system call. */
-  private async checkAlive(child: ChildProcess): Promise<void> {
+  private async checkAlive(child: ChildProcess, patienceMs = this.options.pingTimeoutMs): Promise<void> {
     if (this.child !== child || this.checking) return
     this.checking = true
     try {
-      await this.call('ping', {}, this.options.pingTimeoutMs)
+      await this.call('ping', {}, patienceMs)
     } catch {
       if (this.child === child) {
         this.options.log('the helper stopped answering; restarting it')
