@@ -79,18 +79,35 @@ describe.skipIf(missing.length > 0)('with a keyboard, a microphone and windows',
     field.kill()
   })
 
-  it('leaves the letters to AltGr that it types, and tells the pages', async () => {
+  it('ends a helper that hangs: what was said is written, and the keys are free again', async () => {
+    const hang = () => process.kill(app.processes().find(isHelper)!, 'SIGSTOP')
+    const field = await openField('Hanging')
+    let written = ''
+    field.stdout!.on('data', (part) => {
+      written += part
+    })
+    await say(THANKS)
+    app.log.length = 0
+    hang()
+    await app.logged(/inserting → done/)
+    await letGo()
+    await app.logged(/hotkey tap active/)
+    app.log.length = 0
+    hang()
+    // The display holds back all keys until the helper says whose this shortcut is.
+    await desktop.run('xdotool', 'key', 'Alt_R+e', 'x', 'Return')
+    await expect.poll(() => written.trim(), PATIENCE).toBe(`${THANKS}x`)
+    await app.logged(/hotkey tap active/)
+  })
+
+  it('leaves the letters to AltGr that another layout types with it, and tells the pages', async () => {
     await app.eval('app', 'ravvel.settings.onChanged((now) => { window.told = now.shortcuts }); true')
-    await desktop.run('setxkbmap', 'de')
     const keys = async () => (await ask<PublicSettings>('settings.get')).shortcuts.edit
     expect(await keys()).toEqual(['right Alt', 'E'])
-    // A new helper is told the keys again. On this layout, AltGr types something with every letter.
-    const [helper] = app.processes().filter(isHelper)
-    process.kill(helper!, 'SIGKILL')
+    await desktop.run('setxkbmap', 'de')
+    // On this layout, AltGr types something with every letter.
     await expect.poll(keys, PATIENCE).toEqual(['Ctrl', 'Super', 'Alt'])
     expect(await app.eval('app', 'told.edit')).toEqual(['Ctrl', 'Super', 'Alt'])
-    await expect.poll(async () => (await app.state()).app.hotkey, PATIENCE).toBe('active')
-    expect(app.processes().filter(isHelper)).toHaveLength(1)
   })
 })
 

@@ -6,7 +6,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished }
 import { readSpeech } from './audio/wav'
 import { HelperProcess, missingPrograms, until, VirtualDesktop } from './testing'
 
-const missing = missingPrograms(['zenity', 'xterm', 'xclip', 'chromium'])
+const missing = missingPrograms(['zenity', 'xterm', 'xclip', 'chromium', 'setxkbmap'])
 if (missing.length > 0) console.warn(`The helper is not tested: ${missing.join(', ')} not installed`)
 
 const RIGHT_ALT = '108'
@@ -125,6 +125,23 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
     const other = await openBox('Closed')
     await desktop.run('xdotool', 'key', 'Escape')
     expect(await other.written).toBe('')
+  })
+
+  it('types the characters of a layout that came later, also where a shortcut was', async () => {
+    const shortcuts = [{ name: 'edit', keyCode: 69, modifiers: ['rightAlt'] }]
+    await helper.call('setShortcuts', { shortcuts })
+    const box = await openBox('Price')
+    await desktop.run('xdotool', 'key', `${RIGHT_ALT}+26`)
+    expect(await helper.next('shortcut')).toMatchObject({ name: 'edit', down: true })
+    helper.events.length = 0
+    await desktop.run('setxkbmap', 'de')
+    await helper.next('layoutChanged')
+    await desktop.run('xdotool', 'key', `${RIGHT_ALT}+26`, 'Return')
+    expect(await box.written).toBe('€')
+    expect(helper.events.filter(({ event }) => event === 'shortcut')).toEqual([])
+    await desktop.run('setxkbmap', 'us')
+    await helper.next('layoutChanged')
+    await helper.call('setShortcuts', { shortcuts: [] })
   })
 
   it('gives the person their own copy back after a paste', async () => {

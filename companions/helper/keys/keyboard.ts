@@ -25,6 +25,12 @@ interface RawInput {
   XISelectEvents(window: number, selection: { deviceId: number; mask: string[] }): void
 }
 
+interface Layouts {
+  UseCoreKbd: number
+  EventType: { NewKeyboardNotify: number; MapNotify: number }
+  SelectEvents(device: number, affected: number, clear: number, all: number, parts: number, map: number): void
+}
+
 interface FakeInput {
   KeyPress: number
   KeyRelease: number
@@ -70,7 +76,20 @@ export class Keyboard {
       throw new Refusal('badCommand', 'a shortcut needs a name and modifiers that this keyboard has')
     }
     this.shortcuts = shortcuts
-    if (this.keymap) this.grabs?.grabShortcuts(shortcuts, this.keymap)
+    this.grabShortcuts()
+  }
+
+  /** Those that don't keep the person from typing: on a German keyboard, the right Alt key and E make a €. */
+  private get watched(): HelperShortcut[] {
+    const letters = this.keymap?.altGrLetters ?? {}
+    return this.shortcuts.filter(
+      ({ keyCode, modifiers }) =>
+        modifiers.join() !== 'rightAlt' || !letters[String.fromCharCode(keyCode ?? 0)],
+    )
+  }
+
+  private grabShortcuts(): void {
+    if (this.keymap) this.grabs?.grabShortcuts(this.watched, this.keymap)
   }
 
   /** Escape cancels a dictation. It must not close the dialog, too, that the person dictates into. */
@@ -113,12 +132,24 @@ export class Keyboard {
     const mask = ['RawKeyPress', 'RawKeyRelease']
     input.XISelectEvents(display.root, { deviceId: input.AllMasterDevices, mask })
     this.grabs.grabButton(this.mouseButton)
+    await this.watchLayout(display)
     await this.readLayout(display)
   }
 
+  /** Whoever has used this extension, as typing does, hears of a new layout only through it. */
+  private async watchLayout(display: Display): Promise<void> {
+    const layouts = await display.extension<Layouts>('xkb').catch(() => null)
+    if (!layouts) return
+    const news = layouts.EventType.NewKeyboardNotify | layouts.EventType.MapNotify
+    layouts.SelectEvents(layouts.UseCoreKbd, news, 0, news, 0, 0)
+  }
+
   private async readLayout(display: Display): Promise<void> {
+    const before = this.keymap
     this.keymap = await Keymap.read(display)
-    this.grabs?.grabShortcuts(this.shortcuts, this.keymap)
+    this.grabShortcuts()
+    const isNew = JSON.stringify(this.keymap.altGrLetters) !== JSON.stringify(before?.altGrLetters)
+    if (before && isNew) this.say('layoutChanged', {})
   }
 
   private hear(display: Display, event: XEvent): void {
@@ -126,7 +157,7 @@ export class Keyboard {
     else if (event.name === 'XIRawKeyRelease') this.key(event.detail, false)
     else if (event.name === 'ButtonPress') this.button(true)
     else if (event.name === 'ButtonRelease') this.button(false)
-    else if (event.name === 'MappingNotify') void this.readLayout(display)
+    else if (event.name === 'XkbEvent' || event.name === 'MappingNotify') void this.readLayout(display)
   }
 
   private key(keycode: number, down: boolean): void {
@@ -156,12 +187,12 @@ export class Keyboard {
 
   private isOurs(keycode: number): boolean {
     const key = this.keymap?.keys.get(keycode) ?? 0
-    return key === ESCAPE || this.shortcuts.some((shortcut) => completes(shortcut, key, this.state.held))
+    return key === ESCAPE || this.watched.some((shortcut) => completes(shortcut, key, this.state.held))
   }
 
   private apply(input: KeyInput): void {
     const before = this.state.press
-    const watched = { hotkey: HOTKEYS[this.hotkey]!, shortcuts: this.shortcuts }
+    const watched = { hotkey: HOTKEYS[this.hotkey]!, shortcuts: this.watched }
     const { state, out } = nextKeys(this.state, input, watched)
     this.state = state
     for (const said of out) {

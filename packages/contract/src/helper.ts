@@ -170,6 +170,8 @@ export interface HelperEvents {
   escape: None
   /** A single key, while shortcuts are being recorded. */
   key: { name: string; down: boolean }
+  /** AltGr types other characters now, so `keyboardLayout` has a new answer. */
+  layoutChanged: None
 
   /** The first sound of a recording. `fallback`: another microphone than the chosen one is heard. */
   recordingReady: {

@@ -74,6 +74,11 @@ export class HelperKeys {
     })
   }
 
+  /** Another keyboard layout types other characters with AltGr. */
+  followLayout(): Promise<void> {
+    return this.enqueueShortcutSync(() => this.registerShortcutsLocked())
+  }
+
   /** Gives a helper that has just started everything it needs, and starts the keys. */
   async configureHelper(): Promise<void> {
     const { helper, settings, platform, log } = this.deps

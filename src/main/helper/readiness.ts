@@ -44,6 +44,7 @@ export function keepHelperReady(deps: ReadinessDeps): void {
   helper.on('key', ({ name, down }) => {
     if (keys.recordingKeys) deps.onRecordedKey({ name, down })
   })
+  helper.on('layoutChanged', () => void keys.followLayout())
   helper.on('exit', ({ code, signal, restartInMs }) => {
     keys.dropTap()
     if (restartInMs !== null) deps.onCrash(signal ? `signal_${signal}` : `exit_${code}`)
