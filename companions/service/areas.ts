@@ -1,3 +1,4 @@
+import { browser } from './accounts/browser'
 import { calendar } from './accounts/calendar'
 import { codes } from './accounts/codes'
 import { dataSharing } from './accounts/data-sharing'
@@ -26,8 +27,13 @@ import { home } from './home'
 import { languages } from './languages'
 import { ask } from './notes/ask'
 import { chunks } from './notes/chunks'
+import { closing } from './notes/closing'
 import { enhance } from './notes/enhance'
+import { guests } from './notes/guests'
 import { meetings } from './notes/meetings'
+import { pages } from './notes/pages'
+import { share } from './notes/share'
+import { speakers } from './notes/speakers'
 import { reports } from './reports'
 import type { Area } from './server'
 import { styles } from './styles'
@@ -55,11 +61,12 @@ const ACCOUNTS = [
   dataSharing,
   dataExport,
   web,
+  browser,
   tools,
   calendar,
 ]
 
-const NOTES = [meetings, chunks, enhance, ask]
+const NOTES = [meetings, chunks, enhance, ask, speakers, closing, share, guests, pages]
 
 /** Everything that the service answers, an area a file. An area may read the tables of those above it. */
 export const AREAS: Area[] = [

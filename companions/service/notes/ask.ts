@@ -5,15 +5,14 @@ import {
   AskAnswer,
   AskQuestion,
   type AskSource,
-  type EnhancedLine,
   type TranscriptLine,
 } from '@ravvel/contract/notes'
 import { answer } from '../answers/answer'
 import { periodIn } from '../answers/period'
 import type { Sentence } from '../answers/sentences'
 import type { Area, Service } from '../server'
-import { type MeetingRow, meetingOf, transcriptOf } from './meetings'
-import { type NoteReading, notesFor, type Place, placeOf, readingOf } from './readings'
+import { type MeetingRow, meetingOf } from './meetings'
+import { type NoteReading, noteOf, notesFor, type Place, readingOf } from './readings'
 
 /** More notes than anybody's question is about; reading them all would hold everybody else up. */
 const MOST_NOTES = 300
@@ -38,9 +37,9 @@ export const ask: Area = (service) => {
       const filed = folderId ? all.filter((note) => note.folderId === folderId) : all
       const period = periodIn(question, service.now(), timeZone)
       const inTime = period
-        ? filed.filter(({ note: { startedAt } }) => startedAt >= period.from && startedAt < period.to)
+        ? filed.filter(({ place: { startedAt } }) => startedAt >= period.from && startedAt < period.to)
         : filed
-      const readings = inTime.slice(0, MOST_NOTES).map(({ note, ...contents }) => readingOf(note, contents))
+      const readings = inTime.slice(0, MOST_NOTES).map(readingOf)
       const counts = { notesRead: readings.length, notesTotal: all.length }
       if (readings.length === 0) {
         const where = `${period ? ` from ${period.name.replace(/^(?:on|in) /, '')}` : ''}${folderId ? ' in this folder' : ''}`
@@ -76,21 +75,20 @@ const acrossSource = ({ text, source: { note, line } }: Sentence<Place>): AskAcr
 })
 
 /** `typed` are notes that have changed since the service heard of them. */
-export function meetingReading(service: Service, meeting: MeetingRow, typed = meeting.typed): NoteReading {
-  const transcript = transcriptOf(service, meeting)
-  const [own = '', told = ''] = typed.split(/^Transcript:$/m)
+export function meetingReading(service: Service, meeting: MeetingRow, typed?: string): NoteReading {
+  const note = noteOf(service, meeting)
+  const [own = '', told = ''] = (typed ?? note.text).split(/^Transcript:$/m)
   // What the application sends for a note without typed ones is the write-up, which repeats the transcript.
-  const writtenUp = new Set(
-    ((JSON.parse(meeting.lines ?? '[]') as EnhancedLine[]) ?? []).map(({ text }) => text),
-  )
+  const writtenUp = new Set([note.place.title, ...note.lines.map(({ text }) => text)])
   const text = own
     .split('\n')
-    .filter(
-      (line) =>
-        !writtenUp.has(line.replace(/^\s*- (?:\[[ x]\] )?/, '').trim()) && line.trim() !== meeting.title,
-    )
+    .filter((line) => !writtenUp.has(line.replace(/^\s*- (?:\[[ x]\] )?/, '').trim()))
     .join('\n')
-  return readingOf(placeOf(meeting), { transcript: transcript.length > 0 ? transcript : linesIn(told), text })
+  return readingOf({
+    ...note,
+    text,
+    transcript: note.transcript.length > 0 ? note.transcript : linesIn(told),
+  })
 }
 
 /** A transcript that came as text, for a note that this service has lost: nobody knows its times. */

@@ -4,6 +4,7 @@ import { refuse } from '../refusal'
 import { events } from '../router'
 import type { Area, Service } from '../server'
 import { hearTheRest, inOrder } from './chunks'
+import { mailLater } from './guests'
 import { described, type MeetingRow, meetingOf, shareUrl, transcriptOf } from './meetings'
 import { labelled } from './voices'
 import { type WrittenUp, writeUp } from './writeup'
@@ -86,6 +87,7 @@ async function written(service: Service, meeting: MeetingRow, wanted: Wanted): P
   await hearTheRest(service, meeting)
   const { typedNotes: typed = meeting.typed, template = meeting.template ?? 'auto', attendees = [] } = wanted
   const title = wanted.title?.trim() || meeting.title
+  if (wanted.guests) mailLater(service, meeting, wanted.guests)
   const transcript = labelled(transcriptOf(service, meeting), JSON.parse(meeting.names))
   const result = writeUp({ transcript, typed, title, template, attendees })
   service.db.run(

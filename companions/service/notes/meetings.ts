@@ -12,7 +12,7 @@ import {
 import { roleIn } from '../accounts/workspaces'
 import { refuse } from '../refusal'
 import type { Area, Service } from '../server'
-import { mayRead } from '../sync/rows'
+import { held, mayRead } from '../sync/rows'
 import { labelled, type Names, speakersOf } from './voices'
 
 /** Meetings and voice notes: what was heard, and what was written about it. */
@@ -62,6 +62,9 @@ export const meetings: Area = (service) => {
       base64 TEXT NOT NULL,
       PRIMARY KEY (meeting_id, speaker)
     );`,
+    `-- A note that is gone for good takes its recording's words along.
+    CREATE TRIGGER meeting_without_note AFTER DELETE ON sync_row WHEN OLD.entity = 'note'
+    BEGIN DELETE FROM meeting WHERE id = OLD.id; END;`,
   ])
 
   route('POST /v1/notes', { body: CreateMeeting, answer: Meeting }, ({ body, caller }) => {
@@ -93,7 +96,9 @@ export const meetings: Area = (service) => {
   })
 
   route('DELETE /v1/notes/:id', {}, ({ params, caller }) => {
-    db.run('DELETE FROM meeting WHERE id = ?', meetingOf(service, params.id, caller.person.id).id)
+    const { id: personId } = caller.person
+    const gone = db.run('DELETE FROM meeting WHERE id = ? AND person_id = ?', params.id, personId)
+    if (gone === 0) meetingOf(service, params.id, personId)
   })
 }
 
@@ -122,19 +127,45 @@ export interface MeetingRow {
   show_transcript: number
 }
 
-/** The meeting, for its owner, or also for those who may read it. To anybody else there is none. */
+/** The note, for its owner, or also for those who may read it. To anybody else there is none. */
 export function meetingOf(
   service: Service,
   id: string,
   personId: string,
   needs: 'owner' | 'reader' = 'owner',
 ): MeetingRow {
-  const meeting = service.db.get<MeetingRow>('SELECT * FROM meeting WHERE id = ?', id)
+  const meeting = anyMeeting(service, id)
   if (!meeting || !mayOpen(service, meeting, personId)) return refuse('not_found', 'There is no such note')
   if (needs === 'owner' && meeting.person_id !== personId)
     refuse('forbidden', 'Only its owner changes a note', { reason: 'not_owner' })
   return meeting
 }
+
+/** The note, whoever asks. One that was never recorded is known from its owner's devices alone. */
+export function anyMeeting(service: Service, id: string): MeetingRow | undefined {
+  const { db } = service
+  const row = held(service, 'note', id)
+  if (row?.deleted_at) return undefined
+  const find = () => db.get<MeetingRow>('SELECT * FROM meeting WHERE id = ?', id)
+  const known = find()
+  if (known || !row) return known
+  db.run(
+    `INSERT INTO meeting (id, person_id, workspace_id, status, started_at, words, token)
+     SELECT ?, id, ?, 'done', ?, '[]', ? FROM person WHERE id = ?`,
+    id,
+    row.space,
+    startOf(JSON.parse(row.row)),
+    newToken(),
+    row.owner_id,
+  )
+  return find()
+}
+
+const LAST_DATE = 8.64e15
+
+/** When a synced note began; its row may say anything. */
+export const startOf = ({ started_at, created_at }: Record<string, unknown>): number =>
+  Math.min(Math.max(0, Math.trunc(Number(started_at ?? created_at)) || 0), LAST_DATE)
 
 /** A note opens for its owner, for those it is shared with, and for its workspace when the link says so. */
 export function mayOpen(service: Service, meeting: MeetingRow, personId: string): boolean {
@@ -142,6 +173,8 @@ export function mayOpen(service: Service, meeting: MeetingRow, personId: string)
   if (mayRead(service, personId, { entity: 'note', id: meeting.id })) return true
   return meeting.visibility !== 'private' && roleIn(service, meeting.workspace_id, personId) !== undefined
 }
+
+export const writeupOf = ({ writeup }: MeetingRow): Writeup | null => (writeup ? JSON.parse(writeup) : null)
 
 interface ChunkRow {
   number: number
@@ -182,7 +215,7 @@ export function described(service: Service, meeting: MeetingRow): Meeting {
     recordedMs: chunks.reduce((sum, { duration_ms }) => sum + duration_ms, 0),
     chunks: chunks.map(({ number }) => number),
     transcript: meeting.writeup ? labelled(lines, names) : lines,
-    writeup: meeting.writeup ? (JSON.parse(meeting.writeup) as Writeup) : null,
+    writeup: writeupOf(meeting),
     speakers: meeting.writeup ? speakersOf(lines, names) : [],
     link: `${service.address()}/n/${meeting.id}`,
     shareUrl: shareUrl(service, meeting),

@@ -1,9 +1,9 @@
-import type { TranscriptLine } from '@ravvel/contract/notes'
+import type { EnhancedLine, TranscriptLine } from '@ravvel/contract/notes'
 import type { Reading } from '../answers/answer'
 import { type Sentence, sentencesIn } from '../answers/sentences'
 import type { Service } from '../server'
-import { type Held, seenIn } from '../sync/rows'
-import { type MeetingRow, transcriptOf } from './meetings'
+import { type Held, held, seenIn } from '../sync/rows'
+import { type MeetingRow, startOf, transcriptOf, writeupOf } from './meetings'
 
 /** Where a sentence stands: in a note, and at a time of its recording when it was said. */
 export interface Place {
@@ -13,14 +13,24 @@ export interface Place {
 
 export type NoteReading = Reading<Sentence<Place>>
 
-interface Contents {
+export interface Note {
+  place: Place['note']
+  folderId: string | null
   transcript: TranscriptLine[]
   /** What the person wrote, as Markdown. */
   text: string
-  done?: string[]
+  /** The write-up, as its owner last left it. */
+  lines: EnhancedLine[]
+  /** The tasks that are ticked off. */
+  done: string[]
 }
 
-export function readingOf(note: Place['note'], { transcript, text, done }: Contents): NoteReading {
+export function readingOf({
+  place: note,
+  transcript,
+  text,
+  done,
+}: Omit<Note, 'folderId' | 'lines'>): NoteReading {
   const written = text.split('\n').flatMap((line) => sentencesIn(line.replace(MARKS, '')))
   return {
     title: note.title,
@@ -41,15 +51,18 @@ export function readingOf(note: Place['note'], { transcript, text, done }: Conte
 /** What Markdown puts before a line. */
 const MARKS = /^\s*(?:#{1,6}\s+|>\s*|(?:[-*•+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?)*/u
 
-export const placeOf = ({ id, title, started_at }: MeetingRow): Place['note'] => ({
-  id,
-  title,
-  startedAt: started_at,
-})
-
-export interface Note extends Contents {
-  note: Place['note']
-  folderId: string | null
+/** A note as it stands now: what devices have changed since the write-up counts. */
+export function noteOf(service: Service, meeting: MeetingRow): Note {
+  const recorded = recordedNote(service, meeting)
+  const row = held(service, 'note', meeting.id)
+  if (!row || meeting.status === 'recording') return recorded
+  const synced = syncedNote(row)
+  return {
+    ...synced,
+    transcript: recorded.transcript.length > 0 ? recorded.transcript : synced.transcript,
+    text: synced.text || recorded.text,
+    lines: synced.lines.length > 0 ? synced.lines : recorded.lines,
+  }
 }
 
 /** Every note of a workspace that the person may read, also one that none of their devices has synced yet. */
@@ -61,16 +74,26 @@ export function notesFor(service: Service, workspaceId: string, personId: string
     personId,
     workspaceId,
   )
-  return [
-    ...rows.map(syncedNote),
-    ...meetings.map((meeting) => ({
-      note: placeOf(meeting),
-      folderId: null,
-      transcript: transcriptOf(service, meeting),
-      text: meeting.typed,
-    })),
-  ].sort((a, b) => b.note.startedAt - a.note.startedAt)
+  return [...rows.map(syncedNote), ...meetings.map((meeting) => recordedNote(service, meeting))].sort(
+    (a, b) => b.place.startedAt - a.place.startedAt,
+  )
 }
+
+const recordedNote = (service: Service, meeting: MeetingRow): Note => ({
+  place: {
+    id: meeting.id,
+    title: meeting.title ?? writeupOf(meeting)?.title ?? null,
+    startedAt: meeting.started_at,
+  },
+  folderId: null,
+  transcript: transcriptOf(service, meeting),
+  text: meeting.typed,
+  lines: JSON.parse(meeting.lines ?? '[]'),
+  done: [],
+})
+
+const isText = (value: unknown): value is string => typeof value === 'string'
+const listIn = <T>(value: T[] | undefined): T[] => (Array.isArray(value) ? value : [])
 
 /** What the application keeps in a note's row: all that it knows of it, or plain text from elsewhere. */
 interface Envelope {
@@ -78,24 +101,27 @@ interface Envelope {
   lines?: TranscriptLine[]
   typed?: string
   ticked?: number[]
+  enhancedLines?: EnhancedLine[]
   writeup?: { actionItems?: { text?: string }[] } | null
 }
 
 function syncedNote({ id, row }: Held): Note {
-  const { title, body_text, transcript, started_at, created_at, folder_id } = JSON.parse(row)
-  const { lines, typed, ticked, writeup } = envelopeIn(transcript) ?? {}
-  const items = writeup?.actionItems ?? []
+  const columns = JSON.parse(row)
+  const { title, body_text, transcript, folder_id } = columns
+  const envelope = envelopeIn(transcript)
+  const items = listIn(envelope?.writeup?.actionItems)
   return {
-    note: { id, title: title || null, startedAt: Math.trunc(Number(started_at ?? created_at)) || 0 },
+    place: { id, title: title || null, startedAt: startOf(columns) },
     folderId: folder_id || null,
-    transcript: Array.isArray(lines) ? lines.filter((line) => typeof line?.text === 'string') : [],
-    text: typeof typed === 'string' ? typed : typeof body_text === 'string' ? body_text : '',
-    done: Array.isArray(ticked) ? ticked.flatMap((at) => items[at]?.text ?? []) : [],
+    transcript: listIn(envelope?.lines).filter((line) => isText(line?.text)),
+    text: [envelope?.typed, envelope?.writeup ? '' : body_text].find(isText) ?? '',
+    lines: listIn(envelope?.enhancedLines).filter((line) => isText(line?.text)),
+    done: listIn(envelope?.ticked).flatMap((at) => items[at]?.text ?? []),
   }
 }
 
 function envelopeIn(text: unknown): Envelope | null {
-  if (typeof text !== 'string' || !text.startsWith('{')) return null
+  if (!isText(text) || !text.startsWith('{')) return null
   try {
     const value = JSON.parse(text)
     return value?.v === 1 ? value : null

@@ -7,7 +7,7 @@ export type Names = Record<string, { name: string | null; personId: string | nul
 export const OTHER_SIDE = 's1'
 const UNNAMED = 'Speaker 2'
 
-const nameOf = (names: Names): string => names[OTHER_SIDE]?.name ?? UNNAMED
+export const nameOf = (names: Names): string => names[OTHER_SIDE]?.name ?? UNNAMED
 
 export const labelled = (lines: TranscriptLine[], names: Names): TranscriptLine[] =>
   lines.map((line) =>
@@ -32,7 +32,7 @@ export function speakersOf(lines: TranscriptLine[], names: Names): MeetingSpeake
 }
 
 const INTRODUCTION =
-  /\b(?:my name is|(?:this|it) is|I am|I['’]m) (\p{Lu}\p{L}+)(?= (?:here|speaking|from)\b|[,.!]|$)/u
+  /\b(?:[Mm]y name is|[Tt]his is|I am|I['’]m) (\p{Lu}\p{L}+)(?= (?:here|speaking|from)\b|[,.!]|$)/u
 
 /** The name that somebody says of themselves. */
 const introduced = (text: string): string | undefined => INTRODUCTION.exec(text)?.[1]

@@ -1,0 +1,33 @@
+import { DidMeetingEndRequest, DidMeetingEndResponse, FollowUpEmailResponse } from '@ravvel/contract/notes'
+import { followUp } from '../answers/answer'
+import type { Area } from '../server'
+import { meetingReading } from './ask'
+import { meetingOf, transcriptOf } from './meetings'
+
+/** How people take leave, with no more than a few words after it. */
+const FAREWELL =
+  /\b(?:good ?bye|bye(?:[ -]bye)?|see you (?:soon|later|then|tomorrow|next|on)|talk to you (?:soon|later|then|tomorrow|next)|take care|have a (?:good|nice|great|lovely) (?:day|one|weekend|evening|afternoon|rest))\b(?:\W+\w+){0,6}\W*$/i
+const LAST_LINES = 3
+
+/** What belongs to the end of a meeting: noticing it, and writing to the others afterwards. */
+export const closing: Area = (service) => {
+  const { route } = service
+
+  route(
+    'POST /v1/notes/:id/did-end',
+    { body: DidMeetingEndRequest, answer: DidMeetingEndResponse },
+    ({ params, body, caller }) => {
+      const meeting = meetingOf(service, params.id, caller.person.id)
+      const lines = body.tailWords?.split('\n') ?? transcriptOf(service, meeting).map(({ text }) => text)
+      const ended = lines
+        .filter((line) => line.trim())
+        .slice(-LAST_LINES)
+        .some((line) => FAREWELL.test(line))
+      return { ended, verdict: ended ? ('SAID_BYE' as const) : ('DID_NOT_SAY_BYE' as const) }
+    },
+  )
+
+  route('POST /v1/notes/:id/follow-up-email', { answer: FollowUpEmailResponse }, ({ params, caller }) =>
+    followUp([meetingReading(service, meetingOf(service, params.id, caller.person.id, 'reader'))]),
+  )
+}

@@ -1,0 +1,144 @@
+import { AttendeeSendState, type MeetingAttendee } from '@ravvel/contract/notes'
+import type { Area, Service } from '../server'
+import { anyMeeting, type MeetingRow, meetingOf, newToken } from './meetings'
+import { noteOf } from './readings'
+import { asText } from './text'
+
+/** Time to call it off. */
+const WAIT_MS = 10 * 60_000
+const LOOK_MS = 20_000
+
+/** The mail with the notes that goes to a meeting's guests. */
+export const guests: Area = (service) => {
+  const { db, migrate, onClose, route } = service
+  migrate('guests', [
+    `CREATE TABLE guest_mail (
+      meeting_id TEXT PRIMARY KEY REFERENCES meeting ON DELETE CASCADE,
+      status TEXT NOT NULL,
+      send_at INTEGER NOT NULL,
+      sent_at INTEGER,
+      links_on INTEGER NOT NULL DEFAULT 1
+    );
+    CREATE TABLE guest (
+      -- Opens the note for this guest alone.
+      token TEXT PRIMARY KEY,
+      meeting_id TEXT NOT NULL REFERENCES meeting ON DELETE CASCADE,
+      -- Kept until the mail has gone.
+      email TEXT,
+      name TEXT
+    );
+    CREATE INDEX guest_of ON guest (meeting_id);`,
+  ])
+
+  const looking = setInterval(() => sendWhatIsDue(service), LOOK_MS)
+  looking.unref()
+  onClose(() => clearInterval(looking))
+
+  const answer = { answer: AttendeeSendState }
+  route('GET /v1/notes/:id/attendee-send', answer, ({ params, caller }) => {
+    sendWhatIsDue(service)
+    return stateOf(service, meetingOf(service, params.id, caller.person.id))
+  })
+
+  route('POST /v1/notes/:id/attendee-send/cancel', answer, ({ params, caller }) => {
+    const meeting = meetingOf(service, params.id, caller.person.id)
+    const stopped = db.run(
+      "UPDATE guest_mail SET status = 'cancelled' WHERE meeting_id = ? AND status = 'scheduled'",
+      meeting.id,
+    )
+    if (stopped > 0) db.run('DELETE FROM guest WHERE meeting_id = ?', meeting.id)
+    return stateOf(service, meeting)
+  })
+
+  route('POST /v1/notes/:id/attendee-send/links-off', answer, ({ params, caller }) => {
+    const meeting = meetingOf(service, params.id, caller.person.id)
+    db.run('UPDATE guest_mail SET links_on = 0 WHERE meeting_id = ?', meeting.id)
+    return stateOf(service, meeting)
+  })
+}
+
+interface MailRow {
+  status: AttendeeSendState['status']
+  send_at: number
+  sent_at: number | null
+  links_on: number
+}
+
+interface GuestRow {
+  token: string
+  email: string | null
+  name: string | null
+}
+
+const guestsOf = ({ db }: Service, id: string): GuestRow[] =>
+  db.all<GuestRow>('SELECT token, email, name FROM guest WHERE meeting_id = ? ORDER BY rowid', id)
+
+function stateOf(service: Service, { id }: MeetingRow): AttendeeSendState {
+  const mail = service.db.get<MailRow>('SELECT * FROM guest_mail WHERE meeting_id = ?', id)
+  if (!mail) return { status: 'none', sendAt: null, sentAt: null, recipients: [], count: 0, linksOn: false }
+  const to = guestsOf(service, id)
+  return {
+    status: mail.status,
+    sendAt: mail.status === 'scheduled' ? mail.send_at : null,
+    sentAt: mail.sent_at,
+    recipients: to.flatMap(({ name, email }) => name ?? email ?? []),
+    count: to.length,
+    linksOn: mail.status === 'sent' && mail.links_on === 1,
+  }
+}
+
+/** Plans the mail of a meeting that is written up for the first time. */
+export function mailLater(service: Service, meeting: MeetingRow, guests: MeetingAttendee[]): void {
+  const { db, now } = service
+  const own = db.get<{ email: string }>('SELECT email FROM person WHERE id = ?', meeting.person_id)?.email
+  const wanted = new Map(guests.map(({ email, name }) => [email.toLowerCase(), name || null]))
+  wanted.delete(own ?? '')
+  if (wanted.size === 0 || db.get('SELECT 1 FROM guest_mail WHERE meeting_id = ?', meeting.id)) return
+  db.write(() => {
+    db.run(
+      "INSERT INTO guest_mail (meeting_id, status, send_at) VALUES (?, 'scheduled', ?)",
+      meeting.id,
+      now() + WAIT_MS,
+    )
+    for (const [email, name] of wanted)
+      db.run('INSERT INTO guest VALUES (?, ?, ?, ?)', newToken(), meeting.id, email, name)
+  })
+}
+
+/** A meeting that was taken up again is mailed when it is over. */
+function sendWhatIsDue(service: Service): void {
+  const { db, now } = service
+  const due = db.all<{ id: string }>(
+    `SELECT id FROM guest_mail JOIN meeting ON id = meeting_id
+     WHERE guest_mail.status = 'scheduled' AND send_at <= ? AND meeting.status = 'done'`,
+    now(),
+  )
+  for (const { id } of due) {
+    const meeting = anyMeeting(service, id)
+    const status = meeting && sent(service, meeting) ? 'sent' : 'failed'
+    db.write(() => {
+      db.run('UPDATE guest_mail SET status = ?, sent_at = ? WHERE meeting_id = ?', status, now(), id)
+      db.run('UPDATE guest SET email = NULL WHERE meeting_id = ?', id)
+    })
+  }
+}
+
+function sent(service: Service, meeting: MeetingRow): boolean {
+  const note = noteOf(service, meeting)
+  try {
+    for (const { token, email } of guestsOf(service, meeting.id))
+      if (email) service.mail(email, `${asText(note)}\n\n${service.address()}/t/${token}`)
+    return true
+  } catch (error) {
+    console.error('Mail to guests:', error)
+    return false
+  }
+}
+
+/** The note that a guest's own link opens. */
+export const guestNote = ({ db }: Service, token: string): string | undefined =>
+  db.get<{ id: string }>(
+    `SELECT guest.meeting_id AS id FROM guest JOIN guest_mail USING (meeting_id)
+     WHERE token = ? AND status = 'sent' AND links_on = 1`,
+    token,
+  )?.id

@@ -1,0 +1,189 @@
+import { randomUUID } from 'node:crypto'
+import type {
+  AskAnswer,
+  AttendeeSendState,
+  FollowUpEmailResponse,
+  Meeting,
+  NoteShareState,
+} from '@ravvel/contract/notes'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import type { Someone } from '../accounts/testing'
+import { Meetings } from './testing'
+
+let meetings: Meetings
+let anna: Someone
+let stranger: Someone
+
+beforeAll(async () => {
+  meetings = await Meetings.start()
+  anna = await meetings.service.signIn('anna@example.com')
+  stranger = await meetings.service.signIn('stranger@example.com')
+})
+afterAll(() => meetings.service.close())
+
+const TALK = [
+  'Can you book the room for Friday?',
+  '> We decided to launch on the fourth of March. My name is Tom.',
+  'The <b>customers</b> want a lower price than last year. <script>alert(1)</script>',
+]
+
+const visit = (address: string, cookie = '') => fetch(address, { headers: { cookie }, redirect: 'manual' })
+const seen = async (address: string, cookie?: string) => {
+  const response = await visit(address, cookie)
+  return { status: response.status, html: await response.text() }
+}
+
+/** Signs in on a page that asks for it, as a browser does, and answers its cookie. */
+async function signInBrowser(email: string, next: string): Promise<string> {
+  const send = (fields: Record<string, string>) =>
+    fetch(`${meetings.service.address}/browser`, {
+      method: 'POST',
+      body: new URLSearchParams({ email, next, ...fields }),
+      redirect: 'manual',
+    })
+  await send({})
+  const code = /\d{6}/.exec(meetings.mails.at(-1)![1])![0]
+  const response = await send({ code })
+  expect(response.headers.get('location')).toBe(next)
+  return response.headers.get('set-cookie')!.split(';')[0]!
+}
+
+describe('a shared note', () => {
+  it('opens for those who may, and for nobody else', async () => {
+    const { id, shareUrl, link } = await meetings.written(anna, TALK, { title: 'Launch <plan>' })
+    const share = (patch: object) => anna.call<NoteShareState>(`PUT /v1/notes/${id}/share`, patch)
+    expect((await seen(shareUrl!)).status).toBe(404)
+
+    await share({ visibility: 'public' })
+    const { status, html } = await seen(shareUrl!)
+    expect(status).toBe(200)
+    expect(html).toContain('Launch &lt;plan&gt;')
+    expect(html).toContain('&lt;script&gt;alert(1)')
+    expect(html).not.toContain('<script>alert')
+
+    await share({ visibility: 'workspace' })
+    expect((await seen(shareUrl!)).html).toContain('Sign in to see this note')
+    const mine = await signInBrowser('anna@example.com', new URL(link!).pathname)
+    const theirs = await signInBrowser('stranger@example.com', new URL(link!).pathname)
+    for (const address of [shareUrl!, link!]) {
+      expect((await seen(address, mine)).html).toContain('fourth of march')
+      expect((await seen(address, theirs)).status).toBe(404)
+    }
+    const unknown = await seen(link!.replace(id, randomUUID()), theirs)
+    expect(await seen(link!, theirs)).toEqual(unknown)
+    expect((await seen(link!)).html).toContain('Sign in to see this note')
+
+    await share({ visibility: 'public' })
+    const { url } = await anna.call<NoteShareState>(`POST /v1/notes/${id}/share/rotate`)
+    expect([(await seen(shareUrl!)).status, (await seen(url)).status]).toEqual([404, 200])
+  })
+
+  it('answers its visitors only as far as its owner lets it', async () => {
+    const { id, shareUrl } = await meetings.written(anna, TALK)
+    const share = (patch: object) => anna.call(`PUT /v1/notes/${id}/share`, patch)
+    const ask = `POST ${new URL(shareUrl!).pathname}/ask`
+    const question = { question: 'What did you decide?' }
+    expect(await meetings.service.refusal(ask, question)).toBe('404 not_found')
+    await share({ visibility: 'public' })
+    const { answer, sources } = await meetings.service.call<AskAnswer>(ask, question)
+    expect(answer).toContain('Launch on the fourth of march')
+    expect(sources).toHaveLength(1)
+    await share({ showTranscript: false })
+    expect(await meetings.service.call(ask, question)).toMatchObject({ sources: [] })
+    expect((await seen(shareUrl!)).html).not.toContain('Transcript')
+    await share({ allowChat: false })
+    expect(await meetings.service.refusal(ask, question)).toBe('404 not_found')
+  })
+
+  it('is changed by its owner alone', async () => {
+    const { id } = await meetings.written(anna, TALK)
+    expect(await stranger.refusal(`PUT /v1/notes/${id}/share`, { visibility: 'public' })).toBe(
+      '404 not_found',
+    )
+    expect(await stranger.refusal(`PUT /v1/notes/${id}/speakers/s1`, { name: 'Me' })).toBe('404 not_found')
+    expect(await stranger.refusal(`POST /v1/notes/${id}/ask`, { question: 'What?' })).toBe('404 not_found')
+  })
+})
+
+it('calls a voice by the name that the person gives it', async () => {
+  const { id, speakers } = await meetings.written(anna, TALK)
+  expect(speakers).toMatchObject([{ id: 's1', label: 'Speaker 2', suggestions: ['Tom'] }])
+  const named = await anna.call<Meeting>(`PUT /v1/notes/${id}/speakers/s1`, { name: 'Tom' })
+  expect(named.speakers).toMatchObject([{ label: 'Tom', name: 'Tom' }])
+  expect(named.transcript[1]).toMatchObject({ speaker: 'Them', label: 'Tom' })
+  expect(named.writeup!.actionItems).toMatchObject([{ owner: 'Tom' }])
+  expect(named.enhancedLines!.at(-1)!.text).toBe('Book the room for Friday (Tom)')
+  const cleared = await anna.call<Meeting>(`PUT /v1/notes/${id}/speakers/s1`, { name: null })
+  expect(cleared.writeup!.actionItems).toMatchObject([{ owner: 'Speaker 2' }])
+  expect(await anna.refusal(`PUT /v1/notes/${id}/speakers/s7`, { name: 'Eve' })).toBe('404 not_found')
+  expect(await anna.refusal(`PUT /v1/notes/${id}/speakers/s1`, { personId: stranger.id })).toBe(
+    '403 not_member',
+  )
+})
+
+it.each([
+  ['You: Thanks everybody.\nThem: Bye bye.', true],
+  ['You: Great, see you next week!\nThem: Have a nice day.\nYou: You too.', true],
+  ['Them: I said goodbye to my old phone and now I have to learn how the new one works.', false],
+  ['You: Bye for now, Tom.\nThem: So.\nYou: Where were we?\nThem: At the budget.\nYou: Right.', false],
+  ['', false],
+])('hears whether people took leave: %s', async (tailWords, ended) => {
+  const id = await meetings.record(anna, [])
+  expect(await anna.call(`POST /v1/notes/${id}/did-end`, { tailWords })).toMatchObject({ ended })
+})
+
+it('writes to the others afterwards', async () => {
+  const { id } = await meetings.written(anna, TALK, { title: 'Launch' })
+  const { subject, body } = await anna.call<FollowUpEmailResponse>(`POST /v1/notes/${id}/follow-up-email`, {})
+  expect(subject).toBe('Follow-up: Launch')
+  expect(body).toContain('You: book the room for Friday')
+})
+
+describe('the guests’ mail', () => {
+  const guests = [
+    { email: 'tom@example.com', name: 'Tom' },
+    { email: 'Eve@example.com' },
+    { email: 'anna@example.com' },
+  ]
+  const finished = async () => {
+    // Time passes here, and with it her last sign-in.
+    anna = await meetings.service.signIn('anna@example.com')
+    const id = await meetings.record(anna, TALK)
+    await anna.call(`POST /v1/notes/${id}/finish`, {
+      chunkCount: 3,
+      typedNotes: '',
+      endedAt: meetings.service.now(),
+      attendees: guests,
+    })
+    const state = (path = '', method = 'GET') =>
+      anna.call<AttendeeSendState>(`${method} /v1/notes/${id}/attendee-send${path}`)
+    return { id, state }
+  }
+
+  it('goes out in time, with a link for each that can be turned off', async () => {
+    const { state } = await finished()
+    expect(await state()).toMatchObject({
+      status: 'scheduled',
+      recipients: ['Tom', 'eve@example.com'],
+      count: 2,
+    })
+    const before = meetings.mails.length
+    meetings.service.pass(11 * 60_000)
+    expect(await state()).toMatchObject({ status: 'sent', recipients: ['Tom'], count: 2, linksOn: true })
+    const mails = meetings.mails.slice(before)
+    expect(mails.map(([address]) => address)).toEqual(['tom@example.com', 'eve@example.com'])
+    const link = /http\S+/.exec(mails[0]![1])![0]
+    expect((await seen(link)).html).toContain('fourth of march')
+    expect(await state('/links-off', 'POST')).toMatchObject({ status: 'sent', linksOn: false })
+    expect((await seen(link)).status).toBe(404)
+  })
+
+  it('never goes when it was called off', async () => {
+    const { state } = await finished()
+    expect(await state('/cancel', 'POST')).toMatchObject({ status: 'cancelled', count: 0 })
+    const before = meetings.mails.length
+    meetings.service.pass(11 * 60_000)
+    expect(await state()).toMatchObject({ status: 'cancelled', sentAt: null })
+    expect(meetings.mails).toHaveLength(before)
+  })
+})
