@@ -16,14 +16,19 @@ const PROGRAMS = {
   pulseaudio: { packages: ['pulseaudio'], for: 'a microphone of its own' },
   'dbus-daemon': { packages: ['dbus'], for: 'the accessibility bus' },
   'at-spi-bus-launcher': { packages: ['at-spi2-core'], for: 'the accessibility bus', at: ['/usr/libexec'] },
-  flite: { packages: ['flite'], for: 'a voice that speaks the sample' },
+  flite: { packages: ['flite'], for: 'reading aloud in English' },
+  'espeak-ng': { packages: ['espeak-ng'], for: 'reading aloud in other languages' },
+  pdftotext: { packages: ['poppler-utils'], for: 'reading PDFs' },
+  tesseract: { packages: ['tesseract-ocr'], for: 'reading photos of pages' },
+  'heif-convert': { packages: ['libheif-examples'], for: 'opening photos of phones' },
   xclip: { packages: ['xclip'], for: 'the clipboard' },
   xdotool: { packages: ['xdotool'], for: 'pressing keys' },
   xterm: { packages: ['xterm'], for: 'a window to type into' },
   zenity: { packages: ['zenity'], for: 'file dialogs' },
 }
 
-const ON_A_DESKTOP = ['parec', 'ffmpeg', 'pocketsphinx_continuous', 'xclip', 'zenity']
+const LISTEN = ['flite', 'espeak-ng', 'pdftotext', 'tesseract', 'heif-convert']
+const ON_A_DESKTOP = ['parec', 'ffmpeg', 'pocketsphinx_continuous', 'xclip', 'zenity', ...LISTEN]
 
 export const say = (line) => console.log(`» ${line}`)
 

@@ -25,6 +25,7 @@ import { dictionary } from './dictionary'
 import { health } from './health'
 import { home } from './home'
 import { languages } from './languages'
+import { LISTEN } from './listen/areas'
 import { ask } from './notes/ask'
 import { chunks } from './notes/chunks'
 import { closing } from './notes/closing'
@@ -86,4 +87,5 @@ export const AREAS: Area[] = [
   languages,
   reports,
   ...NOTES,
+  ...LISTEN,
 ]

@@ -27,6 +27,10 @@ export const Fault = z.object({
   delayMs: z.number().optional(),
   /** Ends the connection after so many bytes of the answer. */
   cutAfterBytes: z.int().min(0).optional(),
+  /** Lets the answer arrive as slowly as this. */
+  bytesPerSecond: z.number().positive().optional(),
+  /** Leaves out how long the answer is. */
+  noLength: z.boolean().optional(),
   /** Takes the call and never answers. */
   silent: z.boolean().optional(),
   /** Ends the connection at once. */
@@ -72,6 +76,8 @@ export async function befall(fault: Fault, response: ServerResponse): Promise<vo
   }
   if (fault.refuse) throw refusalOf(fault.refuse)
   if (fault.cutAfterBytes !== undefined) cutOff(response, fault.cutAfterBytes)
+  if (fault.bytesPerSecond) slowDown(response, fault.bytesPerSecond)
+  if (fault.noLength) hideLength(response)
 }
 
 const refusalOf = ({ code, message, ...details }: NonNullable<Fault['refuse']>): Refusal =>
@@ -92,6 +98,37 @@ function cutOff(response: ServerResponse, limit: number): void {
     cut(piece)
     return response
   }) as typeof response.end
+}
+
+const SLOW_STEP_MS = 50
+
+function slowDown(response: ServerResponse, bytesPerSecond: number): void {
+  const write = response.write.bind(response) as (piece: Uint8Array) => boolean
+  const end = response.end.bind(response) as () => ServerResponse
+  const step = Math.max(1, Math.round((bytesPerSecond * SLOW_STEP_MS) / 1000))
+  let sent = Promise.resolve()
+  const send = async (whole: Uint8Array) => {
+    for (let at = 0; at < whole.length && !response.destroyed; at += step) {
+      write(whole.subarray(at, at + step))
+      await pause(SLOW_STEP_MS)
+    }
+    response.emit('drain')
+  }
+  response.write = ((piece: Uint8Array | string) => {
+    sent = sent.then(() => send(Buffer.from(piece as Uint8Array)))
+    return false
+  }) as typeof response.write
+  response.end = ((piece?: Uint8Array | string) => {
+    if (piece) response.write(piece)
+    void sent.then(() => end())
+    return response
+  }) as typeof response.end
+}
+
+function hideLength(response: ServerResponse): void {
+  const writeHead = response.writeHead.bind(response)
+  response.writeHead = ((status: number, { 'Content-Length': _, ...headers }: Record<string, string> = {}) =>
+    writeHead(status, headers)) as typeof response.writeHead
 }
 
 /** The same faults on a socket that is open. */

@@ -3,6 +3,8 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { startService } from './server'
+import { speak } from './speaking/mouth'
+import { SPEAK } from './speaking/speaker'
 import { listen } from './speech/listener'
 import { LISTEN } from './speech/recogniser'
 
@@ -37,6 +39,7 @@ async function main(): Promise<void> {
 }
 
 if (process.argv.includes(LISTEN)) void listen()
+else if (process.argv.includes(SPEAK)) speak()
 else
   main().catch((error: NodeJS.ErrnoException) => {
     console.error(

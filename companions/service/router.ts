@@ -28,6 +28,8 @@ export interface Callers {
 export interface Terms<Body, Answer extends ZodType, Who extends keyof Callers> {
   /** The JSON body. Absent: the handler reads it with `bytes` or `form`, if there is one. */
   body?: ZodType<Body>
+  /** The most bytes that it may have, where it isn't the usual. */
+  bodyLimit?: number
   /** The JSON answer. Absent: `{ ok: true }`. */
   answer?: Answer
   auth?: Who
@@ -85,6 +87,7 @@ export interface Route {
   method: string
   path: string[]
   body?: ZodType
+  bodyLimit?: number
   answer: ZodType
   auth: keyof Callers
   handle?: (call: AnyCall) => unknown
@@ -178,8 +181,8 @@ export async function readForm(request: IncomingMessage, limit?: number): Promis
   }
 }
 
-export async function readJson<T>(request: IncomingMessage, schema: ZodType<T>): Promise<T> {
-  const body = await readBytes(request)
+export async function readJson<T>(request: IncomingMessage, schema: ZodType<T>, limit?: number): Promise<T> {
+  const body = await readBytes(request, limit)
   return parsed(schema, body.length > 0 ? body.toString('utf8') : '{}')
 }
 

@@ -130,7 +130,7 @@ export async function startService({
       what = route.signature
       const fault = route.signature.includes(' /test/') ? undefined : faults.take(route.signature)
       if (fault) await befall(fault, response)
-      const body = route.body && (await readJson(request, route.body))
+      const body = route.body && (await readJson(request, route.body, route.bodyLimit))
       // Whoever was signed out while the body came is refused like everybody else.
       const caller = route.body ? authenticate(service, request.headers, route.auth) : call.caller
       const given = await route.handle?.({ ...call, caller, body } as never)

@@ -1,0 +1,132 @@
+import { createHash } from 'node:crypto'
+import { ChunkText, LISTEN_ENGINES_HEADER, type ListenChunk, ListenChunks } from '@ravvel/contract/listen'
+import { countWords } from '@ravvel/contract/words'
+import { refuse } from '../refusal'
+import type { Call } from '../router'
+import type { Area, Service } from '../server'
+import { type Span, sentencesOf } from '../speaking/sentences'
+import { defaultVoice, type Voice, voiceFor } from '../speaking/voices'
+import { isServiceLanguage, languageOf } from './language'
+
+/** The first chunk is short, so that it is heard soon. */
+const FIRST_LENGTH = 140
+const LENGTH = 600
+
+/** The computer's own voices, of which we know none. */
+const DEVICE_WORDS_PER_MINUTE = 165
+
+const DAY_MS = 24 * 60 * 60_000
+/** Chunks are made anew whenever their item is opened; so long they are kept after that. */
+const KEPT_MS = 60 * DAY_MS
+
+/** The texts behind the chunk ids that a person's devices know. */
+export const chunks: Area = (service) => {
+  const { migrate, route } = service
+  migrate('listen chunks', [
+    `CREATE TABLE listen_chunk (
+      person_id TEXT NOT NULL REFERENCES person ON DELETE CASCADE,
+      id TEXT NOT NULL,
+      text TEXT NOT NULL,
+      language TEXT NOT NULL,
+      asked_at INTEGER NOT NULL,
+      PRIMARY KEY (person_id, id)
+    ) WITHOUT ROWID;
+    CREATE INDEX listen_chunk_age ON listen_chunk (asked_at);`,
+  ])
+
+  route('POST /v1/listen/chunks', { body: ChunkText, answer: ListenChunks }, async (call) => {
+    const { text, offset } = call.body
+    const reading = await readingOf(call, text)
+    return { ...reading.terms, chunks: chunksOf(service, call.caller.person.id, text, reading, offset) }
+  })
+}
+
+/** Who reads a text: one of the service's voices, or the computer's own. */
+export interface Reading {
+  voice: Voice | null
+  /** As every answer about a text tells it. */
+  terms: { language: string; engine?: 'device' }
+}
+
+/** Decides who reads a text, or refuses a language that nobody here speaks. */
+export async function readingOf(
+  call: Pick<Call, 'header' | 'query'>,
+  text: string,
+  wanted = call.query.get('voice'),
+): Promise<Reading> {
+  const language = await languageOf(text)
+  const voice = voiceFor(language, wanted)
+  if (voice) return { voice, terms: { language } }
+  const engines = call.header(LISTEN_ENGINES_HEADER)?.split(',') ?? []
+  if (!isServiceLanguage(language) && engines.some((it) => it.trim() === 'device'))
+    return { voice: null, terms: { language, engine: 'device' } }
+  const name = new Intl.DisplayNames('en', { type: 'language' }).of(language)
+  return refuse('unsupported_format', `Listen has no voice for ${name} here`, { reason: 'language' })
+}
+
+export const minutesOf = (words: number, language: string): number =>
+  words / (defaultVoice(language)?.wordsPerMinute ?? DEVICE_WORDS_PER_MINUTE)
+
+/** Cuts a text into what is spoken in one go, and remembers it for the person who will ask for the sound. */
+export function chunksOf(
+  { db, now }: Service,
+  personId: string,
+  text: string,
+  { terms: { language } }: Reading,
+  offset = 0,
+): ListenChunk[] {
+  const spans = spansOf(text)
+  if (spans.length === 0)
+    refuse('unsupported_format', 'There are no words to read in this text', { reason: 'not_readable' })
+  db.write(() => {
+    db.run('DELETE FROM listen_chunk WHERE asked_at < ?', now() - KEPT_MS)
+    for (const { start, end } of spans) {
+      const spoken = text.slice(start, end)
+      const values = [personId, idOf(spoken, language), spoken, language, now()]
+      db.run('INSERT OR REPLACE INTO listen_chunk VALUES (?, ?, ?, ?, ?)', ...values)
+    }
+  })
+  return spans.map(({ start, end }, index) => {
+    const spoken = text.slice(start, end)
+    const words = countWords(spoken)
+    const seconds = Math.round(minutesOf(words, language) * 600) / 10
+    return {
+      ...{ id: idOf(spoken, language), index, start: start + offset, end: end + offset },
+      ...{ words, seconds, language },
+    }
+  })
+}
+
+/** Whole sentences, up to the length of a chunk. */
+export function spansOf(text: string): Span[] {
+  const spans: Span[] = []
+  for (const sentence of sentencesOf(text)) {
+    const last = spans.at(-1)
+    const room = spans.length === 1 ? FIRST_LENGTH : LENGTH
+    if (last && sentence.end - last.start <= room) last.end = sentence.end
+    else spans.push({ ...sentence })
+  }
+  return spans
+}
+
+const idOf = (spoken: string, language: string): string =>
+  createHash('sha256').update(`${language}\n${spoken}`).digest('hex').slice(0, 32)
+
+/** A chunk's text and the voice that reads it. */
+export function chunkFor(
+  { db }: Service,
+  personId: string,
+  id: string,
+  wanted: string | null,
+): { text: string; voice: Voice } {
+  const chunk =
+    db.get<{ text: string; language: string }>(
+      'SELECT text, language FROM listen_chunk WHERE person_id = ? AND id = ?',
+      personId,
+      id,
+    ) ?? refuse('not_found', 'This text is no longer here')
+  const voice =
+    voiceFor(chunk.language, wanted) ??
+    refuse('unsupported_format', 'This text is read by the computer’s own voice', { reason: 'language' })
+  return { text: chunk.text, voice }
+}

@@ -1,0 +1,90 @@
+import { type ChildProcess, fork } from 'node:child_process'
+import type { ErrorCode } from '@ravvel/contract/errors'
+import { Refusal } from './refusal'
+
+interface Refused {
+  code: ErrorCode
+  message: string
+  reason?: string
+}
+
+type Report<Answer> = { done: Answer } | { refused: Refused }
+
+interface Waiting<Answer> {
+  resolve(answer: Answer): void
+  reject(error: Error): void
+}
+
+/**
+ * A process of its own for work that computes for long or that bad input may end. It starts with the first order,
+ * answers them in turn, and starts again after it ended.
+ */
+export class Worker<Order extends object, Answer> {
+  private process: ChildProcess | null = null
+  private waiting: Waiting<Answer>[] = []
+
+  constructor(
+    /** The argument with which this program becomes such a process. */
+    private readonly role: string,
+    /** What its orders are refused with when it ends before it has answered. */
+    private readonly ended: () => Refusal,
+    private readonly memoryMb = 512,
+  ) {}
+
+  ask(order: Order): Promise<Answer> {
+    return new Promise((resolve, reject) => {
+      this.waiting.push({ resolve, reject })
+      this.start().send(order, () => {})
+    })
+  }
+
+  close(): void {
+    this.process?.kill('SIGKILL')
+  }
+
+  start(): ChildProcess {
+    this.process ??= this.begin()
+    return this.process
+  }
+
+  private begin(): ChildProcess {
+    const started = fork(__filename, [this.role], {
+      serialization: 'advanced',
+      execArgv: [`--max-old-space-size=${this.memoryMb}`],
+    })
+    started.on('message', (report: Report<Answer>) => {
+      const asked = this.waiting.shift()
+      if ('done' in report) asked?.resolve(report.done)
+      else asked?.reject(new Refusal(report.refused.code, report.refused.message, report.refused))
+    })
+    const end = () => {
+      if (this.process !== started) return
+      this.process = null
+      for (const { reject } of this.waiting.splice(0)) reject(this.ended())
+    }
+    started.on('error', end)
+    started.on('exit', end)
+    return started
+  }
+}
+
+/** The life of such a process: one order after the other, until the service lets go of it. */
+export function work<Order, Answer>(answer: (order: Order) => Answer | Promise<Answer>): void {
+  process.on('disconnect', () => process.exit())
+  const report = (message: Report<Answer>) => process.send?.(message, undefined, undefined, () => {})
+  let last: Promise<unknown> = Promise.resolve()
+  process.on('message', (order: Order) => {
+    last = last
+      .then(() => answer(order))
+      .then(
+        (done) => report({ done }),
+        (error: Error) => report({ refused: refusedWith(error) }),
+      )
+  })
+}
+
+function refusedWith(error: Error): Refused {
+  if (!(error instanceof Refusal)) return { code: 'internal', message: error.message }
+  const { code, message, reason } = error
+  return { code, message, reason }
+}
