@@ -1,4 +1,5 @@
 import type {
+  CoreNoteHead,
   CoreNoteRow,
   CorePage,
   CorePageRequest,
@@ -19,6 +20,20 @@ const VISIBLE = `workspace_id = ? AND (owner_id = ? OR visibility = 'shared'
 /** When a note began: one that was imported may be older than its row. */
 const BEGUN = 'coalesce(started_at, created_at)'
 
+const HEAD = [
+  'id',
+  'workspace_id',
+  'owner_id',
+  'kind',
+  'title',
+  'folder_id',
+  'visibility',
+  'started_at',
+  'ended_at',
+  'created_at',
+  'updated_at',
+].join(', ')
+
 export function noteCalls(file: DataFile): Required<NoteCalls> {
   const { db } = file
 
@@ -36,6 +51,9 @@ export function noteCalls(file: DataFile): Required<NoteCalls> {
 
     listNotesFiltered: (scope, kind, folderId, query, page) =>
       list(wanted(scope, kind, folderId, query ?? ''), page),
+
+    listNoteHeads: (scope, kind, folderId, query, page) =>
+      list<CoreNoteHead>(wanted(scope, kind, folderId, query ?? ''), page, HEAD),
 
     countNotes(scope, kind, folderId) {
       const { condition, values } = wanted(scope, kind, folderId, '')
@@ -67,8 +85,12 @@ export function noteCalls(file: DataFile): Required<NoteCalls> {
     deleteFolder: (id) => file.remove('folder', id),
   }
 
-  function list(notes: ReturnType<typeof wanted>, page: CorePageRequest): CorePage<CoreNoteRow> {
-    return newestFirst(db, { table: 'note', ...notes, order: BEGUN }, page)
+  function list<T = CoreNoteRow>(
+    notes: ReturnType<typeof wanted>,
+    page: CorePageRequest,
+    columns?: string,
+  ): CorePage<T> {
+    return newestFirst(db, { table: 'note', ...notes, order: BEGUN, columns }, page)
   }
 }
 

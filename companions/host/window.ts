@@ -213,6 +213,15 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
     })
   }
 
+  getMinimumSize(): number[] {
+    const { minWidth = 0, minHeight = 0 } = this.#options
+    return [minWidth, minHeight]
+  }
+
+  setMinimumSize(minWidth: number, minHeight: number): void {
+    this.#options = { ...this.#options, minWidth, minHeight }
+  }
+
   getContentBounds(): Electron.Rectangle {
     return this.getBounds()
   }

@@ -28,7 +28,7 @@ import { wireLearning } from './wiring/library'
 import { serveListen, wireListen } from './wiring/listen'
 import { loginItemFor, wasLaunchedAtLogin } from './wiring/login-item'
 import { openNetwork } from './wiring/network'
-import { noNotes } from './wiring/notes'
+import { wireNotes } from './wiring/notes'
 import { hearTheSystem, quitInOrder, wireLinks } from './wiring/outside-calls'
 import { answerPages } from './wiring/pages'
 import { emptyParts, useFake } from './wiring/parts'
@@ -84,7 +84,7 @@ parts.files = wireFiles(parts)
 
 parts.target = new TestTarget()
 parts.helper = wireHelper(parts)
-parts.notes = noNotes
+parts.notes = wireNotes(parts)
 parts.microphoneTest = noMicrophoneTest
 parts.setupSteps = noSetupSteps
 parts.listen = wireListen(parts)

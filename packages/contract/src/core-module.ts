@@ -236,6 +236,14 @@ export interface NoteCalls {
     query: string | null,
     page: CorePageRequest,
   ): CorePage<CoreNoteRow>
+  /** The same list without the texts: a meeting's transcript is as long as a book. */
+  listNoteHeads?(
+    scope: Scope,
+    kind: string | null,
+    folderId: string | null,
+    query: string | null,
+    page: CorePageRequest,
+  ): CorePage<CoreNoteHead>
   countNotes?(scope: Scope, kind: string | null, folderId: string | null): number
   deleteNote(id: string): void
 
@@ -275,6 +283,8 @@ export interface CoreNoteRow {
   createdAt: number
   updatedAt: number
 }
+
+export type CoreNoteHead = Omit<CoreNoteRow, 'bodyText' | 'transcript'>
 
 export interface FolderRow {
   id: string

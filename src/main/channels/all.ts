@@ -7,7 +7,8 @@ import { type HistoryChannelDeps, historyAnswers } from './history'
 import { type HomeChannelDeps, homeAnswers } from './home'
 import { type LibraryChannelDeps, libraryAnswers } from './library'
 import { type ListenChannelDeps, listenAnswers, listenListeners } from './listen'
-import { notesAnswers, notesListeners } from './notes'
+import { meetingPromptAnswers, meetingPromptListeners } from './meeting-prompt'
+import { type NotesChannelDeps, notesAnswers } from './notes'
 import { type PermissionChannelDeps, permissionAnswers } from './permissions'
 import { type ServicePageDeps, servicePageAnswers } from './service-pages'
 import { type SettingsChannelDeps, settingsAnswers } from './settings'
@@ -23,6 +24,7 @@ export type ChannelDeps = AccountChannelDeps &
   HomeChannelDeps &
   LibraryChannelDeps &
   ListenChannelDeps &
+  NotesChannelDeps &
   PermissionChannelDeps &
   ServicePageDeps &
   SettingsChannelDeps &
@@ -33,7 +35,8 @@ export type ChannelDeps = AccountChannelDeps &
 /** What answers the pages' questions, area by area. */
 export const allAnswers = (deps: ChannelDeps): Answers[] => [
   listenAnswers(deps),
-  notesAnswers,
+  notesAnswers(deps),
+  meetingPromptAnswers,
   appAnswers(deps),
   settingsAnswers(deps),
   permissionAnswers(deps),
@@ -51,7 +54,7 @@ export const allAnswers = (deps: ChannelDeps): Answers[] => [
 /** What hears the pages' messages. */
 export const allListeners = (deps: ChannelDeps): Listeners[] => [
   listenListeners(deps),
-  notesListeners,
+  meetingPromptListeners,
   appListeners(deps),
   barListeners(deps),
   updateListeners(deps),

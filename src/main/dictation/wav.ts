@@ -3,6 +3,8 @@ import { type FileHandle, open, writeFile } from 'node:fs/promises'
 /** Recordings are 16 kHz, mono, 16 bits, after a header of 44 bytes. */
 const HEADER_BYTES = 44
 const BYTES_PER_MS = 32
+/** Meetings have two channels, so their headers must tell. */
+const BYTES_PER_SECOND_AT = 28
 
 /**
  * The length of a recording that nobody stopped. Its header may never have been finished, so the file's size
@@ -16,7 +18,7 @@ export async function salvage(path: string): Promise<number | null> {
     if (bytes <= 0) return null
     const header = await read(file, 0, HEADER_BYTES)
     await file.write(sized(header, bytes), 0, HEADER_BYTES, 0)
-    return Math.floor(bytes / BYTES_PER_MS)
+    return Math.floor(bytes / (header.readUInt32LE(BYTES_PER_SECOND_AT) / 1000 || BYTES_PER_MS))
   } finally {
     await file.close()
   }

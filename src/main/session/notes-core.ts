@@ -1,6 +1,13 @@
 import type { CoreHandle, Scope } from '@ravvel/contract/core-module'
 
-const READS = ['getNote', 'listNotes', 'listNotesFiltered', 'countNotes', 'listFolders'] as const
+const READS = [
+  'getNote',
+  'listNotes',
+  'listNotesFiltered',
+  'listNoteHeads',
+  'countNotes',
+  'listFolders',
+] as const
 const WRITES = ['addNote', 'updateNote', 'deleteNote', 'addFolder', 'renameFolder', 'deleteFolder'] as const
 
 type Call = (typeof READS)[number] | (typeof WRITES)[number]

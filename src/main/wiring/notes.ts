@@ -1,9 +1,40 @@
+import { rm } from 'node:fs/promises'
+import { join } from 'node:path'
+import { screen } from 'electron'
+import { t } from '../../shared/i18n'
 import type { BarView } from '../../shared/records/bar'
 import type { LocalNote } from '../../shared/records/notes'
+import type { Result } from '../../shared/records/result'
+import { push } from '../channels'
 import type { LocalCalendar } from '../channels/service-pages'
+import { systemClock } from '../dictation/deps'
+import { log } from '../log'
+import { HttpNotesApi, type NotesApi } from '../notes/api'
+import { MeetingController, type StartContext } from '../notes/meeting'
+import { MeetingPanel } from '../notes/panel'
+import { newQuickNote, QuickNotes } from '../notes/quick-notes'
+import { NoteSharing } from '../notes/sharing'
+import { NotesStore } from '../notes/store'
+import { NoteUploads } from '../notes/uploads'
+import { ServiceClient } from '../service/client'
+import { type NotesCore, wrapNotesCoreForSync } from '../session/notes-core'
+import type { Parts } from './parts'
+import { shownSettings } from './settings'
 
-/** Meeting notes as the shell uses them. */
+/** What records, keeps and sends notes. */
+export interface NotesEngine {
+  store: NotesStore
+  api: NotesApi
+  uploads: NoteUploads
+  meeting: MeetingController
+  sharing: NoteSharing
+  quickNotes: QuickNotes
+  panel: MeetingPanel
+}
+
+/** Meeting notes as the shell and the channels use them. */
 export interface Notes {
+  readonly engine: NotesEngine
   /** Whose notes are open. */
   readonly personId: string | null
   /** The id of the note that is being recorded. */
@@ -21,6 +52,19 @@ export interface Notes {
   resume(): void
   /** The person leaves: a recording stops, and stays on this computer for them. */
   suspend(): Promise<void>
+  /** Tells the windows, sync and the other computers of a changed note; empty for several. */
+  changed(id: string): void
+  /** A note came into a folder, which may have it posted somewhere. */
+  filed(id: string): void
+  send(id: string, to: 'slack' | 'linear' | 'link'): Promise<Result<{ message: string }>>
+  /** Without a format, the person chooses it with the file. */
+  export(id: string, format?: 'pdf' | 'docx' | 'md'): Promise<Result<{ path: string }>>
+  /** What the meeting prompt knows of the call whose notes begin with this title or event. */
+  promptedStart(title: string, eventId: string | null): StartContext
+  /** Opens a link that stands in a note; calls open in their own application. */
+  openLink(url: string): Promise<void>
+  /** Whether the app window stands beside calls, from now on. */
+  dockPanel(on: boolean): Promise<void>
   /** Looks again for calls that are going on. */
   refresh(): void
   /** Reads the calendars again. */
@@ -41,24 +85,192 @@ export interface Notes {
   dispose(): void
 }
 
-export const noNotes: Notes = {
-  personId: null,
-  current: null,
-  localCalendar: { status: 'notDetermined', eventCount: 0, refresh: async () => {} },
-  open() {},
-  migrate: async () => 0,
-  all: () => [],
-  newQuickNote: () => null,
-  resume() {},
-  suspend: async () => {},
-  refresh() {},
-  refreshCalendar() {},
-  followQuickDictation() {},
-  updateNubVisibility() {},
-  pushNubState() {},
-  hidePromptWindow() {},
-  onSystemSleep() {},
-  onSystemWake() {},
-  onSystemResume() {},
-  dispose() {},
+/** A call that ended in its first minute doesn't end the recording. */
+const MIN_AUTO_STOP_MS = 60_000
+const ONLINE_MS = 2500
+
+export function wireNotes(parts: Parts): Notes {
+  const { launch, service, helper, store: hub, windows, settings, outside } = parts
+
+  const who = () => {
+    const personId = parts.account.person()?.personId
+    const workspaceId = parts.account.activeWorkspaceId()
+    return personId && workspaceId ? { personId, workspaceId } : null
+  }
+  const me = () => parts.account.person()?.personId ?? null
+  const dirOf = (id: string) => join(launch.dataDir, 'meetings', id)
+
+  const store = new NotesStore(launch.dataDir, notesCore(parts))
+  store.log = log
+  const api = new HttpNotesApi(service)
+
+  function changed(id: string): void {
+    windows.broadcast('notesChanged', id)
+    parts.sync.poke()
+    notes.refresh()
+    if (id === meeting.current) notes.pushNubState()
+    notes.updateNubVisibility()
+    syncPanel()
+  }
+
+  const uploads = new NoteUploads({
+    api,
+    store,
+    dirOf,
+    personId: me,
+    words: () => hub.words(),
+    guests: async () => [],
+    changed,
+    enhanceEvent(event) {
+      windows.broadcast('notesEnhanceEvent', event)
+      if (event.done && !event.error) notes.filed(event.id)
+    },
+    heardWords: (id) => meeting.recordTranscriptActivity(id),
+    clock: systemClock,
+    log,
+  })
+
+  const meeting = new MeetingController({
+    helper: helper.manager,
+    api,
+    store,
+    uploads,
+    dirOf,
+    who,
+    bundleChanged: () => parts.updates.bundle.check('meeting permission failure'),
+    changed,
+    live(state) {
+      windows.broadcast('notesLive', state)
+      notes.pushNubState()
+    },
+    autoStopped: (info) => windows.broadcast('notesAutoStopped', info),
+    onAutoStop: (id) => windows.openApp('notes', 'focus', id),
+    checkOnline: () => isOnline(parts),
+    minAutoStopMs: MIN_AUTO_STOP_MS,
+    test: launch.testing ? testSound(process.env) : undefined,
+    platform: process.platform,
+    clock: systemClock,
+    log,
+  })
+
+  const sharing = new NoteSharing({
+    api,
+    store,
+    uploads,
+    meeting,
+    who,
+    changed,
+    removeRecording: (id) => rm(dirOf(id), { recursive: true, force: true }),
+    log,
+  })
+
+  const quickNotes = new QuickNotes({
+    store,
+    me,
+    changed,
+    obstacle() {
+      if (!me()) return t('main.notes.signInToDictate')
+      if (parts.microphoneTest.active) return t('main.notes.stopMicTestFirst')
+      return parts.setupSteps.practicing ? t('main.notes.finishSetupFirst') : null
+    },
+    barPhase: () => parts.bar.compose().phase,
+    dictation: {
+      setPractice: (practice) => parts.dictation.setPractice(practice),
+      act: (action) => parts.dictation.act(action),
+    },
+    tell: (state) => windows.broadcast('notesQuickDictation', state),
+    clock: systemClock,
+  })
+
+  const panel = new MeetingPanel({
+    window: () => windows.app,
+    workArea: () => screen.getDisplayNearestPoint(screen.getCursorScreenPoint()).workArea,
+    isWanted: () => settings.get().meetingPanelDock,
+    giveUp: () => setDocking(false),
+    changed(isDocked) {
+      push(windows.app, 'notesMeetingPanel', isDocked)
+      notes.updateNubVisibility()
+    },
+  })
+
+  function setDocking(on: boolean): void {
+    settings.set({ meetingPanelDock: on })
+    windows.broadcast('settingsChanged', shownSettings(parts))
+  }
+
+  function syncPanel(): void {
+    const isRecording = meeting.currentKind === 'meeting'
+    if (launch.headless || isRecording === panel.docked) return
+    if (isRecording && !settings.get().meetingPanelDock) return
+    if (isRecording && !windows.app) windows.openApp('notes', 'inactive')
+    panel.sync(isRecording)
+  }
+
+  const notes: Notes = {
+    engine: { store, api, uploads, meeting, sharing, quickNotes, panel },
+    get personId() {
+      return store.personId
+    },
+    get current() {
+      return meeting.current
+    },
+    localCalendar: { status: 'notDetermined', eventCount: 0, refresh: async () => {} },
+    open: (personId) => store.open(personId),
+    migrate: async () => store.migrate(),
+    all: (workspaceId) => store.all(workspaceId),
+    newQuickNote() {
+      const person = who()
+      if (!person || !store.available) return null
+      const note = store.put(newQuickNote(person, {}))
+      changed(note.id)
+      return note
+    },
+    resume: () => meeting.resume(),
+    suspend: () => meeting.suspend(),
+    changed,
+    filed() {},
+    send: async () => ({ ok: false, message: t('notes.error.sendNote') }),
+    export: async () => ({ ok: false, message: t('main.export.writeFailed') }),
+    promptedStart: () => ({}),
+    openLink: (url) => outside.open(url),
+    async dockPanel(on) {
+      setDocking(on)
+      if (on && meeting.currentKind === 'meeting' && !panel.docked) panel.dock()
+      if (!on && panel.docked) panel.undock()
+    },
+    refresh() {},
+    refreshCalendar() {},
+    followQuickDictation: (view) => quickNotes.follow(view),
+    updateNubVisibility() {},
+    pushNubState() {},
+    hidePromptWindow() {},
+    onSystemSleep: () => meeting.onSystemSleep(),
+    onSystemWake: () => void meeting.onSystemWake(),
+    onSystemResume() {},
+    dispose: () => meeting.dispose(),
+  }
+  return notes
 }
+
+/** The note calls of the open file, for the workspace of the moment. */
+function notesCore({ store, refreshes }: Parts): () => NotesCore | null {
+  return () => {
+    const opened = store.listen()
+    if (!opened || store.personId === null) return null
+    const core = { ...opened.handle, personId: store.personId, scope: opened.scope() }
+    return wrapNotesCoreForSync(core, refreshes.wrote)
+  }
+}
+
+const isOnline = ({ service }: Parts): Promise<boolean> =>
+  new ServiceClient(service, null)
+    .read({ path: '/v1/languages', timeoutMs: ONLINE_MS }, async () => true)
+    .catch(() => false)
+
+/** Test runs: recordings in place of the microphone and of the computer's sound. */
+const testSound = (env: NodeJS.ProcessEnv) => ({
+  micFile: env.RAVVEL_MEETING_MIC_FILE,
+  systemFile: env.RAVVEL_MEETING_SYSTEM_FILE,
+  segmentSeconds: Number(env.RAVVEL_MEETING_SEGMENT_SECONDS) || undefined,
+  quietSeconds: Number(env.RAVVEL_MEETING_QUIET_SECONDS) || undefined,
+})

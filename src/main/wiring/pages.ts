@@ -36,6 +36,7 @@ export function answerPages(parts: Parts): void {
     accountView: () => accountView(parts),
     isSignedIn: () => isSignedIn(parts),
     platform,
+    editionNotice: () => (helper.edition.blocked ? helper.edition.notice : null),
     appStore: process.mas === true,
     sourceFile: env.RAVVEL_AUDIO_SOURCE_FILE,
     serviceUrl: () => settings.get().serviceUrl,

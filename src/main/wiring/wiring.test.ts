@@ -1,6 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { offReporter } from '../reports/reporter'
-import { noNotes } from './notes'
 import { emptyParts, type Parts } from './parts'
 import { reportFromPage } from './reports'
 import { followSession } from './session'
@@ -20,12 +19,15 @@ describe('a sign-out while a meeting is being recorded', () => {
     let tell: (event: string, info: object | null) => void = () => {}
     const nothing = () => {}
     const notes = {
-      ...noNotes,
       personId: 'amy' as string | null,
       open(personId: string | null) {
         this.personId = personId
         opened.push(personId)
       },
+      migrate: async () => 0,
+      resume: nothing,
+      refresh: nothing,
+      refreshCalendar: nothing,
       suspend: () =>
         new Promise<void>((resolve) => {
           keepRecording = resolve

@@ -52,7 +52,8 @@ export interface InactivityWarning {
 export interface AutoStoppedInfo {
   /** The note's id. */
   id: string
-  reason: 'inactivity'
+  /** `longest`: the service takes no longer ones, so this one can't be taken up again. */
+  reason: 'inactivity' | 'longest' | 'interrupted'
   /** A sentence to show as it is. */
   message: string
   at: number

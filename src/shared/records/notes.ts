@@ -38,7 +38,7 @@ export interface LocalNote {
   recordedMs: number
   /** In the order of their indexes; empty once the note is finished. */
   chunks: NoteChunk[]
-  /** How many chunks the recording made; known when it has ended. */
+  /** How many chunks the recording made; known when it has ended. A recording that goes on counts from there. */
   expectedChunks?: number
   /** In the order of time. */
   transcript: TranscriptLine[]

@@ -297,6 +297,10 @@ export default {
   'notes.meeting.lane.systemAudioSilent.win':
     'The other people are not being recorded: check that the call plays through this PC’s speakers or headphones.',
   'notes.meeting.lane.systemStopped': 'The other people stopped being recorded. The microphone still is.',
+  'notes.meeting.stopped.interrupted':
+    'Recording stopped because it could not be saved. What was recorded so far is kept.',
+  'notes.meeting.stopped.longest':
+    'Recording stopped because it reached the longest possible length. Start a new note to go on.',
   'notes.menu.ariaLabel': 'Note menu',
   'notes.menu.export': 'Export',
   'notes.menu.listen': 'Listen',

@@ -1,0 +1,116 @@
+import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import type { LocalNote, NoteFolder } from '../../shared/records/notes'
+import { replaceFile } from '../store/files'
+
+/** Notes that the database doesn't hold yet. Folders, and whole notes, only from a time without one. */
+export interface NotesContent {
+  pending: LocalNote[]
+  notes: LocalNote[]
+  folders: NoteFolder[]
+}
+
+type Typed = Record<string, { typed: string; updatedAt: number }>
+
+/**
+ * A person's notes on disk. What is typed goes into a small file beside it: after hours of recording, the whole one
+ * takes too long for a key press.
+ */
+export class NotesFile {
+  private readonly path: string
+  private readonly typedPath: string
+  private typed: Typed = {}
+
+  constructor(
+    dir: string,
+    personId: string,
+    private readonly log: (line: string) => void,
+  ) {
+    const name = personId.replace(/[^\w-]/g, '')
+    this.path = join(dir, `${name}.json`)
+    this.typedPath = join(dir, `${name}.typed.json`)
+  }
+
+  read(): NotesContent {
+    const file = this.parse(this.path)
+    const isNew = file?.version === 2
+    this.typed = (this.parse(this.typedPath) ?? {}) as Typed
+    const pending = isNew ? notesIn(file.pending) : []
+    return {
+      pending: pending.map((note) => this.withTyped(note)),
+      notes: isNew ? [] : notesIn(file?.notes),
+      folders: isNew ? [] : recordsIn<NoteFolder>(file?.folders),
+    }
+  }
+
+  write({ pending, notes, folders }: NotesContent): void {
+    const ids = new Set(pending.map(({ id }) => id))
+    const whole = [...notes.filter(({ id }) => !ids.has(id)), ...pending]
+    const content =
+      notes.length + folders.length > 0 ? { version: 1, notes: whole, folders } : { version: 2, pending }
+    replaceFile(this.path, JSON.stringify(content), { flush: false })
+    if (Object.keys(this.typed).length === 0) return
+    this.typed = {}
+    rmSync(this.typedPath, { force: true })
+  }
+
+  writeTyped({ id, typed, updatedAt }: LocalNote): void {
+    this.typed[id] = { typed, updatedAt }
+    replaceFile(this.typedPath, JSON.stringify(this.typed), { flush: false })
+  }
+
+  /** Puts the file of the first version aside; answers where it is kept. */
+  setAside(): string {
+    const beside = this.path.replace(/\.json$/, '.v1.json')
+    const kept = existsSync(beside) ? this.path.replace(/\.json$/, `.v1-${Date.now()}.json`) : beside
+    renameSync(this.path, kept)
+    return kept
+  }
+
+  get exists(): boolean {
+    return existsSync(this.path)
+  }
+
+  private withTyped(note: LocalNote): LocalNote {
+    const later = this.typed[note.id]
+    return later && later.updatedAt > note.updatedAt ? { ...note, ...later } : note
+  }
+
+  /** Null when there is none. One that can't be read is put aside: nothing may write over it. */
+  private parse(path: string): Record<string, unknown> | null {
+    if (!existsSync(path)) return null
+    try {
+      const value = JSON.parse(readFileSync(path, 'utf8'))
+      if (typeof value === 'object' && value !== null) return value
+      throw new Error('it holds no record')
+    } catch (error) {
+      const kept = `${path}.unreadable-${Date.now()}`
+      renameSync(path, kept)
+      this.log(`the notes file could not be read (${error}); it is kept as ${kept}`)
+      return null
+    }
+  }
+}
+
+function recordsIn<T extends { id: string }>(value: unknown): T[] {
+  return Array.isArray(value) ? value.filter((record) => typeof record?.id === 'string') : []
+}
+
+const listIn = <T>(value: T[]): T[] => (Array.isArray(value) ? value : [])
+
+/** A file that was damaged, or written by hand, may lack anything. */
+const notesIn = (value: unknown): LocalNote[] =>
+  recordsIn<LocalNote>(value).map((note) => ({
+    ...note,
+    kind: note.kind === 'voice' ? 'voice' : 'meeting',
+    title: String(note.title ?? ''),
+    typed: String(note.typed ?? ''),
+    startedAt: Number(note.startedAt) || 0,
+    recordedMs: Number(note.recordedMs) || 0,
+    updatedAt: Number(note.updatedAt) || 0,
+    chunks: listIn(note.chunks),
+    transcript: listIn(note.transcript),
+    ticked: listIn(note.ticked),
+    writeup: note.writeup ?? null,
+    folderId: note.folderId ?? null,
+  }))
