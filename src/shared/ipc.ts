@@ -401,7 +401,9 @@ export interface Invokes {
   accountSignInWith(provider: 'apple' | 'google'): SignInAnswer
   accountCheckProviders(): AccountView['providers']
   accountSignOut(): { ok: true }
-  accountSendDownloadLink(target: 'desktop' | 'mobile'): { ok: true } | { ok: false; error: string }
+  accountSendDownloadLink(
+    target: 'desktop' | 'mobile',
+  ): { ok: true; emailedTo: string } | { ok: false; error: string }
 
   setupTestStart(): void
   setupTestStop(): void

@@ -1,7 +1,8 @@
 import './dialog.css'
 import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
-import { Button } from './controls'
+import { t } from '../../shared/i18n'
+import { Button, IconButton } from './controls'
 import { useLayerKeys } from './layers'
 
 interface Props {
@@ -12,6 +13,8 @@ interface Props {
   step?: string
   /** The words on the button that only closes it; it stands before the others. */
   cancel?: string
+  /** Gives it a cross in its corner, with this test id, for a dialog that asks for nothing. */
+  cross?: string
   footer?: ReactNode
   onClose: () => void
   onSubmit?: () => void
@@ -21,7 +24,7 @@ interface Props {
 }
 
 export function Dialog(props: Props) {
-  const { title, lead, step, cancel, footer, onClose, onSubmit, test, width = 480, children } = props
+  const { title, lead, step, cancel, cross, footer, onClose, onSubmit, test, width = 480, children } = props
   const box = useRef<HTMLDivElement>(null)
   const titleId = useId()
   useLayerKeys(onClose, onSubmit)
@@ -44,6 +47,7 @@ export function Dialog(props: Props) {
         <header className="dialog-head">
           <h2 id={titleId}>{title}</h2>
           {step && <span className="dialog-step">{step}</span>}
+          {cross && <IconButton icon="close" label={t('common.close')} test={cross} onClick={onClose} />}
         </header>
         <div className="dialog-body">{children}</div>
         {footer && (

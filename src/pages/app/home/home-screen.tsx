@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { lazy, Suspense, useEffect, useRef, useState } from 'react'
 import { hotkeyDisplayName, hotkeyKeycaps } from '../../../shared/hotkey-texts'
 import { t } from '../../../shared/i18n'
 import type { HomeView, NextThing } from '../../../shared/records/home'
@@ -11,12 +11,14 @@ import { ravvel } from '../../kit/bridge'
 import { useLive } from '../../kit/live'
 import { LoadFailure } from '../../kit/loaded'
 import { usePermissionNotice } from '../../kit/permission'
+import { useShortcutRecorder } from '../../kit/shortcut-recorder'
 import { useSettings } from '../../kit/use-settings'
 import type { App, ScreenProps } from '../app'
 import { Frame } from '../frame'
 import { type HomeGo, HomePage } from './home-page'
 import type { HomePlace } from './place'
 import { dismissResume, isResumeDismissed, readResumeDismissals } from './resume-dismissals'
+import { ShortcutsCard } from './shortcuts-card'
 
 /** A recording tells of itself all the time; Home reads once for all that comes within this time. */
 const GATHER_MS = 400
@@ -40,7 +42,9 @@ const news = {
   ],
 }
 
-export function HomeScreen({ app }: ScreenProps<HomePlace>) {
+const ShareDialog = lazy(async () => ({ default: (await import('./share/share-dialog')).ShareDialog }))
+
+export function HomeScreen({ app, place }: ScreenProps<HomePlace>) {
   const home = useLive(ravvel.home.get, news)
   const insights = useLive(ravvel.insights.get, news)
   const settings = useSettings()
@@ -51,6 +55,14 @@ export function HomeScreen({ app }: ScreenProps<HomePlace>) {
   const { platform } = ravvel
   const { hotkey = defaultHotkeyForPlatform(platform), shortcuts = defaultShortcutsForPlatform(platform) } =
     settings.value ?? {}
+
+  const recorder = useShortcutRecorder(settings.value, async (patch) =>
+    settings.take(await ravvel.settings.set(patch)),
+  )
+  const [sharing, setSharing] = useState(false)
+  useEffect(() => {
+    if (place.share > 0) setSharing(true)
+  }, [place.share])
 
   const closeNotice = () => void ravvel.settings.set({ hotkeyNotice: 'seen' }).then(settings.take, () => {})
 
@@ -84,8 +96,16 @@ export function HomeScreen({ app }: ScreenProps<HomePlace>) {
             home.take({ ...home.value!, preferredRange: range })
             ravvel.home.setTimeRange(range).catch(() => {})
           }}
-          shortcuts={null}
-          mobile={null}
+          onShare={insights.value ? () => setSharing(true) : undefined}
+          shortcuts={
+            <ShortcutsCard
+              settings={{ hotkey, shortcuts }}
+              recorder={recorder}
+              onCustomize={go.shortcuts}
+              platform={platform}
+            />
+          }
+          mobile={app.mobile.card}
         />
       ) : (
         home.error && (
@@ -93,6 +113,11 @@ export function HomeScreen({ app }: ScreenProps<HomePlace>) {
             <LoadFailure message={t('home.loadFailed')} onRetry={home.again} />
           </div>
         )
+      )}
+      {sharing && insights.value && (
+        <Suspense>
+          <ShareDialog view={insights.value} onClose={() => setSharing(false)} />
+        </Suspense>
       )}
     </Frame>
   )

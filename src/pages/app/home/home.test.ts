@@ -1,7 +1,10 @@
 import { makeBreakdown, makeWindowStats } from '@ravvel/contract/home-counting'
+import jsQR from 'jsqr'
 import { expect, it } from 'vitest'
 import type { HomeView, NextThing } from '../../../shared/records/home'
 import { layoutOf } from './layout'
+import { DOWNLOAD_LINK, mobileCompanionState } from './mobile-companion'
+import { qrPath } from './qr-path'
 import { dismissResume, isResumeDismissed } from './resume-dismissals'
 import { statisticsOf } from './statistics'
 import { effectiveTimeRange, mainSource, shownTimeRanges } from './time-saved'
@@ -110,4 +113,35 @@ it('offers a dismissed text again once it was played on', () => {
   expect(isResumeDismissed(dismissals, resume('a', 6))).toBe(false)
   for (let n = 0; n < 50; n++) dismissals = dismissResume(dismissals, resume(`b${n}`, 10 + n))
   expect(dismissals.a).toBeUndefined()
+})
+
+it.each([
+  [{ signedIn: true, hasMobile: false, dismissed: false, sentTo: null }, { kind: 'card' }],
+  [
+    { signedIn: true, hasMobile: false, dismissed: false, sentTo: ' a@b.c ' },
+    { kind: 'sent', email: 'a@b.c' },
+  ],
+  [{ signedIn: true, hasMobile: true, dismissed: false, sentTo: 'a@b.c' }, { kind: 'none' }],
+  [{ signedIn: true, hasMobile: false, dismissed: true, sentTo: 'a@b.c' }, { kind: 'none' }],
+])('%j shows %j of the mobile application', (facts, state) => {
+  expect(mobileCompanionState(facts)).toEqual(state)
+})
+
+it('draws a code that a reader reads back, and none for a link that is too long', () => {
+  const read = (link: string) => {
+    const { total, path } = qrPath(link)!
+    const scale = 4
+    const side = (total + 4) * scale
+    const pixels = new Uint8ClampedArray(side * side * 4).fill(255)
+    for (const [, x, y] of path.matchAll(/M(\d+),(\d+)h1/g)) {
+      for (let dy = 0; dy < scale; dy++)
+        for (let dx = 0; dx < scale; dx++) {
+          const at = ((Number(y) + 2) * scale + dy) * side + (Number(x) + 2) * scale + dx
+          pixels.fill(0, at * 4, at * 4 + 3)
+        }
+    }
+    return jsQR(pixels, side, side)?.data
+  }
+  for (const link of [DOWNLOAD_LINK, 'x'.repeat(106)]) expect(read(link)).toBe(link)
+  expect(qrPath('x'.repeat(107))).toBeNull()
 })

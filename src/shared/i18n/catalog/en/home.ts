@@ -174,7 +174,7 @@ export default {
   'home.share.highlights.kicker': 'RAVVEL INSIGHTS',
   'home.share.highlights.longestDays': '{count, plural, one {Longest · # day} other {Longest · # days}}',
   'home.share.highlights.reclaimedByTalking': 'Reclaimed by talking',
-  'home.share.highlights.sessionsLogged': 'Voice sessions',
+  'home.share.highlights.sessionsLogged': 'Voice sessions logged',
   'home.share.highlights.timeSaved': 'TIME SAVED',
   'home.share.highlights.wordsDictated': 'WORDS DICTATED',
   'home.share.modal.copyImage': 'Copy image',
