@@ -144,6 +144,19 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 60_000 }, () => {
     expect(await field.send()).toBe(THANKS)
   })
 
+  it('keeps Escape to itself until its text has landed', async () => {
+    const field = await openField('Polishing')
+    await service.fault({ route: 'GET /v1/dictation/stream', delayMs: 3000 })
+    await say(THANKS)
+    await tap(RIGHT_ALT)
+    await barIs({ phase: 'polishing' })
+    await tap('Escape')
+    await noticed('Transcript cancelled')
+    await desktop.windowInFront('Polishing')
+    await tap('Escape')
+    expect(await field.sent).toBe('')
+  })
+
   it('waits on the clipboard when the cursor has gone elsewhere', async () => {
     await openField('Before')
     await say(LATE)

@@ -115,16 +115,30 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
     await helper.call('startHotkey')
     const box = await openBox('Kept')
     await helper.call('insert', { text: 'still here' })
-    await helper.call('startRecording', { path: join(desktop.folder, 'cancelled.wav'), startCue: false })
-    await desktop.run('xdotool', 'key', 'Escape')
+    await helper.call('keepEscape', { on: true })
+    await desktop.run('xdotool', 'keydown', 'Escape')
     await helper.next('escape')
-    await helper.call('cancelRecording')
+    await helper.call('keepEscape', { on: false })
+    // Held a little longer, the key repeats itself.
+    await new Promise((resolve) => setTimeout(resolve, 900))
+    await desktop.run('xdotool', 'keyup', 'Escape')
     await desktop.run('xdotool', 'key', 'Return')
     expect(await box.written).toBe('still here')
 
     const other = await openBox('Closed')
     await desktop.run('xdotool', 'key', 'Escape')
     expect(await other.written).toBe('')
+  })
+
+  it('brings the window back that the desktop lowers at Alt and Escape', async () => {
+    const others = [await openBox('Behind'), await openBox('Written into')]
+    await helper.call('keepEscape', { on: true })
+    await desktop.run('xdotool', 'key', `${RIGHT_ALT}+Escape`)
+    await helper.next('escape')
+    await new Promise((resolve) => setTimeout(resolve, 500))
+    await desktop.windowInFront('Written into')
+    await helper.call('keepEscape', { on: false })
+    for (const box of others) box.close()
   })
 
   it('types the characters of a layout that came later, also where a shortcut was', async () => {

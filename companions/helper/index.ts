@@ -33,7 +33,6 @@ const recorder = new Recorder({
   say,
   chosenDevice: () => chosenDevice,
   startCue: () => cues.play('start'),
-  recording: (on) => keyboard.keepEscape(on),
 })
 const micTest = new MicTest(say)
 const meetings = new MeetingRecorder({ say, chosenDevice: () => chosenDevice })
@@ -64,6 +63,7 @@ const commands: Commands = {
   setHotkey: ({ key }) => keyboard.setHotkey(key),
   setMouseButton: ({ button }) => keyboard.setMouseButton(button),
   setShortcutRecording: ({ on }) => keyboard.setRecording(on),
+  keepEscape: ({ on }) => keyboard.keepEscape(on),
   setShortcuts: ({ shortcuts }) => keyboard.setShortcuts(shortcuts),
   startHotkey: async () => {
     await keyboard.start()

@@ -19,8 +19,6 @@ interface Deps {
   chosenDevice(): string | null
   /** Plays the sound that says "speak now". */
   startCue(): void
-  /** A recording begins or ends. */
-  recording(on: boolean): void
 }
 
 /** Records dictations, one at a time. */
@@ -32,9 +30,9 @@ export class Recorder {
   async start(wanted: Wanted): Promise<HelperCommands['startRecording']['answer']> {
     if (this.current) throw new Refusal('alreadyRecording', 'a recording is running')
     const recording = new Recording(wanted, this.deps, () => {
-      if (this.current === recording) this.setCurrent(null)
+      if (this.current === recording) this.current = null
     })
-    this.setCurrent(recording)
+    this.current = recording
     await recording.started
     return { streamEncoding: 'pcm16' }
   }
@@ -55,13 +53,8 @@ export class Recorder {
   private take(): Recording {
     const { current } = this
     if (!current) throw new Refusal('notRecording', 'no recording is running')
-    this.setCurrent(null)
+    this.current = null
     return current
-  }
-
-  private setCurrent(recording: Recording | null): void {
-    this.current = recording
-    this.deps.recording(recording !== null)
   }
 }
 

@@ -18,12 +18,13 @@ export async function openWindows(display: Display): Promise<Window[]> {
 export async function activateApp(display: Display, pid: number): Promise<void> {
   const window = (await openWindows(display)).findLast(({ app }) => app.pid === pid)
   if (!window) throw new Refusal('notRunning', `process ${pid} has no window`)
+  await activateWindow(display, window.id)
+}
+
+export async function activateWindow(display: Display, id: number): Promise<void> {
   const BY_A_PAGER = 2
-  display.send('SendClientMessage', display.root, window.id, await display.atom('_NET_ACTIVE_WINDOW'), 32, [
-    BY_A_PAGER,
-    0,
-    0,
-  ])
+  const message = await display.atom('_NET_ACTIVE_WINDOW')
+  display.send('SendClientMessage', display.root, id, message, 32, [BY_A_PAGER, 0, 0])
   await display.sync()
 }
 

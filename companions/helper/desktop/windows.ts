@@ -19,9 +19,13 @@ export const isTerminal = ({ kind }: Window): boolean => TERMINALS.test(kind)
 
 /** Answers the window that gets the person's keys, or null on an empty desktop. */
 export async function activeWindow(display: Display): Promise<Window | null> {
+  return describe(display, (await activeWindowId(display)) || (await focusedTopWindow(display)))
+}
+
+/** The window in front as the window manager tells it; 0 for none. */
+export async function activeWindowId(display: Display): Promise<number> {
   const active = await display.property(display.root, '_NET_ACTIVE_WINDOW')
-  const id = active.length >= 4 ? active.readUInt32LE(0) : 0
-  return describe(display, id || (await focusedTopWindow(display)))
+  return active.length >= 4 ? active.readUInt32LE(0) : 0
 }
 
 export async function describe(display: Display, id: number): Promise<Window | null> {

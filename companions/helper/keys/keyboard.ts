@@ -1,6 +1,7 @@
 import type { HelperShortcut } from '@ravvel/contract/helper'
 import type { XEvent } from 'x11'
 import type { Display } from '../desktop/display'
+import { FrontWindow } from '../desktop/front-window'
 import { Refusal, type Say } from '../lines'
 import { Grabs } from './grabs'
 import { Keymap } from './keymap'
@@ -46,6 +47,8 @@ export class Keyboard {
   private shortcuts: HelperShortcut[] = []
   private mouseButton = 0
   private isRecording = false
+  private keepsEscape = false
+  private isEscapeDown = false
   private state = NOTHING_PRESSED
   private readonly down = new Set<number>()
   private readonly sent: Array<{ keycode: number; down: boolean }> = []
@@ -53,11 +56,14 @@ export class Keyboard {
   private listening: Promise<void> | null = null
   private keymap: Keymap | null = null
   private grabs: Grabs | null = null
+  private readonly front: FrontWindow
 
   constructor(
     private readonly display: () => Promise<Display>,
     private readonly say: Say,
-  ) {}
+  ) {
+    this.front = new FrontWindow(display)
+  }
 
   setHotkey(name: string): void {
     if (!Object.hasOwn(HOTKEYS, name)) throw new Refusal('unknownKey', `${name} can't be the dictation key`)
@@ -92,9 +98,16 @@ export class Keyboard {
     if (this.keymap) this.grabs?.grabShortcuts(this.watched, this.keymap)
   }
 
-  /** Escape cancels a dictation. It must not close the dialog, too, that the person dictates into. */
   keepEscape(on: boolean): void {
-    if (this.keymap) this.grabs?.grabEscape(on ? [[], HOTKEYS[this.hotkey]!] : [], this.keymap)
+    this.keepsEscape = on
+    if (on) void this.front.note()
+    this.grabEscape()
+  }
+
+  /** A key that is held repeats itself, so the one that cancelled a dictation is kept until it is up. */
+  private grabEscape(): void {
+    const isKept = this.keepsEscape || this.isEscapeDown
+    if (this.keymap) this.grabs?.grabEscape(isKept ? [[], HOTKEYS[this.hotkey]!] : [], this.keymap)
   }
 
   /** While the person chooses new keys, the keys themselves are reported and mean nothing else. */
@@ -148,6 +161,7 @@ export class Keyboard {
     const before = this.keymap
     this.keymap = await Keymap.read(display)
     this.grabShortcuts()
+    this.grabEscape()
     const isNew = JSON.stringify(this.keymap.altGrLetters) !== JSON.stringify(before?.altGrLetters)
     if (before && isNew) this.say('layoutChanged', {})
   }
@@ -167,11 +181,19 @@ export class Keyboard {
     else this.down.delete(keycode)
     const key = this.keymap?.keys.get(keycode) ?? 0
     if (down && typeof key === 'number') this.strokes++
+    if (key === ESCAPE) this.escape(down)
     if (this.isRecording) {
       if (typeof key === 'string') this.say('key', { name: key, down })
       return
     }
     this.apply({ type: 'key', key, down, at: performance.now() })
+  }
+
+  private escape(down: boolean): void {
+    const wasKept = this.keepsEscape
+    this.isEscapeDown = down && wasKept
+    if (!wasKept) this.grabEscape()
+    else if (down && this.state.held.length > 0) void this.front.bringBack()
   }
 
   /** Only the button that starts dictation is taken from the other applications, so it can be no other. */

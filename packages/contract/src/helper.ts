@@ -22,6 +22,8 @@ export interface HelperCommands {
   setMouseButton: Ask<{ button: 'off' | 'middle' | 'back' | 'forward' }>
   /** Replaces all shortcuts that are watched. */
   setShortcuts: Ask<{ shortcuts: HelperShortcut[] }>
+  /** While on, Escape is told as ever, but reaches no other application. */
+  keepEscape: Ask<{ on: boolean }>
   /** While on, keys are told one by one as `key`, and mean nothing else. */
   setShortcutRecording: Ask<{ on: boolean }>
   /** Begins to listen for the keys; `listenOnly` can't keep them from other applications. */

@@ -97,6 +97,7 @@ export class DictationController {
       helper.on('segment', (record) => road.segment(record)),
       helper.on('recordingStopped', (record) => recorder.stoppedByItself(record)),
       helper.on('postPasteEdited', (record) => deps.onPostPasteEdited?.(record)),
+      helper.on('ready', () => keys.keepEscape(this.isUnderWay(), true)),
       helper.on('exit', () => this.helperExited()),
       onLocaleChange(() => live.publish()),
     ]
@@ -226,6 +227,7 @@ export class DictationController {
     const context = this.contexts.get(idOf(before) ?? '')
     if (context) this.follow(context, before, after)
     if (after.kind !== before.kind) this.changed(before, after, event)
+    this.keys.keepEscape(this.isUnderWay())
     if (this.state.kind !== 'listening') this.live.stop()
     for (const effect of effects) this.run(effect)
     if (context && context.id !== idOf(this.stateOf(context.id))) this.leaveScreen(context)
@@ -242,6 +244,10 @@ export class DictationController {
     if (!id || !state) return
     this.earlier.delete(id)
     this.state = state
+  }
+
+  private isUnderWay(): boolean {
+    return this.state.kind === 'listening' || [this.state, ...this.earlier.values()].some(isOnItsWay)
   }
 
   private stateOf(id: string): DictationState {

@@ -9,6 +9,7 @@ const LONG_HOLD_MS = 2000
 export class Keys {
   /** Another part of the application listens to the keys, as while a shortcut is being chosen. */
   suspended = false
+  private keepsEscape = false
   private readonly downAt = new Map<string, number>()
 
   constructor(
@@ -71,6 +72,16 @@ export class Keys {
 
   escape(): void {
     if (!this.suspended) this.desk.dispatch({ type: 'escape' })
+  }
+
+  /**
+   * Escape cancels a dictation. Until the text has landed, it must not close the dialog, too, that the person dictates
+   * into. `anew`: the helper has just started, and keeps no key.
+   */
+  keepEscape(on: boolean, anew = false): void {
+    if (on === (this.keepsEscape && !anew)) return
+    this.keepsEscape = on
+    this.desk.deps.helper.call('keepEscape', { on }).catch(() => {})
   }
 
   /** Tells someone who isn't signed in why nothing starts, and answers whether it did. */
