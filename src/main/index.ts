@@ -36,7 +36,7 @@ import { followPower } from './wiring/power'
 import { wireReports } from './wiring/reports'
 import { followSession } from './wiring/session'
 import { followAppearance, keepHistoryShort, openSettings } from './wiring/settings'
-import { noMicrophoneTest, noSetupSteps } from './wiring/setup'
+import { noSetupSteps, wireMicrophoneTest } from './wiring/setup'
 import { speechClients } from './wiring/speech'
 import { keepLoginItem, moveToApplications, openFirstWindow, setDockPresence } from './wiring/start'
 import { findCoreModule, openStore, wireFiles } from './wiring/store'
@@ -85,7 +85,7 @@ parts.files = wireFiles(parts)
 parts.target = new TestTarget()
 parts.helper = wireHelper(parts)
 parts.notes = wireNotes(parts)
-parts.microphoneTest = noMicrophoneTest
+parts.microphoneTest = wireMicrophoneTest(parts)
 parts.setupSteps = noSetupSteps
 parts.listen = wireListen(parts)
 parts.home = wireHome(parts)

@@ -2,6 +2,7 @@ import { Languages } from '@ravvel/contract/voice'
 import type {
   Language,
   Microphone,
+  MicTestState,
   PublicSettings,
   Settings,
   SettingsPatch,
@@ -18,8 +19,9 @@ import { setLoginItem } from '../launch/login-item'
 import { messageOf } from '../message-of'
 import { ServiceClient, type ServicePlace } from '../service/client'
 import type { SettingsFile } from '../settings'
+import type { MicrophoneTestHost } from '../setup/microphone-test'
 import type { OpenWindows } from '../windows/open-windows'
-import type { MicrophoneTest, SetupSteps } from '../wiring/setup'
+import type { SetupSteps } from '../wiring/setup'
 
 export interface SettingsChannelDeps {
   launch: Pick<Launch, 'releaseBuild'>
@@ -31,7 +33,7 @@ export interface SettingsChannelDeps {
   helper: Pick<HelperManager, 'call'>
   dictation: Pick<DictationController, 'current'>
   windows: OpenWindows
-  microphoneTest: MicrophoneTest
+  microphoneTest: Pick<MicrophoneTestHost, 'start' | 'stop'>
   setupSteps: SetupSteps
   isSignedIn(): boolean
   isRecordingMeeting(): boolean
@@ -151,8 +153,7 @@ export function settingsAnswers(deps: SettingsChannelDeps) {
       if (!mayTestMicrophone(asker, probeId)) return 'failed'
       if (isMicrophoneTaken()) return 'busy'
       const { window, page } = asker
-      const send = (state: Parameters<Parameters<MicrophoneTest['start']>[3]>[0]) =>
-        push(window, 'micTestState', { probeId, state })
+      const send = (state: MicTestState) => push(window, 'micTestState', { probeId, state })
       return microphoneTest.start(page.id, probeId, settings.get().microphone, send)
     },
     async micTestStop(asker, probeId) {

@@ -18,6 +18,7 @@ import type { ServiceAccess } from '../service/client'
 import type { Network } from '../service/network'
 import type { PersonalData } from '../session/personal-data'
 import type { SettingsFile } from '../settings'
+import type { MicrophoneTestHost } from '../setup/microphone-test'
 import type { StoreHub } from '../store/hub'
 import type { SyncManager } from '../store/sync'
 import type { TestTarget } from '../test-control/target'
@@ -28,7 +29,7 @@ import type { wireHelper } from './helper'
 import type { Listen } from './listen'
 import type { Notes } from './notes'
 import type { wireReports } from './reports'
-import type { MicrophoneTest, SetupSteps } from './setup'
+import type { SetupSteps } from './setup'
 import type { speechClients } from './speech'
 import type { Refreshes } from './sync'
 import type { wireUpdates } from './updates'
@@ -69,7 +70,7 @@ export interface Parts {
   target: TestTarget
   helper: ReturnType<typeof wireHelper>
   notes: Notes
-  microphoneTest: MicrophoneTest
+  microphoneTest: MicrophoneTestHost
   setupSteps: SetupSteps
   listen: Listen
   home: Home

@@ -1,29 +1,10 @@
-import type { MicTestState } from '../../shared/records/settings'
 import type { PracticeKind } from '../../shared/records/setup'
+import { MicrophoneTestHost } from '../setup/microphone-test'
+import { suspendDictation } from './dictation'
+import type { Parts } from './parts'
 
-/** The microphone's test in Settings, as the shell uses it. */
-export interface MicrophoneTest {
-  readonly active: boolean
-  /** `owner` is the page that started it. */
-  start(
-    owner: number,
-    probeId: string,
-    uid: string | null,
-    send: (state: MicTestState) => void,
-  ): 'busy' | null
-  /** Stops the test, if it is this page's and this one. */
-  stop(owner?: number, probeId?: string): Promise<void>
-  updatePermission(microphone: string): void
-}
-
-export const noMicrophoneTest: MicrophoneTest & { start(): never } = {
-  active: false,
-  start() {
-    throw new Error('there is no microphone test')
-  },
-  stop: async () => {},
-  updatePermission() {},
-}
+export const wireMicrophoneTest = (parts: Parts): MicrophoneTestHost =>
+  new MicrophoneTestHost(parts.helper.manager, (on) => suspendDictation(parts, 'microphoneTest', on))
 
 /** The steps of the setup that need the helper, as the shell uses them. */
 export interface SetupSteps {
