@@ -1,6 +1,10 @@
 import type { ComponentType } from 'react'
 import type { App } from '../app'
+import { DevicesPage } from './devices-page'
+import { LanguagesPage } from './languages-page'
+import { MicrophonePage } from './microphone-page'
 import type { SettingsPageName } from './place'
+import { ShortcutsPage } from './shortcuts-page'
 
 export interface SettingsPageProps {
   app: App
@@ -9,4 +13,9 @@ export interface SettingsPageProps {
 }
 
 /** What stands on each page, under its title. */
-export const SETTINGS_PAGES: Partial<Record<SettingsPageName, ComponentType<SettingsPageProps>>> = {}
+export const SETTINGS_PAGES: Partial<Record<SettingsPageName, ComponentType<SettingsPageProps>>> = {
+  shortcuts: ShortcutsPage,
+  microphone: MicrophonePage,
+  languages: LanguagesPage,
+  devices: DevicesPage,
+}
