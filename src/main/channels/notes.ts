@@ -22,13 +22,13 @@ import { notesSentence, parseVisibility } from '../notes/api'
 import { cleanCalendarEvent } from '../notes/calendar-event'
 import { newQuickNote, tooLong } from '../notes/quick-notes'
 import type { SettingsFile } from '../settings'
+import type { MicrophoneTestHost } from '../setup/microphone-test'
 import type { Notes } from '../wiring/notes'
-import type { MicrophoneTest } from '../wiring/setup'
 
 export interface NotesChannelDeps {
   notes: Notes
   account(): AccountManager
-  microphoneTest: MicrophoneTest
+  microphoneTest: Pick<MicrophoneTestHost, 'active'>
   /** Why this copy of the application has to wait for another one; null when it needn't. */
   editionNotice(): string | null
   settings: Pick<SettingsFile, 'get' | 'set'>
