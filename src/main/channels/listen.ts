@@ -52,7 +52,7 @@ export function listenAnswers({ listen, setVoice, log }: ListenChannelDeps) {
 
   const add = async (what: string, make: () => ReturnType<typeof api.addText>, sentence = sentenceOf) => {
     try {
-      return { ok: true as const, ...library.storeDraft(await make()) }
+      return { ok: true as const, ...(await library.add(make)) }
     } catch (error) {
       return refused(what, error, sentence(error))
     }

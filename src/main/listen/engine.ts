@@ -3,6 +3,7 @@ import type { Settings } from '../../shared/records/settings'
 import type { Credentials } from '../service/auth'
 import type { ServicePlace } from '../service/client'
 import type { CoreStore } from '../store/core'
+import type { LongJob } from '../store/hub'
 import { HttpListenApi } from './api'
 import { Books } from './books'
 import { DeviceChunks } from './device-chunks'
@@ -21,6 +22,8 @@ export interface ListenEngineDeps {
   dataDir: string
   /** Null when there is no database to keep items in. */
   store(): CoreStore | null
+  /** The same for work that takes its time. */
+  longJob(): Pick<LongJob, 'store'> | null
   isSignedIn(): boolean
   /** Whose downloads count; null while nobody is signed in. */
   personId(): string | null

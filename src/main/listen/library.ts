@@ -14,6 +14,7 @@ import type {
 } from '../../shared/records/listen'
 import type { Settings } from '../../shared/records/settings'
 import { type CoreStore, readAll } from '../store/core'
+import type { LongJob } from '../store/hub'
 import type { HttpListenApi } from './api'
 import { type Books, bookIdOf } from './books'
 import type { DeviceChunks } from './device-chunks'
@@ -25,6 +26,8 @@ import type { Voices } from './voices'
 export interface ListenLibraryDeps {
   /** Null when there is no database to keep items in. */
   store(): CoreStore | null
+  /** The same for work that takes its time. */
+  longJob(): Pick<LongJob, 'store'> | null
   isSignedIn(): boolean
   settings(): Pick<Settings, 'listenAutoDownload' | 'listenRemoveFinished'>
   api: Pick<HttpListenApi, 'chunks' | 'removeBook'>
@@ -37,6 +40,8 @@ export interface ListenLibraryDeps {
   changed(): void
   pokeSync(): void
 }
+
+type Draft = ListenDraft | ListenFileDraft
 
 const GROUPS: ReadonlyArray<{ group: ListenGroup; size: number }> = [
   { group: 'in_progress', size: 200 },
@@ -93,11 +98,21 @@ export class ListenLibrary {
     return openItem({ ...this.deps, chunksOf: this.chunksOf, offline, prepare }, item, at, autoplay)
   }
 
-  /** Keeps what the service made of a link, a text, a note or a file. */
-  storeDraft(draft: ListenDraft | ListenFileDraft): { id: string } {
+  /** Has the service make an item of a link, a text, a note or a file, and keeps it. */
+  async add(make: () => Promise<Draft>): Promise<{ id: string }> {
+    const keep = this.keeper()
+    return keep(await make())
+  }
+
+  /** Keeps what the service makes for the person who is here now, and for nobody else. */
+  keeper(): (draft: Draft) => { id: string } {
+    const store = this.deps.longJob()?.store
+    if (!store?.hasListen) throw new Error('Listen needs the core store, which is not present')
+    return (draft) => this.keep(store, draft)
+  }
+
+  private keep(store: CoreStore, draft: Draft): { id: string } {
     const { books, device, settings, downloads } = this.deps
-    const store = this.deps.store()
-    if (!store) throw new Error('Listen needs the core store, which is not present')
     const { title, text, sourceUrl, chunks } = draft
     const { id } = store.addListen(title, text, sourceUrl)
     if ('book' in draft && draft.book) books.keep(draft.book)

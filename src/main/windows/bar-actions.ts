@@ -1,15 +1,26 @@
 import { LISTEN_MAX_PASTE_CHARS } from '@ravvel/contract/listen'
-import type { BarReadReport } from '../../shared/records/bar'
+import type { BarReadReport, ReadingChunk } from '../../shared/records/bar'
 import type { BarAction } from '../dictation/machine'
 import type { Reader } from '../dictation/reading-pause'
 import type { HelperLink } from '../helper/manager'
 import type { createListenSelectionBridge } from '../listen/listen-shortcut'
 import type { BarReading } from './bar'
 
+/** A text that is cut into chunks already. */
+export interface PreparedReading {
+  title: string
+  voice: string
+  chunks: ReadingChunk[]
+}
+
 /** Reads selected text aloud, as the shell uses it. */
 export interface BarReader extends Reader, BarReading {
+  /** What is being read; null for a selection, and while nothing is. */
+  readonly title: string | null
   /** Begins with what is selected. */
   start(): unknown
+  /** Plays what `load` answers, under this title until then. */
+  play(title: string, load: () => Promise<PreparedReading>): unknown
   skip(seconds: number): void
   setRate(rate: number): void
   /** How the bar's page gets on with playing. */

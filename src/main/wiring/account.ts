@@ -144,6 +144,7 @@ export function followAccount(parts: Parts): void {
     parts.sync.poke()
     historyChanged(parts)
     libraryChanged(parts)
+    windows.broadcast('listenChanged')
   })
 }
 

@@ -1,7 +1,25 @@
+import { readFile } from 'node:fs/promises'
+import { basename } from 'node:path'
+import type { ListenDraft } from '@ravvel/contract/listen'
+import { clipboard } from 'electron'
+import { t } from '../../shared/i18n'
+import type { ReadingChunk } from '../../shared/records/bar'
 import type { ListenPlayback } from '../../shared/records/listen'
+import { push } from '../channels'
 import { type ListenEngine, openListen } from '../listen/engine'
 import { registerListenProtocol } from '../listen/listen-scheme'
+import { fileSentenceOf } from '../listen/sentences'
+import {
+  buildListenItems,
+  copiedLinkOf,
+  currentPlayback,
+  readListenState,
+  type TrayListenActions,
+  type TrayPlayback,
+} from '../listen/tray-items'
 import { log } from '../log'
+import { messageOf } from '../message-of'
+import type { MenuItems } from '../tray/menu'
 import type { BarReader } from '../windows/bar-actions'
 import { isSignedIn, type Parts } from './parts'
 
@@ -16,16 +34,17 @@ export interface Listen extends ListenEngine {
 }
 
 const TEST_PERSON = 'test-person'
+const TEST_AUTH = { headers: async () => ({ Authorization: 'Bearer test' }), recover: async () => false }
 
 export function wireListen(parts: Parts): Listen {
   const { launch, service, settings, store, sync, windows } = parts
   const { testing, testPerson, dataDir } = launch
   const asked: string[] = []
-  const testAuth = { headers: async () => ({ Authorization: 'Bearer test' }), recover: async () => false }
   const engine = openListen({
-    service: testPerson ? { ...service, auth: testAuth } : service,
+    service: testPerson ? { ...service, auth: TEST_AUTH } : service,
     dataDir,
     store: () => store.listen(),
+    longJob: () => store.longJob(),
     isSignedIn: () => isSignedIn(parts),
     personId: () => parts.account.person()?.personId ?? (testPerson ? TEST_PERSON : null),
     settings: () => settings.get(),
@@ -57,3 +76,86 @@ export function serveListen({ listen }: Parts): void {
   setTimeout(resume, RESUME_AFTER_MS).unref()
   setInterval(resume, RESUME_EVERY_MS).unref()
 }
+
+/** A PDF that the person opened with the application. */
+export async function openPdf(parts: Parts, path: string): Promise<void> {
+  const { api, library, voices } = parts.listen
+  const open = (item?: string) => parts.windows.openApp('listen', 'focus', item)
+  if (!isSignedIn(parts)) return open()
+  try {
+    const name = basename(path) || 'Document.pdf'
+    const { id } = await library.add(async () => api.addPdf(await readFile(path), name, voices.current()))
+    open(id)
+  } catch (error) {
+    log(`opening a PDF failed: ${fileSentenceOf(error)}`)
+    open()
+  }
+}
+
+export async function trayListenItems(parts: Parts): Promise<MenuItems> {
+  const { platform } = process
+  const read = async () => ({
+    copiedLink: copiedLinkOf(await clipboard.readText()),
+    playback: playbackOf(parts),
+    readShortcut: parts.settings.get().shortcuts.listen,
+  })
+  return buildListenItems(await readListenState(read, log), trayActions(parts), platform)
+}
+
+function playbackOf({ listen }: Parts): TrayPlayback | null {
+  const { reader, library } = listen
+  const { playing = false, status = playing ? 'playing' : 'paused' } = reader?.view ?? {}
+  const title = reader?.title ?? t('main.tray.selectedText')
+  return currentPlayback(reader?.view ? { status, title } : null, library.playback)
+}
+
+function trayActions(parts: Parts): TrayListenActions {
+  const { windows, listen } = parts
+  const control = (what: 'pause' | 'resume') => push(windows.app, 'listenControl', what)
+  const isPage = () => playbackOf(parts)?.source === 'page'
+  /** Two voices at once are none. */
+  const quietPage = () => {
+    const { playback } = listen.library
+    if (playback && playback.status !== 'paused') control('pause')
+  }
+  const withReader = (act: (reader: BarReader) => void) => () => {
+    if (!isSignedIn(parts)) return windows.activate()
+    if (!listen.reader) return windows.openApp('listen')
+    quietPage()
+    act(listen.reader)
+  }
+  return {
+    listenToLink: (url) => withReader((reader) => listenToCopiedLink(listen, reader, url))(),
+    readSelection: withReader((reader) => {
+      reader.stop()
+      reader.start()
+    }),
+    pauseListen: () => (isPage() ? control('pause') : listen.reader?.pause()),
+    resumeListen: () => (isPage() ? control('resume') : listen.reader?.resume()),
+    openListen: () => (isPage() && windows.app ? windows.show(windows.app) : windows.openApp('listen')),
+    addArticle: () => (isSignedIn(parts) ? windows.openApp('listen', 'focus', 'add') : windows.activate()),
+  }
+}
+
+/** Reads a link aloud in the bar, and keeps it in Listen. */
+function listenToCopiedLink({ api, library, stream, voices }: Listen, reader: BarReader, url: string): void {
+  reader.play(copiedLinkOf(url)?.host ?? url, async () => {
+    const keep = library.keeper()
+    const draft = await api.addLink(url, voices.current())
+    try {
+      keep(draft)
+    } catch (error) {
+      log(`listen link not saved: ${messageOf(error)}`)
+    }
+    const voice = draft.voice || voices.current()
+    const [first, second] = draft.chunks
+    if (first) stream.warm(first.id, voice, second ? [second.id] : [])
+    return { title: draft.title, voice, chunks: draft.chunks.map(readingChunk) }
+  })
+}
+
+const readingChunk = ({ id, start, end, seconds }: ListenDraft['chunks'][number]): ReadingChunk => ({
+  id,
+  chars: end - start,
+  seconds,
+})

@@ -4,6 +4,7 @@ import { Links } from '../launch/links'
 import { log } from '../log'
 import { messageOf } from '../message-of'
 import { openJoinLink } from './account'
+import { openPdf } from './listen'
 import type { Parts } from './parts'
 
 export function wireLinks(parts: Parts): Links {
@@ -12,7 +13,7 @@ export function wireLinks(parts: Parts): Links {
     windows,
     joinToken: tokenFromLink,
     openJoinLink: (link) => openJoinLink(parts, link),
-    openPdf: () => windows.openApp('listen'),
+    openPdf: (path) => openPdf(parts, path),
     calendarConnected: () => calendarChanged(parts),
     deliverCallback: (link) => parts.account.deliverCallback(link),
   })

@@ -13,6 +13,7 @@ export function followSession(parts: Parts): void {
     if ((await notes.migrate()) > 0) sync.poke()
     notes.resume()
     notes.refreshCalendar()
+    void parts.listen.downloads.resumeAll()
     broadcast('notesChanged', '')
   }
 
@@ -29,6 +30,7 @@ export function followSession(parts: Parts): void {
     store.signOut()
     broadcast('historyChanged')
     broadcast('libraryChanged')
+    broadcast('listenChanged')
   }
 
   /** A recording is kept first; by then, somebody else may have signed in. */

@@ -5,6 +5,7 @@ import { log } from '../log'
 import { messageOf } from '../message-of'
 import type { TrayActions } from '../tray/menu'
 import { createDesktopTray, createMacTray, type TrayIcon } from '../tray/tray'
+import { trayListenItems } from './listen'
 import { isSignedIn, type Parts } from './parts'
 
 const LINUX_REFRESH_MS = 3000
@@ -19,7 +20,7 @@ export async function openTray(parts: Parts): Promise<TrayIcon | null> {
   const options = {
     platform,
     actions: actionsOf(parts),
-    listenItems: async () => [],
+    listenItems: () => trayListenItems(parts),
     updateLine: updates.trayLine,
     log,
   }

@@ -46,7 +46,11 @@ describe('a sign-out while a meeting is being recorded', () => {
       store: { signOut: nothing },
       dictation: { endSession: nothing },
       setupSteps: { dispose: async () => {} },
-      listen: { reader: null, stream: { clear: nothing }, downloads: { signOut: nothing } },
+      listen: {
+        reader: null,
+        stream: { clear: nothing },
+        downloads: { signOut: nothing, resumeAll: nothing },
+      },
       home: { forgetMeeting: nothing },
       microphoneTest: { stop: async () => {} },
       windows: { broadcast: nothing },

@@ -100,6 +100,7 @@ export async function startListenService(answers: Record<string, Answer> = {}) {
     /** The last parts of what was asked by a route. */
     namesOf: (route: string) => asked.filter((it) => it.route.startsWith(route)).map(last),
     answers,
+    usual: (route: string): Answer => USUAL[route]!,
     close() {
       server.closeAllConnections()
       return new Promise((resolve) => server.close(resolve))
