@@ -1,4 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
+import * as core from '../../../companions/core'
 import { refused, startListenService } from '../listen/testing/listen-service'
 import { openForTest } from '../listen/testing/open'
 import { listenAnswers } from './listen'
@@ -14,7 +15,7 @@ type Loose = Record<string, (asker: unknown, ...given: unknown[]) => Promise<unk
 
 async function open(answers: Service['answers'] = {}, deps = {}) {
   service = await startListenService(answers)
-  engine = openForTest(service.url, deps)
+  engine = openForTest(core, service.url, deps)
   const setVoice = vi.fn(async () => {})
   const listen = { ...engine, reader: null, followPlayback() {}, asked: [] }
   const channels = listenAnswers({ listen, setVoice, windows: { app: null }, log() {} }) as unknown as Loose

@@ -2,6 +2,7 @@ import { existsSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ListenBook } from '@ravvel/contract/listen-books'
 import { afterEach, expect, it, vi } from 'vitest'
+import * as core from '../../../companions/core'
 import { chunksOf, json, refused, startListenService } from './testing/listen-service'
 import { openForTest } from './testing/open'
 
@@ -16,8 +17,8 @@ async function start(answers?: Service['answers']): Promise<Service> {
   return service
 }
 
-function open(deps?: Parameters<typeof openForTest>[1]): Opened {
-  const engine = openForTest(service.url, deps)
+function open(deps?: Parameters<typeof openForTest>[2]): Opened {
+  const engine = openForTest(core, service.url, deps)
   opened.push(engine)
   return engine
 }

@@ -1,15 +1,15 @@
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import * as core from '../../../../companions/core'
+import type { CoreModule } from '@ravvel/contract/core-module'
 import { testAccess } from '../../service/test-service'
 import { StoreHub } from '../../store/hub'
 import { type ListenEngineDeps, openListen } from '../engine'
 
 /** Listen as the application has it, with a database of its own. Opened again on `dataDir`, it has started again. */
-export function openForTest(url: string, deps: Partial<ListenEngineDeps> = {}) {
+export function openForTest(mod: CoreModule, url: string, deps: Partial<ListenEngineDeps> = {}) {
   const { dataDir = mkdtempSync(join(tmpdir(), 'ravvel-listen-')) } = deps
-  const hub = new StoreHub({ dataDir, mod: core, workspace: () => null })
+  const hub = new StoreHub({ dataDir, mod, workspace: () => null })
   const seen = { changes: 0, syncs: 0, log: [] as string[] }
   const engine = openListen({
     service: testAccess(url),
