@@ -1,5 +1,4 @@
 import { browser } from './accounts/browser'
-import { calendar } from './accounts/calendar'
 import { codes } from './accounts/codes'
 import { dataSharing } from './accounts/data-sharing'
 import { deletions } from './accounts/deletions'
@@ -18,6 +17,10 @@ import { signIn } from './accounts/sign-in'
 import { tools } from './accounts/tools'
 import { web } from './accounts/web'
 import { workspaces } from './accounts/workspaces'
+import { calendar } from './calendar/calendar'
+import { posts } from './connections/posts'
+import { tickets } from './connections/tickets'
+import { tools as workApps } from './connections/tools'
 import { liveStream } from './dictation/live'
 import { segmentSessions } from './dictation/segments'
 import { uploads } from './dictation/uploads'
@@ -35,6 +38,7 @@ import { meetings } from './notes/meetings'
 import { pages } from './notes/pages'
 import { share } from './notes/share'
 import { speakers } from './notes/speakers'
+import { word } from './notes/word'
 import { reports } from './reports'
 import type { Area } from './server'
 import { styles } from './styles'
@@ -60,14 +64,27 @@ const ACCOUNTS = [
   joining,
   deletions,
   dataSharing,
-  dataExport,
   web,
   browser,
   tools,
-  calendar,
 ]
 
-const NOTES = [meetings, chunks, enhance, ask, speakers, closing, share, guests, pages]
+const NOTES = [
+  meetings,
+  chunks,
+  enhance,
+  ask,
+  speakers,
+  closing,
+  share,
+  guests,
+  pages,
+  word,
+  tickets,
+  workApps,
+  posts,
+  calendar,
+]
 
 /** Everything that the service answers, an area a file. An area may read the tables of those above it. */
 export const AREAS: Area[] = [
@@ -88,4 +105,6 @@ export const AREAS: Area[] = [
   reports,
   ...NOTES,
   ...LISTEN,
+  // It tells of everything above.
+  dataExport,
 ]

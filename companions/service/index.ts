@@ -30,7 +30,8 @@ async function main(): Promise<void> {
   const port = Number(values.port ?? process.env.PORT ?? PORT)
   // Nothing is mailed from here: whoever runs this service reads it beside it.
   const mail = (address: string, text: string) => console.log(`Mail to ${address}: ${text}`)
-  const service = await startService({ dataFile: file, port, testing, warm: !testing, mail })
+  const post = (place: string, text: string) => console.log(`Posted to ${place}: ${text}`)
+  const service = await startService({ dataFile: file, port, testing, warm: !testing, mail, post })
   console.log(`listening on ${service.address}`)
   const end = () => void service.close().then(() => process.exit(0))
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end)

@@ -34,6 +34,8 @@ export interface ServiceOptions {
   warm?: boolean
   /** Takes what a service with a mail server would send. */
   mail?: (address: string, text: string) => void
+  /** Takes what would be posted in a connected tool. */
+  post?: (place: string, text: string) => void
   now?: () => number
   /** Another way to understand speech, for a test. */
   recogniser?: Recogniser
@@ -48,6 +50,7 @@ export interface Service {
   now: () => number
   testing: boolean
   mail: (address: string, text: string) => void
+  post: (place: string, text: string) => void
   /** Shared by all, for each of its processes holds a model in its memory. */
   recogniser: Recogniser
   /** This service's own address, for links and photos. */
@@ -70,6 +73,7 @@ export async function startService({
   testing = false,
   warm = false,
   mail = () => {},
+  post = () => {},
   now = Date.now,
   recogniser = new Recogniser(),
 }: ServiceOptions): Promise<RunningService> {
@@ -87,6 +91,7 @@ export async function startService({
     now,
     testing,
     mail,
+    post,
     recogniser,
     address: () => address,
     onClose: (close) => closing.unshift(close),

@@ -169,6 +169,4 @@ test('the rest of the account answers as the application expects', async () => {
   })
   expect(await anna.call('GET /v1/me/export')).toMatchObject({ person: { name: 'Anna' }, word: [] })
   expect(await anna.call('GET /v1/tools/connections')).toEqual({ connections: [] })
-  expect(await anna.call('GET /v1/calendar')).toMatchObject({ configured: false })
-  expect(await anna.refusal('POST /v1/calendar/connect')).toBe('501 not_configured')
 })

@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { meetingsOf } from '../notes/meetings'
 import type { Area } from '../server'
 import { rowsOwnedBy } from '../sync/rows'
 import { devicesOf, personOf } from './me'
@@ -14,5 +15,6 @@ export const dataExport: Area = (service) => {
     devices: devicesOf(service, person.id, deviceId),
     workspaces: workspacesOf(service, person.id).map((it) => summaryOf(service, it)),
     ...rowsOwnedBy(service, person.id),
+    meetings: meetingsOf(service, person.id),
   }))
 }

@@ -73,7 +73,7 @@ export const providers: Area = ({ route, address }) => {
       appReturn: APP_RETURN,
     },
     google: { enabled: true, desktopClientId: CLIENT, webClientId: null, clientIds: [CLIENT] },
-    calendar: { google: { enabled: false } },
+    calendar: { google: { enabled: true } },
   }))
 
   // The providers' own addresses, for an application that is told to look for them here.

@@ -10,9 +10,9 @@ import {
 import { answer } from '../answers/answer'
 import { periodIn } from '../answers/period'
 import type { Sentence } from '../answers/sentences'
-import type { Area, Service } from '../server'
-import { type MeetingRow, meetingOf } from './meetings'
-import { type NoteReading, noteOf, notesFor, type Place, readingOf } from './readings'
+import type { Area } from '../server'
+import { meetingOf } from './meetings'
+import { type Note, type NoteReading, noteFor, notesFor, type Place, readingOf } from './readings'
 
 /** More notes than anybody's question is about; reading them all would hold everybody else up. */
 const MOST_NOTES = 300
@@ -25,7 +25,7 @@ export const ask: Area = (service) => {
     ({ params, body, caller }) => {
       const meeting = meetingOf(service, params.id, caller.person.id, 'reader')
       const typed = meeting.person_id === caller.person.id ? body.typedNotes : undefined
-      return answered(body.question, meetingReading(service, meeting, typed))
+      return answered(body.question, meetingReading(noteFor(service, meeting, caller.person.id), typed))
     },
   )
 
@@ -75,9 +75,8 @@ const acrossSource = ({ text, source: { note, line } }: Sentence<Place>): AskAcr
 })
 
 /** `typed` are notes that have changed since the service heard of them. */
-export function meetingReading(service: Service, meeting: MeetingRow, typed?: string): NoteReading {
-  const note = noteOf(service, meeting)
-  const [own = '', told = ''] = (typed ?? note.text).split(/^Transcript:$/m)
+export function meetingReading(note: Note, typed = note.text): NoteReading {
+  const [own = '', told = ''] = typed.split(/^Transcript:$/m)
   // What the application sends for a note without typed ones is the write-up, which repeats the transcript.
   const writtenUp = new Set([note.place.title, ...note.lines.map(({ text }) => text)])
   const text = own

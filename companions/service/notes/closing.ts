@@ -3,6 +3,7 @@ import { followUp } from '../answers/answer'
 import type { Area } from '../server'
 import { meetingReading } from './ask'
 import { meetingOf, transcriptOf } from './meetings'
+import { noteFor } from './readings'
 
 /** How people take leave, with no more than a few words after it. */
 const FAREWELL =
@@ -28,6 +29,10 @@ export const closing: Area = (service) => {
   )
 
   route('POST /v1/notes/:id/follow-up-email', { answer: FollowUpEmailResponse }, ({ params, caller }) =>
-    followUp([meetingReading(service, meetingOf(service, params.id, caller.person.id, 'reader'))]),
+    followUp([
+      meetingReading(
+        noteFor(service, meetingOf(service, params.id, caller.person.id, 'reader'), caller.person.id),
+      ),
+    ]),
   )
 }

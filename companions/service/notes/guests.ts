@@ -1,7 +1,7 @@
 import { AttendeeSendState, type MeetingAttendee } from '@ravvel/contract/notes'
 import type { Area, Service } from '../server'
 import { anyMeeting, type MeetingRow, meetingOf, newToken } from './meetings'
-import { noteOf } from './readings'
+import { noteFor } from './readings'
 import { asText } from './text'
 
 /** Time to call it off. */
@@ -124,7 +124,7 @@ function sendWhatIsDue(service: Service): void {
 }
 
 function sent(service: Service, meeting: MeetingRow): boolean {
-  const note = noteOf(service, meeting)
+  const note = noteFor(service, meeting, null)
   try {
     for (const { token, email } of guestsOf(service, meeting.id))
       if (email) service.mail(email, `${asText(note)}\n\n${service.address()}/t/${token}`)

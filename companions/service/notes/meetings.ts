@@ -174,6 +174,12 @@ export function mayOpen(service: Service, meeting: MeetingRow, personId: string)
   return meeting.visibility !== 'private' && roleIn(service, meeting.workspace_id, personId) !== undefined
 }
 
+/** All that was recorded for a person. */
+export const meetingsOf = (service: Service, personId: string): Meeting[] =>
+  service.db
+    .all<MeetingRow>('SELECT * FROM meeting WHERE person_id = ? ORDER BY started_at', personId)
+    .map((meeting) => described(service, meeting))
+
 export const writeupOf = ({ writeup }: MeetingRow): Writeup | null => (writeup ? JSON.parse(writeup) : null)
 
 interface ChunkRow {

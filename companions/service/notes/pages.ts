@@ -9,11 +9,11 @@ import { type Call, Reply } from '../router'
 import type { Area } from '../server'
 import { answered, meetingReading } from './ask'
 import { guestNote } from './guests'
-import { anyMeeting, type MeetingRow, mayOpen } from './meetings'
-import { type Note, noteOf } from './readings'
+import { anyMeeting, mayOpen } from './meetings'
+import { type Note, noteFor } from './readings'
 
 interface Shown {
-  meeting: MeetingRow
+  note: Note
   chat: boolean
   transcript: boolean
 }
@@ -34,13 +34,14 @@ export const pages: Area = (service) => {
     const id = guest ?? db.get<{ id: string }>('SELECT id FROM meeting WHERE token = ?', token)?.id
     const meeting = id ? anyMeeting(service, id) : undefined
     if (!meeting) return null
-    const shown = { meeting, chat: meeting.allow_chat === 1, transcript: meeting.show_transcript === 1 }
-    if (guest || meeting.visibility === 'public') return shown
     const person = personOf(call)
-    if (person === meeting.person_id) return shown
-    if (meeting.visibility === 'private') return null
-    if (!person) return 'sign-in'
-    return roleIn(service, meeting.workspace_id, person) ? shown : null
+    if (!guest && meeting.visibility !== 'public' && person !== meeting.person_id) {
+      if (meeting.visibility === 'private') return null
+      if (!person) return 'sign-in'
+      if (!roleIn(service, meeting.workspace_id, person)) return null
+    }
+    const note = noteFor(service, meeting, person)
+    return { note, chat: meeting.allow_chat === 1, transcript: meeting.show_transcript === 1 }
   }
 
   /** Whoever isn't signed in learns nothing, not even whether there is such a note. */
@@ -48,19 +49,20 @@ export const pages: Area = (service) => {
     const person = personOf(call)
     if (!person) return 'sign-in'
     const meeting = anyMeeting(service, id)
-    return meeting && mayOpen(service, meeting, person) ? { meeting, chat: true, transcript: true } : null
+    if (!meeting || !mayOpen(service, meeting, person)) return null
+    return { note: noteFor(service, meeting, person), chat: true, transcript: true }
   }
 
   const answer = (shown: Shown | 'sign-in' | null, { question }: PublicChatRequest): AskAnswer => {
     if (!shown || shown === 'sign-in' || !shown.chat)
       return refuse('not_found', 'There is nothing to ask here')
-    const found = answered(question, meetingReading(service, shown.meeting))
+    const found = answered(question, meetingReading(shown.note))
     return shown.transcript ? found : { ...found, sources: [] }
   }
 
   const shownPage = (shown: Shown | 'sign-in' | null, address: string): Reply => {
     if (shown === 'sign-in') return signInPage(address)
-    return shown ? notePage(noteOf(service, shown.meeting), shown) : notShared()
+    return shown ? notePage(shown) : notShared()
   }
 
   route('GET /t/:token', anyone, (call) =>
@@ -147,7 +149,7 @@ const SCRIPT = `
   })
 `
 
-function notePage(note: Note, { chat, transcript }: Shown): Reply {
+function notePage({ note, chat, transcript }: Shown): Reply {
   const nonce = randomUUID()
   const title = note.place.title ?? 'Meeting notes'
   const date = new Date(note.place.startedAt)
@@ -157,6 +159,7 @@ function notePage(note: Note, { chat, transcript }: Shown): Reply {
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width">
 <meta name="robots" content="noindex">
+<link rel="icon" href="data:,">
 <title>${escaped(title)}</title>
 <style>${STYLE}</style>
 <header><h1>${escaped(title)}</h1><time datetime="${date.toISOString()}">${day}</time></header>
@@ -171,7 +174,7 @@ ${chat ? `<script nonce="${nonce}">${SCRIPT}</script>` : ''}
 `
   return new Reply(html, {
     'Content-Type': 'text/html; charset=utf-8',
-    'Content-Security-Policy': `default-src 'none'; style-src 'unsafe-inline'; script-src 'nonce-${nonce}'; connect-src 'self'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'`,
+    'Content-Security-Policy': `default-src 'none'; img-src data:; style-src 'unsafe-inline'; script-src 'nonce-${nonce}'; connect-src 'self'; base-uri 'none'; form-action 'none'; frame-ancestors 'none'`,
     // The address is the key to the note.
     'Referrer-Policy': 'same-origin',
     'Cache-Control': 'no-store',

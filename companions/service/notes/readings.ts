@@ -1,9 +1,11 @@
 import type { EnhancedLine, TranscriptLine } from '@ravvel/contract/notes'
+import { personOf } from '../accounts/me'
 import type { Reading } from '../answers/answer'
 import { type Sentence, sentencesIn } from '../answers/sentences'
 import type { Service } from '../server'
 import { type Held, held, seenIn } from '../sync/rows'
 import { type MeetingRow, startOf, transcriptOf, writeupOf } from './meetings'
+import { renamed } from './voices'
 
 /** Where a sentence stands: in a note, and at a time of its recording when it was said. */
 export interface Place {
@@ -52,7 +54,7 @@ export function readingOf({
 const MARKS = /^\s*(?:#{1,6}\s+|>\s*|(?:[-*•+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?)*/u
 
 /** A note as it stands now: what devices have changed since the write-up counts. */
-export function noteOf(service: Service, meeting: MeetingRow): Note {
+function noteOf(service: Service, meeting: MeetingRow): Note {
   const recorded = recordedNote(service, meeting)
   const row = held(service, 'note', meeting.id)
   if (!row || meeting.status === 'recording') return recorded
@@ -65,6 +67,22 @@ export function noteOf(service: Service, meeting: MeetingRow): Note {
   }
 }
 
+/** A note as anybody but its owner reads it: "You" is the owner, and not whoever looks at it. */
+export function noteFor(service: Service, meeting: MeetingRow, personId: string | null): Note {
+  const note = noteOf(service, meeting)
+  return personId === meeting.person_id ? note : withOwner(service, note, meeting.person_id)
+}
+
+function withOwner(service: Service, note: Note, ownerId: string): Note {
+  const owner = personOf(service, ownerId)
+  const name = owner?.name ?? owner?.email.split('@')[0] ?? 'Somebody'
+  return {
+    ...note,
+    transcript: note.transcript.map((line) => (line.speaker === 'You' ? { ...line, label: name } : line)),
+    lines: note.lines.map((line) => ({ ...line, text: renamed(line.text, 'You', name) })),
+  }
+}
+
 /** Every note of a workspace that the person may read, also one that none of their devices has synced yet. */
 export function notesFor(service: Service, workspaceId: string, personId: string): Note[] {
   const rows = seenIn(service, workspaceId, personId, 'note')
@@ -74,7 +92,11 @@ export function notesFor(service: Service, workspaceId: string, personId: string
     personId,
     workspaceId,
   )
-  return [...rows.map(syncedNote), ...meetings.map((meeting) => recordedNote(service, meeting))].sort(
+  const synced = rows.map((row) => {
+    const note = syncedNote(row)
+    return row.owner_id === personId ? note : withOwner(service, note, row.owner_id)
+  })
+  return [...synced, ...meetings.map((meeting) => recordedNote(service, meeting))].sort(
     (a, b) => b.place.startedAt - a.place.startedAt,
   )
 }

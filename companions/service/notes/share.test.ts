@@ -187,3 +187,22 @@ describe('the guests’ mail', () => {
     expect(meetings.mails).toHaveLength(before)
   })
 })
+
+it('is in the account’s export, and goes with its note and its owner', async () => {
+  const { service } = meetings
+  const eve = await service.signIn('eve@example.com')
+  const { id, shareUrl } = await meetings.written(eve, TALK, { title: 'Launch' })
+  await eve.call(`PUT /v1/notes/${id}/share`, { visibility: 'public' })
+  const kept = await eve.call<{ meetings: Meeting[] }>('GET /v1/me/export')
+  expect(kept.meetings).toMatchObject([{ id, transcript: expect.arrayContaining([]), title: 'Launch' }])
+
+  const { id: second, shareUrl: other } = await meetings.written(eve, TALK)
+  await eve.call(`DELETE /v1/notes/${second}`)
+  expect(await eve.refusal(`GET /v1/notes/${second}`)).toBe('404 not_found')
+  expect((await seen(other!)).status).toBe(404)
+
+  expect((await seen(shareUrl!)).status).toBe(200)
+  await eve.call('POST /v1/me/deletion', { confirm: 'eve@example.com' })
+  service.pass(40 * 24 * 60 * 60_000)
+  expect((await seen(shareUrl!)).status).toBe(404)
+})

@@ -4,7 +4,7 @@ import { roleIn } from '../accounts/workspaces'
 import { refuse } from '../refusal'
 import type { Area } from '../server'
 import { described, meetingOf, transcriptOf } from './meetings'
-import { type Names, nameOf, speakersOf } from './voices'
+import { type Names, nameOf, renamed, speakersOf } from './voices'
 
 /** Names that the person gives to the voices of a meeting. */
 export const speakers: Area = (service) => {
@@ -27,8 +27,8 @@ export const speakers: Area = (service) => {
       db.run(
         'UPDATE meeting SET names = ?, writeup = ?, lines = ? WHERE id = ?',
         JSON.stringify(next),
-        meeting.writeup && renamed(meeting.writeup, before, after),
-        meeting.lines && renamed(meeting.lines, before, after),
+        meeting.writeup && reassigned(meeting.writeup, before, after),
+        meeting.lines && reassigned(meeting.lines, before, after),
         id,
       )
       return described(service, meetingOf(service, id, caller.person.id))
@@ -44,11 +44,8 @@ export const speakers: Area = (service) => {
 }
 
 /** Gives the tasks of a write-up to the voice's new name. */
-function renamed(json: string, before: string, after: string): string {
-  return JSON.stringify(JSON.parse(json), (key, value) => {
+const reassigned = (json: string, before: string, after: string): string =>
+  JSON.stringify(JSON.parse(json), (key, value) => {
     if (key === 'owner') return value === before ? after : value
-    if (key !== 'text' || typeof value !== 'string') return value
-    if (value.endsWith(` (${before})`)) return `${value.slice(0, -before.length - 3)} (${after})`
-    return value.startsWith(`${before}: `) ? after + value.slice(before.length) : value
+    return key === 'text' ? renamed(value, before, after) : value
   })
-}

@@ -46,6 +46,7 @@ export class Meetings {
   private constructor(
     readonly service: TestService,
     readonly mails: [address: string, text: string][],
+    readonly posts: [place: string, text: string][],
     private readonly next: string[],
   ) {}
 
@@ -61,7 +62,9 @@ export class Meetings {
       }))
     const recogniser = { understand, warm() {}, close() {} } as unknown as Recogniser
     const mail = (address: string, text: string) => void mails.push([address, text])
-    return new Meetings(await TestService.start({ recogniser, mail }), mails, next)
+    const posts: [string, string][] = []
+    const post = (place: string, text: string) => void posts.push([place, text])
+    return new Meetings(await TestService.start({ recogniser, mail, post }), mails, posts, next)
   }
 
   /** Records a talk; "> " begins what the other side says. Answers the note's id. */

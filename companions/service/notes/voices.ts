@@ -31,6 +31,12 @@ export function speakersOf(lines: TranscriptLine[], names: Names): MeetingSpeake
   ]
 }
 
+/** A line of a write-up in which a speaker has another name. */
+export function renamed(text: string, before: string, after: string): string {
+  if (text.endsWith(` (${before})`)) return `${text.slice(0, -before.length - 3)} (${after})`
+  return text.startsWith(`${before}: `) ? after + text.slice(before.length) : text
+}
+
 const INTRODUCTION =
   /\b(?:[Mm]y name is|[Tt]his is|I am|I['’]m) (\p{Lu}\p{L}+)(?= (?:here|speaking|from)\b|[,.!]|$)/u
 

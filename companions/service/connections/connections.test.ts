@@ -1,0 +1,86 @@
+import { randomUUID } from 'node:crypto'
+import type { AutosendResult, ConnectionsList, SendNoteResult, SendTargets } from '@ravvel/contract/notes'
+import { SYNC_PATHS } from '@ravvel/contract/sync'
+import { Clock } from '@ravvel/database/clock'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import type { Someone } from '../accounts/testing'
+import { Meetings } from '../notes/testing'
+
+let meetings: Meetings
+let anna: Someone
+let stranger: Someone
+
+beforeAll(async () => {
+  meetings = await Meetings.start()
+  anna = await meetings.service.signIn('anna@example.com')
+  stranger = await meetings.service.signIn('stranger@example.com')
+})
+afterAll(() => meetings.service.close())
+
+const TALK = ['We decided to launch on Friday.']
+
+async function connect(provider: string): Promise<string> {
+  const { url } = await anna.call<{ url: string }>(`POST /v1/connections/${provider}/start`, {})
+  return (await fetch(`${url}&team=${encodeURIComponent('Team <1>')}`)).text()
+}
+
+/** Puts a row where the person's own devices would. */
+async function push(entity: 'folder' | 'note', id: string, columns: object): Promise<void> {
+  const at = meetings.service.now()
+  const hlc = new Clock('test', meetings.service.now).next()
+  const row = {
+    id,
+    owner_id: anna.id,
+    created_at: at,
+    updated_at: at,
+    deleted_at: null,
+    hlc,
+    visibility: 'private',
+    workspace_id: anna.session.workspaceId,
+    ...columns,
+  }
+  const change = { entity, id, workspaceId: anna.session.workspaceId, op: 'upsert', hlc, row }
+  const answer = await anna.call(`POST ${SYNC_PATHS.push}`, { changes: [change] })
+  expect(answer).toMatchObject({ results: [{ status: 'applied' }] })
+}
+
+it('posts a note where the person picks, once the tool is connected', async () => {
+  const { id } = await meetings.written(anna, TALK, { title: 'Launch' })
+  const to = { provider: 'slack', targetId: 'C02', targetName: '#product' }
+  expect(await anna.refusal('GET /v1/connections/slack/targets')).toBe('409 not_connected')
+  expect(await anna.refusal(`POST /v1/notes/${id}/send`, to)).toBe('409 not_connected')
+  expect(await connect('slack')).toContain('Slack is connected')
+
+  const { targets } = await anna.call<SendTargets>('GET /v1/connections/slack/targets?q=PROD')
+  expect(targets).toEqual([{ id: 'C02', name: '#product', private: false }])
+  const { url, targetName } = await anna.call<SendNoteResult>(`POST /v1/notes/${id}/send`, to)
+  expect(targetName).toBe('#product')
+  expect(await (await fetch(url!)).text()).toContain('Launch on Friday')
+  expect(meetings.posts).toMatchObject([['Slack in #product', expect.stringContaining(`/n/${id}`)]])
+  const { connections } = await anna.call<ConnectionsList>('GET /v1/connections')
+  expect(connections[0]).toMatchObject({ connected: true, team: 'Team <1>', lastTarget: { id: 'C02' } })
+
+  expect(await anna.refusal(`POST /v1/notes/${id}/send`, { ...to, targetId: 'C99' })).toBe('404 not_found')
+  expect(await stranger.refusal(`POST /v1/notes/${id}/send`, to)).toBe('404 not_found')
+  expect(await anna.refusal('POST /v1/connections/elsewhere/start', {})).toBe('404 not_found')
+  await anna.call('DELETE /v1/connections/slack')
+  expect(await anna.refusal(`POST /v1/notes/${id}/send`, to)).toBe('409 not_connected')
+})
+
+it('posts the notes of a folder by itself, each once', async () => {
+  const { id } = await meetings.written(anna, TALK, { title: 'Launch' })
+  const folder = randomUUID()
+  const autosend = () => anna.call<AutosendResult>(`POST /v1/notes/${id}/autosend`, {})
+  const to = { provider: 'hubspot', targetId: 'deal:201', targetName: 'Miller Bakery, 20 seats' }
+  await connect('hubspot')
+  expect(await anna.refusal(`PUT /v1/folders/${folder}/send`, to)).toBe('404 not_found')
+  await push('folder', folder, { name: 'Sales' })
+  await push('note', id, { kind: 'meeting', title: 'Launch', folder_id: folder })
+  expect(await autosend()).toEqual({ status: 'none' })
+  await anna.call(`PUT /v1/folders/${folder}/send`, to)
+  expect(await anna.call(`GET /v1/folders/${folder}/send`)).toEqual({ send: to })
+  expect(await autosend()).toMatchObject({ status: 'sent', provider: 'hubspot', targetName: to.targetName })
+  expect(await autosend()).toEqual({ status: 'already' })
+  await anna.call(`DELETE /v1/folders/${folder}/send`)
+  expect(await autosend()).toEqual({ status: 'none' })
+})
