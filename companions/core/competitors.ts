@@ -1,6 +1,8 @@
 import { createHash } from 'node:crypto'
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
+import { setImmediate as otherWork } from 'node:timers/promises'
 import type {
   CompetitorReport,
   CompetitorSource,
@@ -8,7 +10,7 @@ import type {
   ImportCalls,
   Scope,
 } from '@ravvel/contract/core-module'
-import { parseCsvRecords } from '@ravvel/contract/csv'
+import { csvRecords } from '@ravvel/contract/csv'
 import type { DataFile } from '@ravvel/database/file'
 import { refuse } from '@ravvel/database/refusal'
 import type { Row } from '@ravvel/database/sqlite'
@@ -28,29 +30,30 @@ const COLUMNS = {
 type ExportFile = keyof typeof COLUMNS
 type Count = Exclude<keyof CompetitorReport, 'source'>
 
-/** Rows that one step takes over; the rest of the application waits that long. */
-const ROWS_AT_ONCE = 20
+/** One step of the work takes this long; then the rest of the application gets its turn. */
+const STEP_MS = 10
 
 /** How those applications store their data isn't known here, so only exported files in a folder are found. */
-export function detectCompetitors(): DetectedSource[] {
+export async function detectCompetitors(): Promise<DetectedSource[]> {
   return []
 }
 
 /** The exports in a folder: in its sub-folders named after their source, or in the folder if it bears that name. */
-export function inspectCompetitorPath(folder: string): DetectedSource[] {
-  return SOURCES.flatMap((source) => {
+export async function inspectCompetitorPath(folder: string): Promise<DetectedSource[]> {
+  const found: DetectedSource[] = []
+  for (const source of SOURCES) {
     const detectedPath = folderOf(source, folder)
-    return detectedPath
-      ? {
-          source,
-          detectedPath,
-          dictionaryCount: countOf(detectedPath, 'dictionary'),
-          snippetsCount: countOf(detectedPath, 'snippets'),
-          notesCount: countOf(detectedPath, 'notes'),
-          historyCount: countOf(detectedPath, 'history'),
-        }
-      : []
-  })
+    if (!detectedPath) continue
+    found.push({
+      source,
+      detectedPath,
+      dictionaryCount: await countOf(detectedPath, 'dictionary'),
+      snippetsCount: await countOf(detectedPath, 'snippets'),
+      notesCount: await countOf(detectedPath, 'notes'),
+      historyCount: await countOf(detectedPath, 'history'),
+    })
+  }
+  return found
 }
 
 export function importCalls(file: DataFile): Required<ImportCalls> {
@@ -58,7 +61,7 @@ export function importCalls(file: DataFile): Required<ImportCalls> {
   const notes = noteCalls(file)
 
   return {
-    *importCompetitor(request) {
+    async *importCompetitor(request) {
       const { source, customDir, personId, workspaceId } = request
       const folder =
         (customDir && folderOf(source, customDir)) || refuse('not found', 'no exported files in this folder')
@@ -79,12 +82,13 @@ export function importCalls(file: DataFile): Required<ImportCalls> {
       if (request.includeHistory) yield* take('history', 'historyImported', addDictation)
       yield { ...report }
 
-      function* take(name: ExportFile, count: Count, add: (row: Row) => unknown) {
-        const rows = exported(folder, name)
-        for (let from = 0; from < rows.length; from += ROWS_AT_ONCE) {
-          const some = rows.slice(from, from + ROWS_AT_ONCE)
-          report[count] += file.db.write(() => some.filter((row) => isAdded(() => add(row))).length)
+      async function* take(name: ExportFile, count: Count, add: (row: Row) => unknown) {
+        for (const rows of steps(await exported(folder, name))) {
+          file.db.write(() => {
+            for (const row of rows) if (isAdded(() => add(row))) report[count] += 1
+          })
           yield { ...report }
+          await otherWork()
         }
       }
 
@@ -132,36 +136,86 @@ function folderOf(source: CompetitorSource, folder: string): string | undefined 
 }
 
 /** A file that can't be read doesn't hide the others. */
-function countOf(folder: string, name: ExportFile): number {
+async function countOf(folder: string, name: ExportFile): Promise<number> {
+  let count = 0
   try {
-    return exported(folder, name).length
+    for (const rows of steps(await exported(folder, name))) {
+      for (const _row of rows) count += 1
+      await otherWork()
+    }
+    return count
   } catch {
     return 0
   }
 }
 
-function exported(folder: string, name: ExportFile): Row[] {
+/** Hands the items on in groups, each of which ends when its time is over. */
+function* steps<T>(items: Iterable<T>): Generator<Iterable<T>> {
+  const iterator = items[Symbol.iterator]()
+  let next = iterator.next()
+  while (!next.done) {
+    const end = performance.now() + STEP_MS
+    yield (function* () {
+      while (!next.done && performance.now() < end) {
+        yield next.value
+        next = iterator.next()
+      }
+    })()
+  }
+}
+
+async function exported(folder: string, name: ExportFile): Promise<Iterable<Row>> {
   const json = join(folder, `${name}.json`)
   const csv = join(folder, `${name}.csv`)
-  const [first] = COLUMNS[name]
-  const rows: unknown = existsSync(json)
-    ? JSON.parse(readFileSync(json, 'utf8').replace(/^\ufeff/, ''))
-    : existsSync(csv)
-      ? named(parseCsvRecords(readFileSync(csv, 'utf8')), COLUMNS[name])
-      : []
-  if (!Array.isArray(rows)) refuse('invalid', `${name}.json must hold a list`)
-  return rows
-    .map((row): Row => (typeof row === 'object' && row !== null ? row : { [first]: row }))
-    .filter((row) => text(row[first]).trim() !== '')
+  const columns = COLUMNS[name]
+  if (existsSync(json)) return filled(columns[0], jsonEntries(await readFile(json, 'utf8')))
+  if (existsSync(csv)) return filled(columns[0], named(csvRecords(await readFile(csv, 'utf8')), columns))
+  return []
+}
+
+function* filled(first: string, entries: Iterable<unknown>): Generator<Row> {
+  for (const entry of entries) {
+    const row = typeof entry === 'object' && entry !== null ? (entry as Row) : { [first]: entry }
+    if (text(row[first]).trim() !== '') yield row
+  }
+}
+
+const JSON_PART = /"[^"\\]*(?:\\.[^"\\]*)*"|[[\]{},]/gs
+
+/** The entries of a JSON list one after the other; reading a long one at once would hold everything up. */
+function* jsonEntries(list: string): Generator<unknown> {
+  if (!/^\ufeff?\s*\[/.test(list)) refuse('invalid', 'the file must hold a list')
+  let depth = 0
+  let start = 0
+  for (const { 0: part, index } of list.matchAll(JSON_PART)) {
+    if (part === '[' || part === '{') {
+      depth += 1
+      if (depth === 1) start = index + 1
+    } else if (part === ']' || part === '}') {
+      depth -= 1
+    }
+    const isEnd = depth === 0
+    if (!isEnd && (depth > 1 || part !== ',')) continue
+    const entry = list.slice(start, index)
+    if (!isEnd || entry.trim()) yield JSON.parse(entry)
+    if (isEnd) return
+    start = index + 1
+  }
+  refuse('invalid', 'the list in the file has no end')
 }
 
 /** The first line may name the columns, in any order; without names they stand in the order of the README. */
-function named([head = [], ...rest]: string[][], columns: readonly string[]): Row[] {
-  const names = head.map((name) => name.trim().toLowerCase())
-  const isHeader = names.includes(columns[0]!)
-  return (isHeader ? rest : [head, ...rest]).map((fields) =>
-    Object.fromEntries(fields.map((field, index) => [(isHeader ? names : columns)[index] ?? '', field])),
-  )
+function* named(records: Iterable<string[]>, columns: readonly string[]): Generator<Row> {
+  let names: readonly string[] | undefined
+  for (const fields of records) {
+    if (!names) {
+      const head = fields.map((name) => name.trim().toLowerCase())
+      const isHeader = head.includes(columns[0]!)
+      names = isHeader ? head : columns
+      if (isHeader) continue
+    }
+    yield Object.fromEntries(fields.map((field, index) => [names![index] ?? '', field]))
+  }
 }
 
 /** An entry that is there already, or that breaks a rule, doesn't keep the others out. */

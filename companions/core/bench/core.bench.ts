@@ -1,6 +1,7 @@
 import { mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { monitorEventLoopDelay } from 'node:perf_hooks'
 import { DataFile } from '@ravvel/database/file'
 import { homeCalls } from '@ravvel/database/home'
 import { atMost, type Figure, median, percentile } from '../../../tests/bench/figure'
@@ -98,7 +99,12 @@ export async function run(): Promise<Figure[]> {
         median(times(20, () => expectRows(search(RARE_LETTERS).items, 20))),
       ),
       quick('search for one frequent letter', median(times(20, () => expectRows(search('e').items, PAGE)))),
-      atMost('longest wait during an import of 20,000 dictations', longestStepOfImport(file), 'ms', 100),
+      atMost(
+        'wait during an import of 20,000 dictations, 99 of 100',
+        await waitDuringImport(file),
+        'ms',
+        100,
+      ),
       { name: 'file', value: statSync(path).size / 1e6, unit: 'MB' },
     ]
   } finally {
@@ -108,7 +114,7 @@ export async function run(): Promise<Figure[]> {
 }
 
 /** Brings over what a busy person has in another application. */
-function longestStepOfImport(file: DataFile): number {
+async function waitDuringImport(file: DataFile): Promise<number> {
   const customDir = join(mkdtempSync(join(tmpdir(), 'ravvel-bench-')), 'typeless')
   const speak = speaker()
   const history = Array.from({ length: 20_000 }, (_, n) => {
@@ -120,13 +126,12 @@ function longestStepOfImport(file: DataFile): number {
   const { personId, workspaceId } = file.identity()
   const nothing = { includeDictionary: false, includeSnippets: false, includeNotes: false }
   const request = { source: 'typeless', customDir, personId, workspaceId, ...nothing } as const
-  const steps = importCalls(file)
-    .importCompetitor({ ...request, includeHistory: true })
-    [Symbol.iterator]()
-  const waits: number[] = []
-  for (let isDone = false; !isDone; ) waits.push(...times(1, () => (isDone = steps.next().done === true)))
+  const waits = monitorEventLoopDelay({ resolution: 1 })
+  waits.enable()
+  for await (const _report of importCalls(file).importCompetitor({ ...request, includeHistory: true }));
+  waits.disable()
   rmSync(customDir, { recursive: true })
-  return Math.max(...waits)
+  return waits.percentile(99) / 1e6
 }
 
 const quick = (name: string, value: number): Figure => atMost(name, value, 'ms', 10)

@@ -6,15 +6,15 @@ import type { NoteVisibility, Visibility } from './sync'
  * The calls of the core module, which keeps a person's rows in SQLite files. The application loads it by its path, so
  * that another build of it can take its place; such a build may lack the optional calls.
  *
- * Calls are synchronous. A refusal throws an error whose message begins with "conflict", "invalid" or "not found"; for
+ * Calls are synchronous, but for those that bring data from other applications. A refusal throws an error whose message begins with "conflict", "invalid" or "not found"; for
  * a file that can't be opened, it begins with "damaged" or, when a newer version has written it, with "newer".
  */
 
 export interface CoreModule {
   Store: { open(path: string): CoreHandle }
   SyncClient?: { create(handle: CoreHandle, config: SyncConfig): SyncClientHandle }
-  detectCompetitors?(): DetectedSource[]
-  inspectCompetitorPath?(folder: string): DetectedSource[]
+  detectCompetitors?(): Promise<DetectedSource[]>
+  inspectCompetitorPath?(folder: string): Promise<DetectedSource[]>
 }
 
 /** An open database file. */
@@ -337,12 +337,12 @@ export interface CoreHomeSummary {
 
 export interface ImportCalls {
   /**
-   * Takes over what isn't here yet, a few rows with each step, which tells what has been taken so far. An import that
-   * broke off can be begun again.
+   * Takes over what isn't here yet, and tells again and again what it has taken so far; the caller gets its turn in
+   * between. An import that broke off can be begun again.
    */
   importCompetitor?(
     request: CompetitorChoice & { personId: string; workspaceId: string },
-  ): Iterable<CompetitorReport>
+  ): AsyncIterable<CompetitorReport>
 }
 
 export type CompetitorSource = 'wispr_flow' | 'typeless'

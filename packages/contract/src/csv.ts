@@ -2,9 +2,11 @@
 const FIELD = /(?:"([^"]*(?:""[^"]*)*)(?:"|$))?([^,\r\n]*)(,|\r\n?|\n|$)/y
 
 /** Reads comma-separated values as RFC 4180 has them, and forgives quotes in the wrong place. */
-export function parseCsvRecords(text: string): string[][] {
+export const parseCsvRecords = (text: string): string[][] => [...csvRecords(text)]
+
+/** The same for a long text, of which the caller may read a part at a time. */
+export function* csvRecords(text: string): Generator<string[]> {
   const content = text.replace(/^\uFEFF/, '')
-  const records: string[][] = []
   let record: string[] = []
   let at = 0
   while (at < content.length || record.length > 0) {
@@ -13,8 +15,7 @@ export function parseCsvRecords(text: string): string[][] {
     record.push(quoted.replaceAll('""', '"') + plain)
     at += whole.length
     if (end === ',') continue
-    records.push(record)
+    yield record
     record = []
   }
-  return records
 }

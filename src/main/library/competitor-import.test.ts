@@ -34,7 +34,7 @@ beforeEach(() => {
     'wispr_flow/history.csv':
       'text,created_at,duration_ms\n"First, then",2026-03-01T09:30:00Z,1200\nLater,1772400000000,\n',
     'typeless/dictionary.json': '["half',
-    'typeless/notes.json': '["Only a text", {"title":"Plan","text":"More"}]',
+    'typeless/notes.json': ' ["Only a \\"],[\\" text", {"title":"Plan","text":"More","tags":["a",{}]}]\n',
   }
   for (const [name, content] of Object.entries(files)) {
     mkdirSync(join(folder, name, '..'), { recursive: true })
@@ -123,10 +123,10 @@ describe('what can be imported', () => {
     ['without the core’s calls', nothing, { sources: [], needsFolderPick: false, available: false }],
     ['in the App Store edition', { appStore: true }, { sources: [], needsFolderPick: true, available: true }],
     ['in the usual places', {}, { sources: [], needsFolderPick: false, available: true }],
-  ])('%s', (_, deps, answer) => expect(service(deps).detect()).toEqual(answer))
+  ])('%s', async (_, deps, answer) => expect(await service(deps).detect()).toEqual(answer))
 
-  test('in the folder that is set, also in the App Store edition', () => {
-    const { sources } = service({ appStore: true, env: { RAVVEL_COMPETITOR_DIR: folder } }).detect()
+  test('in the folder that is set, also in the App Store edition', async () => {
+    const { sources } = await service({ appStore: true, env: { RAVVEL_COMPETITOR_DIR: folder } }).detect()
     expect(sources.map(({ source }) => source)).toEqual(['wispr_flow', 'typeless'])
   })
 

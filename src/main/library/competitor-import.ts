@@ -14,8 +14,8 @@ export interface CompetitorImportDeps {
   /** The App Store edition can't read other applications' folders unasked. */
   appStore: boolean
   isSignedIn(): boolean
-  coreDetect?(): DetectedSource[]
-  coreInspectPath?(folder: string): DetectedSource[]
+  coreDetect?(): Promise<DetectedSource[]>
+  coreInspectPath?(folder: string): Promise<DetectedSource[]>
   /** Tells again and again what it has taken over so far. */
   coreImport?(choice: CompetitorChoice): AsyncIterable<CompetitorReport>
   openFolderDialog(title: string, defaultFolder: string): Promise<string | null>
@@ -48,14 +48,14 @@ export function createCompetitorImportService(deps: CompetitorImportDeps) {
   const storeUnavailable = () => refusal(t('main.import.storeUnavailable'))
 
   return {
-    detect(): CompetitorDetection {
+    async detect(): Promise<CompetitorDetection> {
       const { coreDetect, coreInspectPath, appStore } = deps
       if (!coreDetect || !coreInspectPath) return { sources: [], needsFolderPick: appStore, available: false }
       const folder = overrideFolder()
       if (appStore && !folder) return { sources: [], needsFolderPick: true, available: true }
       const found = { needsFolderPick: false, available: true }
       try {
-        return { ...found, sources: folder ? coreInspectPath(folder) : coreDetect() }
+        return { ...found, sources: await (folder ? coreInspectPath(folder) : coreDetect()) }
       } catch (error) {
         log(`competitor ${folder ? 'inspect' : 'detect'} failed: ${messageOf(error)}`)
         return { ...found, sources: [] }
@@ -70,7 +70,7 @@ export function createCompetitorImportService(deps: CompetitorImportDeps) {
           defaultCompetitorRoot(platform, env, homeDir),
         )
         if (!path) return { ok: true, cancelled: true, sources: [] }
-        return { ok: true, cancelled: false, path, sources: deps.coreInspectPath(path) }
+        return { ok: true, cancelled: false, path, sources: await deps.coreInspectPath(path) }
       } catch (error) {
         log(`competitor folder pick failed: ${messageOf(error)}`)
         return refusal(t('main.import.readFailed'))

@@ -1,4 +1,3 @@
-import { setImmediate as otherWork } from 'node:timers/promises'
 import type {
   CompetitorChoice,
   CompetitorReport,
@@ -334,14 +333,17 @@ export class CoreStore {
     return this.handle.importCompetitor !== undefined
   }
 
-  /** Tells again and again what it has taken over. In between, the rest of the application gets its turn. */
   async *importCompetitor({ customDir, ...choice }: CompetitorChoice): AsyncGenerator<CompetitorReport> {
     if (!this.handle.importCompetitor) throw new Error('competitor import is unavailable in this core build')
     const { ownerId: personId, workspaceId } = this.scope()
     const folder = customDir ? { customDir } : {}
-    for (const report of this.handle.importCompetitor({ ...choice, ...folder, personId, workspaceId })) {
+    for await (const report of this.handle.importCompetitor({
+      ...choice,
+      ...folder,
+      personId,
+      workspaceId,
+    })) {
       yield report
-      await otherWork()
       this.deps.until?.throwIfAborted()
     }
   }
