@@ -71,6 +71,7 @@ class Computer {
   has = (belongings: unknown) => expect.poll(() => this.belongings(), { timeout: 10_000 }).toEqual(belongings)
 }
 
+const HOUR = 3_600_000
 const SYNCED = Object.keys(PROFILE_SETTING_KEYS) as ProfileField[]
 
 const NOTHING = {
@@ -153,6 +154,25 @@ describe('what belongs to a person', () => {
     const all = { ...ADAS, history: [...ADAS.history, 'Nobody was signed in'] }
     await home.has(all)
     await office.has(all)
+  })
+
+  it('loses nothing old to a wrong clock', async () => {
+    const old = { formatted: 'From last summer', raw: '', durationMs: 900, createdAt: Date.now() - 2e10 }
+    const history = async () => (await home.belongings()).history
+    await home.ask('settings.set', { keepHistory: '30days' })
+    await office.has({
+      ...ADAS,
+      history: expect.anything(),
+      settings: { ...ADAS.settings, keepHistory: '30days' },
+    })
+    service.pass(HOUR)
+    await home.command('seed', { items: [old] })
+    await home.restart()
+    expect(await home.command('syncNow')).toBe(true)
+    expect(await history()).toContain(old.formatted)
+    service.pass(-HOUR)
+    await home.restart()
+    await expect.poll(history).not.toContain(old.formatted)
   })
 
   it('stays apart after a restart, too', async () => {

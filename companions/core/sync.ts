@@ -30,6 +30,8 @@ export class SyncClient implements SyncClientHandle {
   private running?: Promise<void>
   private next?: Promise<void>
   private ending?: AbortController
+  /** The service's time at the end of the last sync, and how long this process had been running then. */
+  private heard?: { time: number; at: number }
 
   constructor(
     private readonly file: DataFile,
@@ -59,7 +61,9 @@ export class SyncClient implements SyncClientHandle {
   status(): SyncStatus {
     const lastSyncedAt = Number(this.file.about('lastSyncedAt')) || undefined
     const { changes, pending } = this.replica
-    return { changes, lastSyncedAt, pending, state: this.state, error: this.error }
+    // Counted on from there, whatever becomes of the computer's date meanwhile.
+    const serviceTime = this.heard && Math.round(this.heard.time + performance.now() - this.heard.at)
+    return { changes, lastSyncedAt, serviceTime, pending, state: this.state, error: this.error }
   }
 
   setAccessToken(token: string): void {
@@ -101,8 +105,9 @@ export class SyncClient implements SyncClientHandle {
     try {
       // A person who may not send more today still hears of their other devices.
       await this.pushWithinLimit()
-      await this.pull()
+      const time = await this.pull()
       if (this.full) throw this.full.refusal
+      this.heard = { time, at: performance.now() }
       this.file.setAbout('lastSyncedAt', String(this.file.now()))
       this.state = 'idle'
       this.error = undefined
@@ -135,11 +140,12 @@ export class SyncClient implements SyncClientHandle {
     }
   }
 
-  private async pull(): Promise<void> {
-    for (let waits = true; waits; ) {
+  /** Answers the service's time. */
+  private async pull(): Promise<number> {
+    for (;;) {
       const request = { ...this.replica.cursors(), limit: ROWS_PER_PULL, recent: true }
-      const { spaces, removed } = PullResponse.parse(await this.post(SYNC_PATHS.pull, request))
-      waits = false
+      const { spaces, removed, serverTime } = PullResponse.parse(await this.post(SYNC_PATHS.pull, request))
+      let waits = false
       for (const space of spaces) {
         for (let from = 0; from < space.changes.length; from += ROWS_AT_ONCE) {
           this.replica.receiveAll(space.changes.slice(from, from + ROWS_AT_ONCE))
@@ -148,6 +154,7 @@ export class SyncClient implements SyncClientHandle {
         waits = this.replica.advance(space) || waits
       }
       for (const workspaceId of removed) this.replica.leave(workspaceId)
+      if (!waits) return serverTime
     }
   }
 

@@ -396,7 +396,10 @@ export interface SyncClientHandle {
 export interface SyncStatus {
   /** Moves whenever the cloud changed rows of this file. */
   changes: number
+  /** Perhaps in an earlier run. */
   lastSyncedAt?: number
+  /** What the service's clock shows now; known once this client has completed a sync. */
+  serviceTime?: number
   /** How many changes wait to be sent. */
   pending: number
   /** "error" and "offline" mean that it isn't syncing. */

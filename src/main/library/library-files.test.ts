@@ -27,8 +27,8 @@ test('old dictations go, and all others are exported', async () => {
     log: () => {},
   } satisfies Partial<LibraryFilesDeps> as unknown as LibraryFilesDeps
 
-  expect(await pruneHistory(deps)).toBe(2)
-  expect(await pruneHistory(deps)).toBe(0)
+  expect(await pruneHistory(deps, Date.now())).toBe(2)
+  expect(await pruneHistory(deps, Date.now())).toBe(0)
   expect(historyChanged).toHaveBeenCalledOnce()
 
   expect(await exportAll(deps)).toEqual({ ok: true, path, count: 2 })

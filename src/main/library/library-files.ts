@@ -29,11 +29,11 @@ export interface LibraryFilesDeps {
 /** Words added between two moments in which the rest of the application gets its turn. */
 const WORDS_AT_ONCE = 20
 
-/** Deletes the dictations that are older than the person keeps them; answers how many. */
-export async function pruneHistory(deps: LibraryFilesDeps): Promise<number> {
+/** Deletes the dictations that `now` are older than the person keeps them; answers how many. */
+export async function pruneHistory(deps: LibraryFilesDeps, now: number): Promise<number> {
   const kept = KEEP_MS[deps.keepHistory()]
   if (!Number.isFinite(kept)) return 0
-  const deleted = await deps.store.deleteHistory(Date.now() - kept)
+  const deleted = await deps.store.deleteHistory(now - kept)
   if (deleted > 0) {
     deps.log(`history: ${deleted} dictations older than the kept time deleted`)
     deps.historyChanged()

@@ -2,7 +2,7 @@ import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { SyncStatus } from '@ravvel/contract/core-module'
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, describe, expect, test, vi } from 'vitest'
 import * as core from '../../../companions/core'
 import { SettingsFile } from '../settings'
 import { StoreHub } from '../store/hub'
@@ -44,6 +44,7 @@ function start() {
     onSettled: nothing,
     dataChanged,
     log: (line) => log.push(line),
+    now: () => 1_800_000_000_000,
   })
 }
 
@@ -57,17 +58,28 @@ beforeEach(() => {
   return () => store.close()
 })
 
-test('nothing old is deleted before a whole sync has told how long the person keeps it', () => {
-  expect(personal.mayPrune).toBe(true)
-  settings.set({ keepHistory: '30days' })
-  personal.startSync(ANNA)
-  expect(personal.mayPrune).toBe(false)
+describe('old dictations go', () => {
+  const NOW = 1_800_000_000_000
+  const synced = { lastSyncedAt: NOW, serviceTime: NOW + 1000 }
 
-  store.setAccountSetting('keep_history', '"forever"')
-  status = { ...status, lastSyncedAt: 5 }
-  personal.applyCloudPersonalProfile({})
-  expect(personal.mayPrune).toBe(true)
-  expect(settings.get().keepHistory).toBe('forever')
+  test('by this computer’s clock where nothing syncs', () => {
+    expect(personal.pruneTime()).toBe(NOW)
+  })
+
+  test.each([
+    ['before a sync of this run', { lastSyncedAt: NOW }, null, NOW],
+    ['once one is complete', synced, NOW + 1000, NOW + 1000],
+    ['while the service is out of reach', { ...synced, state: 'offline' }, null, NOW + 1000],
+    ['with a wrong date', { ...synced, serviceTime: NOW - 3_600_000 }, null, null],
+  ])('%s', (_, news, byItself, byChoice) => {
+    settings.set({ keepHistory: '30days' })
+    personal.startSync(ANNA)
+    store.setAccountSetting('keep_history', '"forever"')
+    status = { ...status, ...news }
+    personal.applyCloudPersonalProfile({})
+    expect([personal.pruneTime(), personal.pruneTime(true)]).toEqual([byItself, byChoice])
+    expect(settings.get().keepHistory).toBe('forever')
+  })
 })
 
 test('a person who comes after another inherits no choice, also after a restart', () => {

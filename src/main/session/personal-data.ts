@@ -20,11 +20,15 @@ export interface PersonalDataDeps {
   /** The windows read again what they show. */
   dataChanged(): void
   log(line: string): void
+  now?(): number
 }
+
+/** The service takes no change from a clock that is further ahead. */
+const CLOCKS_AGREE_MS = 5 * 60_000
 
 /** What belongs to the signed-in person on this computer: their file, its sync, and their settings. */
 export class PersonalData {
-  /** Whose settings are known from a whole sync, which may have changed them. */
+  /** Whose settings are known from a whole sync of this run, which may have changed them. */
   private settledFor: string | null = null
 
   constructor(private readonly deps: PersonalDataDeps) {}
@@ -52,7 +56,7 @@ export class PersonalData {
     const { store, settings, sync, followSettings, onSettled } = this.deps
     const { personId } = store
     if (personId === null) return
-    const hasSynced = sync.status()?.lastSyncedAt !== undefined
+    const hasSynced = sync.status()?.serviceTime !== undefined
     this.attempt('the person’s settings were not applied', () => {
       const before = settings.get()
       const { patch, mutatedStore } = reconcilePersonalProfileFromStore(store, before, options)
@@ -67,12 +71,18 @@ export class PersonalData {
   }
 
   /**
-   * Whether old dictations may be deleted. They go on all computers of the person, so for how long this person keeps
-   * them must be known.
+   * The time by which old dictations may be deleted, or null while none may. It is the one deletion that nobody asks for
+   * at that moment, and it reaches all computers of the person: a sync of this run must have told for how long they keep
+   * them, and the clocks must agree. `isChosen`: the person asks for it, by a choice on this computer.
    */
-  get mayPrune(): boolean {
-    const { personId } = this.deps.store
-    return personId === null || personId === this.settledFor
+  pruneTime(isChosen = false): number | null {
+    const { store, sync, now = Date.now } = this.deps
+    if (store.personId === null) return now()
+    const { serviceTime, state } = sync.status() ?? {}
+    if (serviceTime === undefined) return isChosen ? now() : null
+    if (Math.abs(serviceTime - now()) > CLOCKS_AGREE_MS) return null
+    const isInStep = store.personId === this.settledFor && (state === 'idle' || state === 'syncing')
+    return isChosen || isInStep ? serviceTime : null
   }
 
   private beginSync(handle: CoreHandle, info: SessionInfo): boolean {

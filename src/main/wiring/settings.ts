@@ -67,12 +67,12 @@ export async function applySettings(
     parts.tray?.refresh()
     parts.notes.pushNubState()
   }
-  await followPersonal(parts, changed, { preview: true })
+  await followPersonal(parts, changed, { isChosenHere: true })
 }
 
 /** Carries out what the person changed on another computer. */
 export function followSyncedSettings(parts: Parts, before: Settings): void {
-  void followPersonal(parts, changesFrom(before, parts.settings.get()), { preview: false })
+  void followPersonal(parts, changesFrom(before, parts.settings.get()), { isChosenHere: false })
   parts.windows.broadcast('settingsChanged', shownSettings(parts))
 }
 
@@ -88,13 +88,19 @@ export async function changeSettings(parts: Parts, patch: Partial<Settings>): Pr
 export const cycleReadSpeed = (parts: Parts): Promise<void> =>
   changeSettings(parts, { readRate: nextSpeed(parts.settings.get().readRate) })
 
-/** Settings that are the same on all computers of the person. `preview`: they hear the sounds that they turn on. */
-async function followPersonal(parts: Parts, changed: Changed, sounds: { preview: boolean }): Promise<void> {
+/** Settings that are the same on all computers of the person. */
+async function followPersonal(
+  parts: Parts,
+  changed: Changed,
+  { isChosenHere }: { isChosenHere: boolean },
+): Promise<void> {
   const { settings, helper, windows, notes, listen } = parts
   const { appearance, readRate, soundEffects, meetingNotifications } = settings.get()
-  if (changed('keepHistory')) prune(parts)
+  if (changed('keepHistory')) prune(parts, isChosenHere)
   if (changed('readRate')) listen.reader?.setRate(readRate)
-  const heard = changed('soundEffects') && syncSoundEffectsToHelper(helper.manager, soundEffects, sounds)
+  const heard =
+    changed('soundEffects') &&
+    syncSoundEffectsToHelper(helper.manager, soundEffects, { preview: isChosenHere })
   if (changed('appearance')) {
     nativeTheme.themeSource = appearance
     windows.applyTheme()
@@ -114,14 +120,15 @@ export function followAppearance(parts: Parts): void {
   })
 }
 
-function prune({ files, personal }: Parts): void {
-  if (!personal.mayPrune) return
-  pruneHistory(files).catch((error) => log(`pruning the History failed: ${messageOf(error)}`))
+/** Dictations go when the person doesn't keep them any longer. */
+export function prune({ files, personal }: Parts, isChosen = false): void {
+  const now = personal.pruneTime(isChosen)
+  if (now === null) return
+  pruneHistory(files, now).catch((error) => log(`pruning the History failed: ${messageOf(error)}`))
 }
 
 const PRUNE_MS = 3_600_000
 
-/** Dictations go when the person doesn't keep them any longer. */
 export function keepHistoryShort(parts: Parts): void {
   prune(parts)
   setInterval(() => prune(parts), PRUNE_MS).unref()

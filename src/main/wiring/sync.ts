@@ -4,7 +4,7 @@ import { messageOf } from '../message-of'
 import { PersonalData } from '../session/personal-data'
 import { SyncManager } from '../store/sync'
 import { historyChanged, libraryChanged, type Parts, useFake } from './parts'
-import { followSyncedSettings } from './settings'
+import { followSyncedSettings, prune } from './settings'
 
 /** Keeps the person's file in step with their other computers. */
 export const wireSync = (parts: Parts): SyncManager =>
@@ -16,6 +16,7 @@ export const wireSync = (parts: Parts): SyncManager =>
     onSynced() {
       parts.personal.applyCloudPersonalProfile({ promoteLegacyDeviceRows: true })
       parts.refreshes.synced()
+      void parts.dictation.resumePending()
     },
     refreshToken: () => parts.account.freshAccessToken(),
     onFailing: (isFailing) => parts.account.setSyncFailing(isFailing),
@@ -41,7 +42,10 @@ export const wirePersonalData = (parts: Parts): PersonalData =>
     ...parts,
     canSync: () => !useFake(parts) && parts.core?.SyncClient !== undefined,
     followSettings: (before) => followSyncedSettings(parts, before),
-    onSettled: () => parts.learning.cleanUp(),
+    onSettled() {
+      prune(parts)
+      return parts.learning.cleanUp()
+    },
     dataChanged: () => dataChanged(parts),
     log,
   })
