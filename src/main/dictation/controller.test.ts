@@ -213,6 +213,58 @@ describe('no word is lost', () => {
   })
 })
 
+describe('a dictation that waits', () => {
+  const spokenAt = () => rig.clock.now()
+
+  it('is sent by itself once the service answers, and has its own time', async () => {
+    rig = createRig()
+    const startedAt = spokenAt()
+    rig.service.next = [failWith('offline'), failWith('offline')]
+    rig.speak()
+    await until(() => kind() === 'failed')
+    rig.clock.pass(10_000)
+    await until(() => rig.service.inputs.length === 2)
+    expect(await rig.controller.resumePending()).toBe(1)
+    expect(rig.history).toMatchObject([{ formatted: 'Hello there.', createdAt: startedAt }])
+    expect(rig.helper.field).toBe('')
+  })
+
+  it('is there when its person returns, whoever has dictated meanwhile', async () => {
+    let person = 'person-1'
+    rig = createRig(() => ({ person: () => person }))
+    rig.service.next = [failWith('offline'), failWith('offline')]
+    rig.speak()
+    await until(() => kind() === 'failed')
+    rig.clock.pass(10_000)
+    await until(() => rig.service.inputs.length === 2)
+    person = 'person-2'
+    rig.speak()
+    await until(() => rig.history.length === 1)
+    person = 'person-1'
+    await rig.controller.resumePending()
+    expect(rig.history).toHaveLength(2)
+  })
+
+  it('is kept until History can be written, and isn’t sent again and again', async () => {
+    let isFull = true
+    rig = createRig(({ store }) => ({
+      store: {
+        ...store,
+        add: (entry) => (isFull ? Promise.reject(new Error('the disk is full')) : store.add(entry)),
+      },
+    }))
+    rig.speak()
+    await until(() => kind() === 'done')
+    rig.clock.pass(4000)
+    await until(() => rig.service.inputs.length === 2)
+    isFull = false
+    expect(await rig.controller.resumePending()).toBe(0)
+    rig.clock.pass(60_000)
+    expect(await rig.controller.resumePending()).toBe(1)
+    expect(rig.service.inputs).toHaveLength(3)
+  })
+})
+
 describe('the next dictation', () => {
   const texts = (...all: string[]) => all.map((formatted) => ({ formatted, raw: '' }))
 

@@ -9,7 +9,7 @@ import { type DictationDeps, type DictationPractice, systemClock, type Tuning } 
 import { saveToHistory } from './history'
 import { Inserter } from './insertion'
 import { Keys } from './keys'
-import { finishLeftovers } from './leftovers'
+import { Leftovers } from './leftovers'
 import { LiveBar } from './live'
 import { LiveRoad, withdraw } from './live-upload'
 import {
@@ -40,9 +40,8 @@ export class DictationController {
   private readonly timers = new Map<string, () => void>()
   private last: DictationTiming | null = null
   private practice: DictationPractice | null = null
-  private resuming: Promise<number> | null = null
-  /** The text of an earlier dictation never came, or an earlier run may have left one. */
-  private isOwed = true
+  private resuming = Promise.resolve(0)
+  private nextResuming: Promise<number> | null = null
   /** The last reports, newest last. */
   readonly reports: DictationReport[] = []
 
@@ -54,6 +53,7 @@ export class DictationController {
   private readonly recorder: Recorder
   private readonly road: LiveRoad
   private readonly inserter: Inserter
+  private readonly leftovers: Leftovers
   private readonly offs: Array<() => void>
 
   constructor(private readonly deps: DictationDeps) {
@@ -79,6 +79,7 @@ export class DictationController {
     this.road = new LiveRoad(this.desk)
     this.recorder = new Recorder(this.desk, this.live, this.road)
     this.inserter = new Inserter(this.desk)
+    this.leftovers = new Leftovers(this.desk, (id) => this.contexts.has(id))
     mkdirSync(deps.recordingsDir, { recursive: true })
     this.offs = this.listen()
     this.live.publish()
@@ -158,12 +159,21 @@ export class DictationController {
     await this.deps.sessions()?.warm?.()
   }
 
-  /** Finishes what earlier runs, or a lost network, left behind; answers how many dictations were saved. */
+  /**
+   * Finishes what waits on disk for the person; answers how many dictations were saved. Asked for whenever it may work
+   * now: they signed in, the service answered, a dictation was saved.
+   */
   resumePending(): Promise<number> {
-    this.resuming ??= finishLeftovers(this.desk, (id) => this.contexts.has(id)).finally(() => {
-      this.resuming = null
+    // One that runs already may have begun for somebody else, or before the newest was left behind.
+    this.nextResuming ??= this.resuming.then(() => {
+      this.nextResuming = null
+      this.resuming = this.leftovers.finish().catch((error) => {
+        this.deps.log(`looking for dictations that were left behind failed: ${messageOf(error)}`)
+        return 0
+      })
+      return this.resuming
     })
-    return this.resuming
+    return this.nextResuming
   }
 
   get lastStopAt(): number | null {
@@ -312,7 +322,7 @@ export class DictationController {
     this.contexts.delete(context.id)
     context.stream?.cancel()
     if (!context.saved && !context.noted) void deleteRecording(context.path)
-    if (!context.saved && context.noted) this.isOwed = true
+    if (context.noted) void this.resumePending()
   }
 
   private run(effect: DictationEffect): void {
@@ -345,11 +355,7 @@ export class DictationController {
     recording: DictationRecording,
     text: DictationText,
   ): Promise<void> {
-    const isSaved = await saveToHistory(this.desk, context, recording, text)
-    if (!isSaved || !this.isOwed) return
-    // The service is back, so what failed before may go through now.
-    this.isOwed = false
-    await this.resumePending()
+    if (await saveToHistory(this.desk, context, recording, text)) await this.resumePending()
   }
 
   private with(id: string, use: (context: DictationContext) => unknown): void {

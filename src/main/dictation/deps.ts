@@ -21,8 +21,8 @@ export interface DictationDeps {
   /** Null: recordings are not sent in segments. */
   sessions(): SessionApi | null
   newSession(deps: SessionDeps, dictationId: string, sessionId: string): DictationSessionClient
-  /** The sessions that an earlier run left unfinished. */
-  pendingSessions(deps: SessionDeps): DictationSessionClient[]
+  /** The sessions that were left unfinished, by the names of the files in the folder. */
+  pendingSessions(deps: SessionDeps, names: string[]): DictationSessionClient[]
   edit(): EditService | null
   /** What has been sent to the speech service since the start. */
   traffic(): Traffic
@@ -106,6 +106,8 @@ export interface HistoryEntry {
   appBundleId?: string
   durationMs?: number
   audioPath?: string
+  /** Now, unless it was spoken earlier. */
+  createdAt?: number
 }
 
 export interface Traffic {

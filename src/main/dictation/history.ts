@@ -5,12 +5,16 @@ import type { Desk, DictationContext } from './context'
 import type { DictationRecording } from './machine'
 import { deleteSegments, forgetRecording } from './recordings'
 
-/** Keeps a finished dictation in History, and answers whether that worked. A failure keeps its note for later. */
+/**
+ * Keeps a finished dictation in History, and answers whether that worked. A failure keeps its note for later;
+ * `createdAt` then tells when it was spoken.
+ */
 export async function saveToHistory(
   { deps }: Desk,
   context: DictationContext,
   recording: Partial<DictationRecording>,
   text: DictationText,
+  createdAt?: number,
 ): Promise<boolean> {
   const { id, practice, feature } = context
   context.saved = true
@@ -25,6 +29,7 @@ export async function saveToHistory(
       appBundleId: app?.bundleId,
       durationMs: recording.durationMs,
       audioPath: recording.path,
+      createdAt,
     })
     forgetRecording(context)
     void deleteSegments(context.path)

@@ -1,3 +1,4 @@
+import { readdir } from 'node:fs/promises'
 import { messageOf } from '../message-of'
 import type { DictationText } from '../service/dictation'
 import { ServiceFailed } from '../service/failure'
@@ -10,42 +11,65 @@ import { textOf } from './session-route'
 import { upload } from './uploads'
 import { salvage } from './wav'
 
+/** A dictation that the service or History refused is left alone for this long, then for twice as long, and so on. */
+const FIRST_PAUSE_MS = 60_000
+
 /**
- * Finishes what a crash, a quit or a lost network left behind, for the person it belongs to. The place where it
- * was dictated is gone, so the text goes to History alone. Answers how many dictations were saved.
+ * Finishes what a crash, a quit, a lost network or a full disk left behind, for the person it belongs to. The notes
+ * beside the recordings tell what there is. The place where it was dictated is gone, so the text goes to History alone.
  */
-export async function finishLeftovers(desk: Desk, isOnScreen: (id: string) => boolean): Promise<number> {
-  const { deps } = desk
-  if (!deps.signedIn()) return 0
-  const sessions = new Map(pendingSessions(desk).map((session) => [session.id, session]))
-  const notes = recordingNotes(deps.recordingsDir)
-  for (const id of sessions.keys()) {
-    if (!notes.some((note) => note.id === id)) notes.push({ id, startedAt: desk.clock.now() })
-  }
-  // What is on the screen now may be saved by the time its turn would come.
-  const left = notes.filter(({ id }) => !isOnScreen(id))
-  let saved = 0
-  for (const note of left) {
-    if (note.personId && note.personId !== deps.person()) continue
-    try {
-      if (await finish(desk, note, sessions.get(note.id))) saved += 1
-    } catch (error) {
-      deps.log(`finishing a dictation left by a restart failed: ${messageOf(error)}`)
+export class Leftovers {
+  private readonly pauses = new Map<string, { until: number; ms: number }>()
+
+  constructor(
+    private readonly desk: Desk,
+    private readonly isOnScreen: (id: string) => boolean,
+  ) {}
+
+  /** Answers how many dictations were saved. */
+  async finish(): Promise<number> {
+    const { deps, clock } = this.desk
+    if (!deps.signedIn()) return 0
+    const names = await readdir(deps.recordingsDir)
+    const sessions = new Map(pendingSessions(this.desk, names).map((session) => [session.id, session]))
+    const notes = recordingNotes(deps.recordingsDir, names)
+    for (const id of sessions.keys()) {
+      if (!notes.some((note) => note.id === id)) notes.push({ id, startedAt: clock.now() })
     }
+    // What is on the screen now may be saved by the time its turn would come.
+    const left = notes.filter(({ id }) => !this.isOnScreen(id))
+    let saved = 0
+    for (const note of left) {
+      if (note.personId && note.personId !== deps.person()) continue
+      if ((this.pauses.get(note.id)?.until ?? 0) > clock.elapsed()) continue
+      try {
+        if (await finish(this.desk, note, sessions.get(note.id))) saved += 1
+        else this.pause(note.id)
+      } catch (error) {
+        deps.log(`finishing a dictation that was left behind failed: ${messageOf(error)}`)
+        if (error instanceof ServiceFailed && error.failure !== 'offline') this.pause(note.id)
+      }
+    }
+    return saved
   }
-  return saved
+
+  private pause(id: string): void {
+    const ms = (this.pauses.get(id)?.ms ?? FIRST_PAUSE_MS / 2) * 2
+    this.pauses.set(id, { until: this.desk.clock.elapsed() + ms, ms })
+  }
 }
 
-function pendingSessions({ deps }: Desk): DictationSessionClient[] {
+function pendingSessions({ deps }: Desk, names: string[]): DictationSessionClient[] {
   const api = deps.sessions()
   if (!api) return []
-  return deps.pendingSessions({
+  const session = {
     api: () => deps.sessions() ?? api,
     dir: deps.recordingsDir,
     log: deps.log,
     personId: deps.person() ?? undefined,
     meta: () => Promise.reject(new Error('no metadata')),
-  })
+  }
+  return deps.pendingSessions(session, names)
 }
 
 async function finish(desk: Desk, note: RecordingNote, session?: DictationSessionClient): Promise<boolean> {
@@ -54,8 +78,8 @@ async function finish(desk: Desk, note: RecordingNote, session?: DictationSessio
   const person = deps.person()
   const save = (recording: Partial<DictationRecording>, text: DictationText) => {
     if (deps.person() !== person) throw new Error('somebody else is signed in by now')
-    deps.log('a dictation left by a restart was finished, kept in History')
-    return saveToHistory(desk, context, recording, text)
+    deps.log('a dictation that was left behind was finished, kept in History')
+    return saveToHistory(desk, context, recording, text, startedAt)
   }
   const context = { ...newContext(desk, id, null), app: app ?? null, feature, secure, startedAt }
   const { path } = context

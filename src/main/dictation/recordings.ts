@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync } from 'node:fs'
+import { readFileSync, rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageOf } from '../message-of'
@@ -64,9 +64,9 @@ export async function deleteRecording(wavPath: string): Promise<void> {
   await deleteSegments(wavPath)
 }
 
-/** The notes in the folder of the recordings, oldest first. */
-export function recordingNotes(dir: string): RecordingNote[] {
-  return readdirSync(dir)
+/** The notes among the files in the folder of the recordings, oldest first. */
+export function recordingNotes(dir: string, names: string[]): RecordingNote[] {
+  return names
     .filter((name) => name.endsWith(ENDING))
     .flatMap((name) => readNote(join(dir, name)))
     .sort((a, b) => a.startedAt - b.startedAt)

@@ -244,7 +244,10 @@ it('finds what earlier runs left of the same person', async () => {
   deps.personId = 'maya'
   writeFileSync(join(dir, 'broken.session.json'), '{')
 
-  const pending = pendingSessions({ ...deps, meta: () => Promise.reject(new Error('no start')) })
+  const pending = pendingSessions(
+    { ...deps, meta: () => Promise.reject(new Error('no start')) },
+    readdirSync(dir),
+  )
   expect(pending.map(({ id }) => id)).toEqual([left.id])
   expect((await run(pending[0]!.finish(pending[0]!.segmentCount, () => {}))).segments).toBe(1)
   await until(() => readdirSync(dir).filter((name) => name.endsWith('.json')).length === 2)

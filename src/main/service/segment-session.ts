@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, readFileSync, rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { CreateDictationSession, DictationSessionResult } from '@ravvel/contract/segments'
@@ -406,9 +406,8 @@ export class DictationSessionClient {
 }
 
 /** The sessions that earlier runs left unfinished, of the person who is signed in now. */
-export function pendingSessions(deps: SessionDeps): DictationSessionClient[] {
-  if (!existsSync(deps.dir)) return []
-  const files = readdirSync(deps.dir).filter((name) => name.endsWith('.session.json'))
+export function pendingSessions(deps: SessionDeps, names: string[]): DictationSessionClient[] {
+  const files = names.filter((name) => name.endsWith('.session.json'))
   return files.flatMap((name) => {
     const file = join(deps.dir, name)
     const session = DictationSessionClient.load(deps, file)

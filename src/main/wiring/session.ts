@@ -10,6 +10,7 @@ export function followSession(parts: Parts): void {
     notes.open(info?.personId ?? account.person()?.personId ?? null)
     // The move of old notes needs the person's own file.
     if (info) personal.startSync(info)
+    void dictation.resumePending()
     if ((await notes.migrate()) > 0) sync.poke()
     notes.resume()
     notes.refreshCalendar()

@@ -44,7 +44,7 @@ describe('a sign-out while a meeting is being recorded', () => {
       sync: { stop: async () => {}, poke: nothing },
       personal: { startSync: nothing },
       store: { signOut: nothing },
-      dictation: { endSession: nothing },
+      dictation: { endSession: nothing, resumePending: nothing },
       setupSteps: { dispose: async () => {} },
       listen: {
         reader: null,
