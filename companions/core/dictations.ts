@@ -11,6 +11,7 @@ import { StyleCategory } from '@ravvel/contract/styles'
 import { countWords } from '@ravvel/contract/words'
 import type { DataFile } from '@ravvel/database/file'
 import { oneOf } from '@ravvel/database/refusal'
+import { dropComing } from '@ravvel/database/replica'
 import { PLACES_PER_MS } from '@ravvel/database/schema'
 import type { Row } from '@ravvel/database/sqlite'
 import { pageOf, record, wholeLimit } from './paging'
@@ -65,6 +66,8 @@ export function dictationCalls(file: DataFile): Required<DictationCalls> {
         for (const id of ids) if (file.find('dictation', id)) file.remove('dictation', id)
       })
     },
+
+    deleteComingDictations: ({ workspaceId }) => dropComing(file, workspaceId),
 
     takeLeftRecordings() {
       const left = "deleted_at IS NOT NULL AND audio_path <> ''"

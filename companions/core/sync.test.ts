@@ -226,6 +226,76 @@ test('a clock that runs ahead is set right by the service’s', async () => {
   }
 })
 
+test('the last edit counts, also where two clocks run ahead', async () => {
+  const [a, b] = [computer(), computer()]
+  const now = Date.now()
+  vi.useFakeTimers({ toFake: ['Date'], now })
+  try {
+    const { id } = a.handle.addSnippet(a.scope, 'sig', 'Best', 'private')
+    for (const { client } of [a, b]) await client.syncNow()
+    vi.setSystemTime(now + 4 * 60_000)
+    a.handle.updateSnippet(id, 'sig', 'Best, Anna', 'private')
+    await a.client.syncNow()
+    vi.setSystemTime(now + 7_200_000)
+    b.handle.updateSnippet(id, 'sig', 'Yours, Anna', 'private')
+    let refused = 0
+    const current = service.rows.find((row) => row.id === id)
+    service.rejection = () => (refused++ === 0 ? { reason: 'clock_ahead', current } : undefined)
+    service.time = now
+    for (const { client } of [b, a]) await client.syncNow()
+    for (const { handle, scope } of [a, b]) {
+      expect(handle.listSnippets(scope, { limit: 9 }).items).toMatchObject([{ expansion: 'Yours, Anna' }])
+    }
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
+test('a change that the service won’t read holds up nothing else', async () => {
+  const [a, b] = [computer(), computer()]
+  const notes = ['One', 'Far too long', 'Two'].map((title) =>
+    a.handle.addNote(a.scope, { kind: 'voice', title, bodyText: '', transcript: '' }),
+  )
+  dictate(b.handle, 'from elsewhere')
+  await b.client.syncNow()
+  service.unreadable = (body) => body.includes('Far too long')
+  await a.client.syncNow()
+  expect(history(a.handle)).toEqual(['from elsewhere'])
+  expect(service.rows.map(({ row }) => row?.title).filter(Boolean)).toEqual(['One', 'Two'])
+  expect(a.client.status()).toMatchObject({ state: 'idle', pending: 1 })
+
+  a.handle.updateNote(notes[1]!.id, { title: 'Shorter' })
+  await a.client.syncNow()
+  expect(a.client.status().pending).toBe(0)
+})
+
+test('what was deleted in the middle of a first sync doesn’t return, and a stopped one ends', async () => {
+  const a = computer()
+  for (let n = 0; n < 650; n++) dictate(a.handle, `Text ${n}`, 1000 + n)
+  await a.client.syncNow()
+
+  const stopped = computer()
+  stopped.client.start()
+  await vi.waitFor(() => expect(history(stopped.handle)).not.toEqual([]), { interval: 1, timeout: 5000 })
+  stopped.client.stop()
+  const { length } = history(stopped.handle)
+  expect(length).toBeLessThan(650)
+
+  const b = computer()
+  const syncing = b.client.syncNow()
+  await vi.waitFor(() => expect(history(b.handle)).not.toEqual([]), { interval: 1, timeout: 5000 })
+  b.handle.deleteComingDictations(b.scope)
+  b.handle.deleteDictations(b.handle.listDictations(b.scope, { limit: 1000 }).items.map(({ id }) => id))
+  dictate(b.handle, 'afterwards')
+  await syncing
+  for (const { client } of [b, a]) await client.syncNow()
+  expect([history(b.handle), history(a.handle)]).toEqual([['afterwards'], ['afterwards']])
+  dictate(a.handle, 'on the other one')
+  for (const { client } of [a, b]) await client.syncNow()
+  expect(history(b.handle)).toContain('on the other one')
+  expect(history(stopped.handle)).toHaveLength(length)
+})
+
 test('refusals and silence are told as the application reads them', async () => {
   const { handle, client } = computer()
   dictate(handle, 'x')

@@ -1,7 +1,7 @@
 import { setImmediate as otherWork, setTimeout as pause } from 'node:timers/promises'
 import type { SyncClientHandle, SyncConfig, SyncStatus } from '@ravvel/contract/core-module'
 import { AccountFailure, offlineFailure, refusalOf } from '@ravvel/contract/errors'
-import { PullResponse, PushResponse, SYNC_PATHS } from '@ravvel/contract/sync'
+import { PullResponse, PushResponse, SYNC_PATHS, type SyncChange } from '@ravvel/contract/sync'
 import type { DataFile } from '@ravvel/database/file'
 import { Replica } from '@ravvel/database/replica'
 
@@ -29,7 +29,9 @@ export class SyncClient implements SyncClientHandle {
   private due = Number.POSITIVE_INFINITY
   private running?: Promise<void>
   private next?: Promise<void>
-  private ending?: AbortController
+  private isStarted = false
+  /** Aborts what a stopped client was doing. */
+  private ending = new AbortController()
   /** The service's time at the end of the last sync, and how long this process had been running then. */
   private heard?: { time: number; at: number }
 
@@ -43,7 +45,8 @@ export class SyncClient implements SyncClientHandle {
   }
 
   start(): void {
-    if (this.ending) return
+    if (this.isStarted) return
+    this.isStarted = true
     this.ending = new AbortController()
     this.file.onLocalChange = () => this.requestSync()
     this.requestSync()
@@ -53,8 +56,8 @@ export class SyncClient implements SyncClientHandle {
   stop(): void {
     clearTimeout(this.timer)
     this.due = Number.POSITIVE_INFINITY
-    this.ending?.abort()
-    this.ending = undefined
+    this.isStarted = false
+    this.ending.abort()
     this.file.onLocalChange = () => {}
   }
 
@@ -77,7 +80,7 @@ export class SyncClient implements SyncClientHandle {
     const now = this.file.now()
     const due = Math.max(now + GATHER_MS, this.quietUntil)
     // Writes that follow each other without end don't put it off.
-    if (!this.ending || this.due <= due) return
+    if (!this.isStarted || this.due <= due) return
     clearTimeout(this.timer)
     this.due = due
     this.timer = setTimeout(() => {
@@ -103,10 +106,11 @@ export class SyncClient implements SyncClientHandle {
     // While it fails, the state stays as it is until a cycle succeeds.
     if (this.state === 'idle') this.state = 'syncing'
     try {
-      // A person who may not send more today still hears of their other devices.
-      await this.pushWithinLimit()
+      const obstacle = await this.push()
+      if (isOutOfReach(obstacle)) throw obstacle
+      // A person whose changes aren't taken still hears of their other devices.
       const time = await this.pull()
-      if (this.full) throw this.full.refusal
+      if (obstacle) throw obstacle
       this.heard = { time, at: performance.now() }
       this.file.setAbout('lastSyncedAt', String(this.file.now()))
       this.state = 'idle'
@@ -119,24 +123,37 @@ export class SyncClient implements SyncClientHandle {
     }
   }
 
-  private async pushWithinLimit(): Promise<void> {
-    if (this.full && this.file.now() < this.full.until) return
+  /** Answers what keeps changes from being sent, if anything does. */
+  private async push(): Promise<unknown> {
+    if (this.full && this.file.now() < this.full.until) return this.full.refusal
     this.full = undefined
     try {
-      await this.push()
+      let fruitless = 0
+      for (let changes = this.replica.waiting(); changes.length > 0; changes = this.replica.waiting()) {
+        fruitless = (await this.send(changes)) > 0 ? 0 : fruitless + 1
+        if (fruitless > 1) throw new Error('the service settles no change')
+        await otherWork()
+      }
+      return undefined
     } catch (error) {
-      if (!isLimit(error)) throw error
-      this.full = { refusal: error, until: this.file.now() + (error.retryAfter ?? 0) * 1000 }
+      if (isLimit(error)) {
+        this.full = { refusal: error, until: this.file.now() + (error.retryAfter ?? 0) * 1000 }
+      }
+      return error
     }
   }
 
-  private async push(): Promise<void> {
-    let fruitless = 0
-    for (let changes = this.replica.waiting(); changes.length > 0; changes = this.replica.waiting()) {
+  /** Answers how many of the changes no longer wait. One that the service won't read doesn't hold up the others. */
+  private async send(changes: SyncChange[]): Promise<number> {
+    try {
       const { results, serverTime } = PushResponse.parse(await this.post(SYNC_PATHS.push, { changes }))
-      fruitless = this.replica.settle(changes, results, serverTime) > 0 ? 0 : fruitless + 1
-      if (fruitless > 1) throw new Error('the service settles no change')
-      await otherWork()
+      return this.replica.settle(changes, results, serverTime)
+    } catch (error) {
+      if (!isUnreadable(error)) throw error
+      const [only, other] = changes
+      if (only && !other) return this.replica.setAside(only)
+      const half = changes.length >> 1
+      return (await this.send(changes.slice(0, half))) + (await this.send(changes.slice(half)))
     }
   }
 
@@ -150,6 +167,7 @@ export class SyncClient implements SyncClientHandle {
         for (let from = 0; from < space.changes.length; from += ROWS_AT_ONCE) {
           this.replica.receiveAll(space.changes.slice(from, from + ROWS_AT_ONCE))
           await otherWork()
+          this.ending.signal.throwIfAborted()
         }
         waits = this.replica.advance(space) || waits
       }
@@ -179,7 +197,7 @@ export class SyncClient implements SyncClientHandle {
         method: 'POST',
         headers: { 'Content-Type': 'application/json' },
         body: JSON.stringify(body),
-        signal: AbortSignal.any([silence.signal, ...(this.ending ? [this.ending.signal] : [])]),
+        signal: AbortSignal.any([silence.signal, this.ending.signal]),
       })
       return await response.json().catch((error) => {
         throw offlineFailure(error)
@@ -238,6 +256,14 @@ export class SyncClient implements SyncClientHandle {
 
 const isLimit = (error: unknown): error is AccountFailure =>
   error instanceof AccountFailure && error.reason === 'storage_limit'
+
+/** Neither way works then. */
+const isOutOfReach = (error: unknown): boolean =>
+  error instanceof AccountFailure && (error.status === 0 || error.status === 401)
+
+/** The request is too large, or no such record. */
+const isUnreadable = (error: unknown): boolean =>
+  error instanceof AccountFailure && (error.status === 413 || error.status === 400)
 
 /** The application reads "unauthorized", "storage_limit" and "retry-after=" from it. */
 function failureText({ status, reason, code, message, retryAfter }: AccountFailure): string {

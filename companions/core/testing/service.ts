@@ -13,7 +13,11 @@ export interface FakeService {
   /** Takes requests and never answers them. */
   silent: boolean
   rejection: ((id: string) => Partial<PushResult> | undefined) | null
+  /** Whether a request is refused as a whole. */
+  unreadable: ((body: string) => boolean) | null
   reset: boolean
+  /** What its clock shows; by itself, what the computer's does. */
+  time: number | null
   requests: { path: string; body: unknown }[]
   close(): void
 }
@@ -41,6 +45,9 @@ export async function startFakeService(): Promise<FakeService> {
       const body = await json(request)
       service.requests.push({ path, body })
       if (service.silent) return
+      if (service.unreadable?.(JSON.stringify(body))) {
+        return answer(413, { error: { code: 'payload_too_large', message: 'No.' } })
+      }
       answer(200, path === '/v1/sync/push' ? push(PushRequest.parse(body)) : pull(PullRequest.parse(body)))
     }
   })
@@ -52,7 +59,9 @@ export async function startFakeService(): Promise<FakeService> {
     refusal: null,
     silent: false,
     rejection: null,
+    unreadable: null,
     reset: false,
+    time: null,
     requests: [],
     close() {
       server.closeAllConnections()
@@ -81,7 +90,7 @@ export async function startFakeService(): Promise<FakeService> {
       return { entity, id, status: 'applied' }
     })
     for (const line of lines) line.write('data: {"type":"poke","spaces":["person"]}\n\n')
-    return { results, serverTime: Date.now() }
+    return { results, serverTime: service.time ?? Date.now() }
   }
 
   function pull({ cursors, limit = 500, recent, backfill = {} }: PullRequest) {
@@ -114,7 +123,7 @@ export async function startFakeService(): Promise<FakeService> {
     })
     service.reset = false
     const removed = Object.keys(cursors).filter((space) => !spaces.some((known) => known.space === space))
-    return { spaces, removed, serverTime: Date.now() }
+    return { spaces, removed, serverTime: service.time ?? Date.now() }
   }
 
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))

@@ -31,12 +31,23 @@ interface SpaceRow {
   renewing: number
 }
 
+const droppedKey = (space: string) => `drops dictations of ${space}`
+
+/** The dictations that a first sync of the space has yet to bring are deleted as they come. */
+export function dropComing(file: DataFile, space: string): void {
+  const known = file.db.get<SpaceRow>('SELECT * FROM space WHERE id = ?', space)
+  if (file.about('account') && (!known || known.backfill_before)) file.setAbout(droppedKey(space), '1')
+}
+
 /** One database file as a copy of what the service holds: what waits to be sent, and what arrives. */
 export class Replica {
   /** Moves whenever the service changed rows here. */
   changes = 0
 
   constructor(private readonly file: DataFile) {}
+
+  /** Changes that the service won't read wait for the next run, or for a further change of their row. */
+  private readonly aside = new Set<string>()
 
   private get db() {
     return this.file.db
@@ -85,12 +96,15 @@ export class Replica {
     const changes: SyncChange[] = []
     let characters = 0
     for (const { entity, id, hlc } of this.db.all<{ entity: SyncEntity; id: string; hlc: string }>(
-      `SELECT entity, id, hlc FROM outbox ORDER BY rowid LIMIT ${CHANGES_AT_ONCE}`,
+      `SELECT entity, id, hlc FROM outbox ORDER BY rowid LIMIT ?`,
+      CHANGES_AT_ONCE + this.aside.size,
     )) {
+      if (this.aside.has(hlc)) continue
       const row = this.file.stored(entity, id)
       if (!row) continue
       characters += Object.values(row).reduce((sum: number, value) => sum + String(value).length, 0)
-      if (changes.length > 0 && characters > CHARACTERS_AT_ONCE) break
+      const isFull = characters > CHARACTERS_AT_ONCE || changes.length === CHANGES_AT_ONCE
+      if (isFull && changes.length > 0) break
       changes.push({
         entity,
         id,
@@ -103,6 +117,11 @@ export class Replica {
     return changes
   }
 
+  setAside({ hlc }: SyncChange): 1 {
+    this.aside.add(hlc)
+    return 1
+  }
+
   /** Takes note of what became of the changes; answers how many no longer wait. */
   settle(sent: SyncChange[], results: PushResult[], serviceTime: number): number {
     const changes = new Map(sent.map((change) => [`${change.entity} ${change.id}`, change]))
@@ -113,7 +132,7 @@ export class Replica {
         if (!change) continue
         if (result.reason === 'clock_ahead') {
           this.file.clock.correct(serviceTime)
-          this.stampAgain(change)
+          this.stampAgain(change, result.current?.hlc)
           continue
         }
         settled += 1
@@ -161,6 +180,7 @@ export class Replica {
       const before = backfillBefore === undefined ? (known?.backfill_before ?? null) : backfillBefore
       const waits = more || Boolean(before)
       if (known?.renewing && !waits) this.dropUnstamped(space)
+      if (!before) this.db.run('DELETE FROM about WHERE key = ?', droppedKey(space))
       this.db.run(
         'INSERT OR REPLACE INTO space VALUES (?, ?, ?, ?)',
         space,
@@ -204,6 +224,16 @@ export class Replica {
     const next = this.file.put(entity, { ...present, ...row, id, hlc, owner_id: incoming.ownerId })
     this.changes += 1
     this.mergeTwins(entity, next)
+    if (entity === 'dictation' && next.deleted_at === null && this.isDropped(incoming)) {
+      this.file.remove(entity, id)
+    }
+  }
+
+  /** Only the rows that were there when the first sync began are older than what the person has deleted. */
+  private isDropped({ workspaceId, seq }: SyncRow): boolean {
+    if (!workspaceId || !this.file.about(droppedKey(workspaceId))) return false
+    const known = this.db.get<SpaceRow>('SELECT * FROM space WHERE id = ?', workspaceId)
+    return seq < (known?.backfill_before ?? Number.POSITIVE_INFINITY)
   }
 
   /** The service didn't take a change: what it holds counts, but the person's own words are kept. */
@@ -236,8 +266,9 @@ export class Replica {
     this.changes += this.db.run(`DELETE FROM ${entity} WHERE id = ?`, id)
   }
 
-  private stampAgain({ entity, id }: SyncChange): void {
-    const hlc = this.file.clock.next()
+  /** The service's row may come from another clock that runs ahead, and the change is later than that all the same. */
+  private stampAgain({ entity, id }: SyncChange, present?: string): void {
+    const hlc = this.file.clock.next(present)
     this.db.run(`UPDATE ${entity} SET hlc = ? WHERE id = ?`, hlc, id)
     this.db.run('UPDATE outbox SET hlc = ? WHERE entity = ? AND id = ?', hlc, entity, id)
   }

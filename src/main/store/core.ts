@@ -134,6 +134,11 @@ export class CoreStore {
     })
   }
 
+  /** Those that a first sync has yet to bring are deleted as they come. */
+  deleteComing(): void {
+    this.handle.deleteComingDictations?.(this.scope())
+  }
+
   /** The vocabulary of a dictation: every word once, in the person's own spelling where there are several. */
   async words(): Promise<string[]> {
     const words = this.personalFirst((scope) => readAll((page) => this.handle.listWords(scope, page)))

@@ -232,6 +232,7 @@ export class StoreHub {
   }
 
   deleteAllHistory(): Promise<number> {
+    this.core?.deleteComing()
     return this.deleteHistory()
   }
 
