@@ -43,9 +43,11 @@ function answersWith(deps: Partial<SettingsChannelDeps> = {}) {
 it('marks a new dictation key as chosen, and its notice as seen', async () => {
   settings.set({ hotkeyNotice: 'pending' })
   const { set } = answersWith()
-  expect(await set({ hotkey: settings.get().hotkey, hotkeyScheme: 1 })).toMatchObject({
+  const own = { hotkeyScheme: 1, workspaceId: 'elsewhere' }
+  expect(await set({ hotkey: settings.get().hotkey, ...own })).toMatchObject({
     hotkeyNotice: 'pending',
     hotkeyScheme: 2,
+    workspaceId: null,
   })
   expect(await set({ hotkey: 'rightCtrl' })).toMatchObject({ hotkeyChosen: true, hotkeyNotice: 'seen' })
 })

@@ -57,6 +57,7 @@ const OWN_FIELDS = [
   'openAtLoginConsentChecked',
   'hotkeyScheme',
   'profileOf',
+  'workspaceId',
 ] as const
 /** A release speaks to its own service, and takes its code from its own feed. */
 const RELEASE_FIELDS = ['serviceUrl', 'fakeService', 'updateFeedUrl'] as const
