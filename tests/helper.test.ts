@@ -72,6 +72,7 @@ describe.skipIf(missing.length > 0)('with a keyboard, a microphone and windows',
     await say(THANKS)
     await desktop.unplugMicrophone()
     await expect.poll(text, PATIENCE).toMatchObject({ text: THANKS })
+    await expect.poll(async () => (await app.state()).bar.toast?.text).toMatch(/^Stopped at 0:0/)
     await letGo()
     await desktop.run('xdotool', 'key', RIGHT_ALT)
     await app.logged(/startRecording failed: noDevice/)

@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import dbus from 'dbus-native'
 import { build } from 'esbuild'
@@ -19,6 +19,7 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
   const start = async () => {
     helper = new HelperProcess(desktop.spawn('sh', [join(desktop.folder, 'ravvel-helper')]))
     await helper.next('ready')
+    await helper.call('startHotkey')
   }
 
   /** Opens a box with a text field that prints what was written into it. */
@@ -112,7 +113,6 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
   })
 
   it('keeps Escape from the dialog that the person dictates into', async () => {
-    await helper.call('startHotkey')
     const box = await openBox('Kept')
     await helper.call('insert', { text: 'still here' })
     await helper.call('keepEscape', { on: true })
@@ -395,6 +395,9 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
     const before = await openMicrophones()
     const path = join(desktop.folder, 'ravvel-helper/no-folder.wav')
     expect(await helper.call('startRecording', { path })).toMatchObject({ event: 'error' })
+    const full = join(desktop.folder, 'full.wav')
+    symlinkSync('/dev/full', full)
+    expect(await helper.call('startRecording', { path: full })).toMatchObject({ code: 'diskFull' })
     expect(await openMicrophones()).toBe(before)
   })
 

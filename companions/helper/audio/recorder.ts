@@ -7,7 +7,7 @@ import { Refusal, requiredText, type Say } from '../lines'
 import { FRAGMENT_MS } from './capture'
 import { Microphone } from './microphone'
 import { Segmenter } from './segments'
-import { bytesOf, WavFile, writeWav } from './wav'
+import { bytesOf, isDiskFull, WavFile, writeWav } from './wav'
 
 const REPORT_SAMPLES = SAMPLE_RATE / 10
 
@@ -29,7 +29,7 @@ export class Recorder {
 
   async start(wanted: Wanted): Promise<HelperCommands['startRecording']['answer']> {
     if (this.current) throw new Refusal('alreadyRecording', 'a recording is running')
-    const recording = new Recording(wanted, this.deps, () => {
+    const recording = newRecording(wanted, this.deps, () => {
       if (this.current === recording) this.current = null
     })
     this.current = recording
@@ -55,6 +55,14 @@ export class Recorder {
     if (!current) throw new Refusal('notRecording', 'no recording is running')
     this.current = null
     return current
+  }
+}
+
+function newRecording(...args: ConstructorParameters<typeof Recording>): Recording {
+  try {
+    return new Recording(...args)
+  } catch (error) {
+    throw isDiskFull(error) ? new Refusal('diskFull', 'there is no room for the recording') : error
   }
 }
 
@@ -133,7 +141,7 @@ class Recording {
       this.file.write(samples)
     } catch (error) {
       console.error(error)
-      this.stopByItself('writeFailed')
+      this.stopByItself(isDiskFull(error) ? 'diskFull' : 'writeFailed')
       return
     }
     this.meter.hear(samples)

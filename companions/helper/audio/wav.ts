@@ -37,7 +37,12 @@ export class WavFile {
     private readonly channels = 1,
   ) {
     this.file = openSync(path, 'w', 0o600)
-    writeSync(this.file, wavHeader(0, channels), 0, HEADER_BYTES, 0)
+    try {
+      writeSync(this.file, wavHeader(0, channels), 0, HEADER_BYTES, 0)
+    } catch (error) {
+      this.close()
+      throw error
+    }
   }
 
   get seconds(): number {
@@ -55,6 +60,10 @@ export class WavFile {
     closeSync(this.file)
   }
 }
+
+/** Also where the person has used up their own share of it. */
+export const isDiskFull = (error: unknown): boolean =>
+  ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException | null)?.code ?? '')
 
 export function writeWav(path: string, samples: Int16Array): void {
   writeFileSync(path, Buffer.concat([wavHeader(samples.byteLength, 1), bytesOf(samples)]), { mode: 0o600 })

@@ -268,6 +268,7 @@ export type HelperRefusal =
   /** There is a microphone, but no sound comes. */
   | 'noInput'
   | 'alreadyRecording'
+  | 'diskFull'
   | 'notRecording'
   /** Stopped before it had begun. */
   | 'stopped'

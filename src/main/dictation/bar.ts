@@ -95,6 +95,7 @@ const ACTION_LABELS: Record<ToastAction, MessageKey> = {
 const FAILURES: Record<FailReason, { kind: BarToastKind; action?: ToastAction }> = {
   noMic: { kind: 'noMic', action: 'settings' },
   micOff: { kind: 'noMic', action: 'settings' },
+  diskFull: { kind: 'failed' },
   micAsk: { kind: 'noMic', action: 'allowMic' },
   accessOff: { kind: 'failed', action: 'settings' },
   updating: { kind: 'inserted' },

@@ -128,6 +128,7 @@ describe('no word is lost', () => {
     await until(() => rig.history.length === 1)
     expect(rig.helper.field).toBe('Hello there.')
     expect(rig.history[0]).toMatchObject({ durationMs: 4000 })
+    expect(toast()).toBe('Stopped at 0:04')
     const header = readFileSync(join(rig.recordingsDir, 'd1.wav')).subarray(0, 44)
     expect(header.readUInt32LE(40)).toBe(4000 * 32)
   })
@@ -139,6 +140,20 @@ describe('no word is lost', () => {
     rig.helper.emit('exit')
     await until(() => kind() === 'failed')
     expect(toast()).toBe('No microphone found')
+  })
+
+  it('when the helper hung before the person stopped: they are told how far it heard them', async () => {
+    rig = createRig()
+    rig.helper.answers.stopRecording = () => {
+      writeWav(join(rig.recordingsDir, 'd1.wav'), 4000)
+      return refuse('helperExited')()
+    }
+    key('pressStart', 'holdStart')
+    await until(() => existsSync(join(rig.recordingsDir, 'd1.recording.json')))
+    rig.clock.pass(9000)
+    key('holdEnd')
+    await until(() => rig.history.length === 1)
+    expect(toast()).toBe('Stopped at 0:04')
   })
 
   it.each([

@@ -2,7 +2,7 @@ import type { HelperAnswer } from '@ravvel/contract/helper'
 import type { HelperLink } from '../helper/manager'
 import { codeOf, type Desk, type DictationContext, type Focus, note, readFocus } from './context'
 
-const RESTART_MS = 3000
+const RESTART_MS = 10_000
 const STEP_MS = 2000
 const INSERT_MS = 10_000
 const TYPE_MS = 30_000

@@ -96,6 +96,21 @@ const cases: Expected[] = [
     { kind: 'sending', limitSecs: 1800 },
     ['send'],
   ],
+  [
+    'one that breaks off is told as well, also after Retry',
+    [
+      ...[press, hold, { ...stopped, reason: 'deviceLost' }, offline, bar('retry')],
+      ...[answered, { type: 'insertFailed', id, code: 'error' }, bar('retry'), inserted],
+    ] as DictationEvent[],
+    { kind: 'done', limitSecs: 2 },
+    ['timer 4000'],
+  ],
+  [
+    'one that ends before a word was heard says why',
+    [press, tap, { ...stopped, reason: 'diskFull', recording: { ...recording, durationMs: 0 } }],
+    { kind: 'failed', reason: 'diskFull' },
+    ['deleteAudio', 'timer 10000'],
+  ],
 
   [
     'a shortcut held is let go',

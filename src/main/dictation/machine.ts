@@ -22,7 +22,7 @@ export interface Carried {
   feature?: Feature
   /** The text that an edit changes. */
   selection?: string
-  /** The length at which the recording's limit stopped it. */
+  /** The length at which the recording ended without being asked to, as at its limit or with the microphone. */
   limitSecs?: number
   /** When a press ended a hands-free dictation; 0 for a press that carried no time. */
   stopPressedAt?: number
@@ -59,6 +59,7 @@ export type DictationState =
       recording: DictationRecording | null
       feature?: Feature
       selection?: string
+      limitSecs?: number
       /** Why Undo can't bring it back. */
       lost?: FailReason
     }
@@ -70,6 +71,7 @@ export type DictationState =
       text: DictationText | null
       feature?: Feature
       selection?: string
+      limitSecs?: number
       /** The service's own sentence. */
       message?: string
     }
@@ -81,6 +83,7 @@ export type FailReason =
   | 'noMic'
   | 'micOff'
   | 'micAsk'
+  | 'diskFull'
   | 'updating'
   | 'accessOff'
   | 'offline'
@@ -241,18 +244,15 @@ function whileListening(state: In<'listening'>, event: DictationEvent): Dictatio
       return event.action === 'cancel' ? cancel(state, { type: 'stopRecording', id }) : stay(state)
     case 'recordingFailed':
       return fail(id, micFailure(event.code, event.status))
-    case 'recordingStopped': {
-      const { reason, recording } = event
-      const limit = reason === 'maxSeconds' ? { limitSecs: Math.round(recording.durationMs / 1000) } : {}
-      return sendOrDrop(id, recording, { ...carried(state), ...limit })
-    }
+    case 'recordingStopped':
+      return recorded(state, event)
     default:
       return stay(state)
   }
 }
 
 function whileSending(state: In<'sending'>, event: DictationEvent): DictationStep {
-  const { id, recording, feature, selection } = state
+  const { id, recording, feature, selection, limitSecs } = state
   const dropAudio: DictationEffect[] = recording ? [{ type: 'deleteAudio', path: recording.path }] : []
 
   switch (event.type) {
@@ -260,7 +260,7 @@ function whileSending(state: In<'sending'>, event: DictationEvent): DictationSte
     case 'doubleTap':
       return submitSoon(state, event.at)
     case 'recordingStopped':
-      return recording ? stay(state) : sendOrDrop(id, event.recording, carried(state))
+      return recording ? stay(state) : recorded(state, event)
     case 'recordingFailed':
       return fail(id, event.code === 'appUpdated' ? 'updating' : 'noMic')
     case 'selection': {
@@ -287,7 +287,7 @@ function whileSending(state: In<'sending'>, event: DictationEvent): DictationSte
     case 'serviceFailed': {
       const reason = failureReason(event.failure)
       if (reason === 'nothingHeard') return fail(id, reason, { feature, effects: dropAudio })
-      return fail(id, reason, { recording, feature, selection })
+      return fail(id, reason, { recording, feature, selection, limitSecs })
     }
     case 'escape':
       return cancel(state)
@@ -322,7 +322,13 @@ function whileInserting(state: In<'inserting'>, event: DictationEvent): Dictatio
       return to(done, ...save, { type: 'timer', id, ms })
     }
     case 'insertFailed':
-      return fail(id, INSERT_FAILURES[event.code] ?? 'insert', { recording, text, feature, effects: save })
+      return fail(id, INSERT_FAILURES[event.code] ?? 'insert', {
+        recording,
+        text,
+        feature,
+        limitSecs,
+        effects: save,
+      })
     default:
       return stay(state)
   }
@@ -335,7 +341,7 @@ const INSERT_FAILURES: Record<string, FailReason> = {
 }
 
 function whileCancelled(state: In<'cancelled'>, event: DictationEvent): DictationStep {
-  const { id, recording, feature, selection, lost } = state
+  const { id, recording, feature, selection, limitSecs, lost } = state
   const drop: DictationEffect = recording
     ? { type: 'deleteAudio', path: recording.path }
     : { type: 'discardRecording', id }
@@ -353,7 +359,7 @@ function whileCancelled(state: In<'cancelled'>, event: DictationEvent): Dictatio
     case 'bar':
       if (event.action !== 'undo') return stay(state)
       if (lost) return fail(id, lost, { feature, effects: [drop] })
-      if (recording) return sendOrDrop(id, recording, { feature, selection })
+      if (recording) return sendOrDrop(id, recording, { feature, selection, limitSecs })
       // The recording is still on its way, and is sent when it comes.
       return to({ kind: 'sending', id, recording, feature, selection })
     case 'timeout':
@@ -367,7 +373,7 @@ function whileFailed(state: In<'failed'>, event: DictationEvent): DictationStep 
   if (event.type === 'timeout') return to(IDLE)
   if (event.type !== 'bar') return stay(state)
 
-  const { id, reason, recording, text, feature, selection } = state
+  const { id, reason, recording, text, feature, selection, limitSecs } = state
   switch (event.action) {
     case 'settings':
       return to(state, { type: 'openSettings' })
@@ -378,11 +384,13 @@ function whileFailed(state: In<'failed'>, event: DictationEvent): DictationStep 
     case 'retry':
       if (text && recording && (reason === 'insert' || reason === 'accessOff')) {
         return to(
-          { kind: 'inserting', id, recording, text, feature, saved: true },
+          { kind: 'inserting', id, recording, text, feature, limitSecs, saved: true },
           { type: 'insert', id, text: text.formatted, anywhere: true },
         )
       }
-      return recording && canRetry(reason) ? sendOrDrop(id, recording, { feature, selection }) : stay(state)
+      return recording && canRetry(reason)
+        ? sendOrDrop(id, recording, { feature, selection, limitSecs })
+        : stay(state)
     default:
       return stay(state)
   }
@@ -419,14 +427,28 @@ function carried(state: Carried): Carried {
 }
 
 function cancel(state: In<'listening' | 'sending'>, ...effects: DictationEffect[]): DictationStep {
-  const { id, feature, selection } = state
+  const { id, feature, selection, limitSecs } = state
   const recording = state.kind === 'sending' ? state.recording : null
-  return to({ kind: 'cancelled', id, recording, feature, selection }, ...effects, {
+  return to({ kind: 'cancelled', id, recording, feature, selection, limitSecs }, ...effects, {
     type: 'timer',
     id,
     ms: TOAST_MS.cancelled,
   })
 }
+
+/** The recording has ended, be it by the person's doing or by itself, which they have to know. */
+function recorded(state: In<'listening' | 'sending'>, end: RecordingStopped): DictationStep {
+  const { recording, reason } = end
+  if (reason === 'stopped') return sendOrDrop(state.id, recording, carried(state))
+  if (recording.durationMs < SHORTEST_MS) {
+    const effects: DictationEffect[] = [{ type: 'deleteAudio', path: recording.path }]
+    return fail(state.id, micFailure(reason), { feature: state.feature, effects })
+  }
+  const limitSecs = Math.round(recording.durationMs / 1000)
+  return sendOrDrop(state.id, recording, { ...carried(state), limitSecs })
+}
+
+type RecordingStopped = Extract<DictationEvent, { type: 'recordingStopped' }>
 
 /** A recording too short to hold a word goes without a sound. */
 function sendOrDrop(id: string, recording: DictationRecording, take: Carried): DictationStep {
@@ -451,6 +473,7 @@ interface Failure {
   text?: DictationText
   feature?: Feature
   selection?: string
+  limitSecs?: number
   message?: string
   effects?: DictationEffect[]
 }

@@ -17,6 +17,8 @@ const TAIL_MS = 280
 /** A press that becomes a shortcut within this time never opens the microphone. */
 const SHARED_MODIFIER_MS = 55
 const SHORTEST_SALVAGE_MS = 300
+/** What is on disk may lack a recording's last moment; more than that, and the person has to know. */
+const UNNOTICED_MS = 1000
 
 /** Starts, stops and throws away recordings. */
 export class Recorder {
@@ -119,6 +121,7 @@ export class Recorder {
   async stop(context: DictationContext): Promise<void> {
     const { cancelStart } = context
     if (!cancelStart && this.recording !== context) return
+    const listenedMs = this.live.recordedMs()
     this.end(context)
     if (cancelStart) {
       cancelStart()
@@ -134,7 +137,7 @@ export class Recorder {
       this.heard(context, answer)
     } catch (error) {
       // When the recording reached its limit just before, the helper has told so itself.
-      await this.useWhatIsOnDisk(context, codeOf(error))
+      await this.useWhatIsOnDisk(context, codeOf(error), listenedMs)
     }
   }
 
@@ -167,14 +170,19 @@ export class Recorder {
     this.stopped(context, durationMs, reason)
   }
 
-  private async useWhatIsOnDisk(context: DictationContext, code: string): Promise<void> {
+  /** `listenedMs`: for how long the person spoke, when they ended it themselves. */
+  private async useWhatIsOnDisk(
+    context: DictationContext,
+    code: string,
+    listenedMs = Number.POSITIVE_INFINITY,
+  ): Promise<void> {
     if (!this.stopping.has(context)) return
     const durationMs = await salvage(context.path).catch(() => null)
     if (durationMs !== null && durationMs >= SHORTEST_SALVAGE_MS) {
       this.desk.deps.log(
         `dictation ${context.id}: the helper gave no recording (${code}); using what is on disk`,
       )
-      this.stopped(context, durationMs)
+      this.stopped(context, durationMs, durationMs < listenedMs - UNNOTICED_MS ? code : 'stopped')
     } else if (this.hasStopped(context)) {
       withdraw(context)
       forgetRecording(context)

@@ -210,6 +210,7 @@ it('reads only objects with an event', () => {
 it('tells why the microphone failed', () => {
   expect(micFailure('noDevice')).toBe('noMic')
   expect(micFailure('appUpdated', 'denied')).toBe('updating')
+  expect(micFailure('diskFull')).toBe('diskFull')
   const cases = [
     [{ status: 'denied' }, '', 'micOff'],
     [{}, 'the microphone permission is notDetermined', 'micAsk'],

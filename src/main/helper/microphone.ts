@@ -1,9 +1,10 @@
 /** Why a recording failed, as the bar tells it: the microphone must be allowed, is off, or can't be had. */
-export type MicFailure = 'updating' | 'noMic' | 'micAsk' | 'micOff'
+export type MicFailure = 'updating' | 'noMic' | 'micAsk' | 'micOff' | 'diskFull'
 
 export function micFailure(code: string, status?: string): MicFailure {
   // A copy whose files were replaced has lost its permissions until it starts again.
   if (code === 'appUpdated') return 'updating'
+  if (code === 'diskFull') return 'diskFull'
   if (code !== 'permissionDenied') return 'noMic'
   return status === 'notDetermined' || status === 'unknown' ? 'micAsk' : 'micOff'
 }

@@ -51,6 +51,7 @@ export default {
   'bar.toast.busy': 'Too many at once',
   'bar.toast.cancelled': 'Transcript cancelled',
   'bar.toast.copied': 'Copied · press {keys} to paste',
+  'bar.toast.diskFull': 'This computer’s disk is full',
   'bar.toast.gone': 'This workspace was deleted',
   'bar.toast.insert': 'Couldn’t type it here',
   'bar.toast.micAsk': 'Ravvel needs the microphone',
