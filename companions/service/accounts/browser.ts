@@ -1,3 +1,4 @@
+import type { DeviceInfo, Session } from '@ravvel/contract/account'
 import { email } from '@ravvel/contract/values'
 import { Refusal } from '../refusal'
 import { type Call, Reply } from '../router'
@@ -14,7 +15,7 @@ const PAGES = /^\/[nt]\/[\w-]+$/
 
 /** People who open a note's page: their browser is one of their devices, and ends with it. */
 export const browser: Area = (service) => {
-  const { db, migrate, now, route } = service
+  const { migrate, route } = service
   migrate('browser', [
     `CREATE TABLE browser (
       token TEXT PRIMARY KEY,
@@ -40,16 +41,22 @@ export const browser: Area = (service) => {
       if (!(error instanceof Refusal)) throw error
       return signInPage(next, { address, problem: `${error.message}.` })
     }
-    const { person, deviceId } = signInAs(service, null, {
-      email: address,
-      device: { platform: 'other', name: 'Browser' },
-    })
-    const token = secret()
-    db.run('DELETE FROM browser WHERE expires_at <= ?', now())
-    db.run('INSERT INTO browser VALUES (?, ?, ?, ?)', hashed(token), person.id, deviceId, now() + STAYS_MS)
-    const cookie = `${COOKIE}=${token}; Path=/; HttpOnly; SameSite=Lax; Max-Age=${STAYS_MS / 1000}`
-    return new Reply('', { Location: next, 'Set-Cookie': cookie }, 303)
+    const session = signInAs(service, null, { email: address, device: BROWSER })
+    return new Reply('', { Location: next, ...cookieFor(service, session) }, 303)
   })
+}
+
+export const BROWSER: DeviceInfo = { platform: 'other', name: 'Browser' }
+
+/** Keeps a browser signed in, with the session that it was given as a device. */
+export function cookieFor(
+  { db, now }: Service,
+  { person, deviceId }: Pick<Session, 'person' | 'deviceId'>,
+): { 'Set-Cookie': string } {
+  const token = secret()
+  db.run('DELETE FROM browser WHERE expires_at <= ?', now())
+  db.run('INSERT INTO browser VALUES (?, ?, ?, ?)', hashed(token), person.id, deviceId, now() + STAYS_MS)
+  return { 'Set-Cookie': `${COOKIE}=${token}; Path=/; HttpOnly; SameSite=Lax; Max-Age=${STAYS_MS / 1000}` }
 }
 
 /** Who is signed in in the browser that calls. */

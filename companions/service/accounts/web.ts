@@ -1,15 +1,19 @@
 import { SendDownloadLinkRequest, SendDownloadLinkResponse } from '@ravvel/contract/account'
 import { WebHandoff, WebHandoffRequest } from '@ravvel/contract/web'
 import { refuse } from '../refusal'
+import { Reply } from '../router'
 import type { Area } from '../server'
+import { BROWSER, cookieFor, visitor } from './browser'
 import { escaped, plainPage } from './pages'
-import { hashed, secret } from './sessions'
+import type { PersonRow } from './people'
+import { createSession, hashed, secret } from './sessions'
 
 const HANDOFF_MS = 2 * 60_000
 const TARGETS = /^\/(account(\/delete)?|join\/[\w.-]+)?$/
 
 /** What a browser sees. The web application isn't part of this service: its links open one plain page each. */
-export const web: Area = ({ db, migrate, now, route, address }) => {
+export const web: Area = (service) => {
+  const { db, migrate, now, route, address } = service
   migrate('web', [
     `CREATE TABLE handoff (
       token TEXT PRIMARY KEY,
@@ -32,20 +36,26 @@ export const web: Area = ({ db, migrate, now, route, address }) => {
     },
   )
 
-  route('GET /web', { auth: 'anyone' }, ({ query }) => {
-    const token = hashed(query.get('token') ?? '')
-    const found = db.get<{ email: string; next: string }>(
-      'SELECT email, next FROM handoff JOIN person ON person.id = person_id WHERE token = ? AND expires_at > ?',
+  route('GET /web', { auth: 'anyone' }, (call) => {
+    const token = hashed(call.query.get('token') ?? '')
+    const found = db.get<PersonRow & { next: string }>(
+      'SELECT person.*, next FROM handoff JOIN person ON person.id = person_id WHERE token = ? AND expires_at > ?',
       token,
       now(),
     )
     db.run('DELETE FROM handoff WHERE token = ?', token)
     if (!found) return plainPage('This link has ended', '<p>Open the page again from Ravvel.</p>')
-    return plainPage(
+    const { body, headers } = plainPage(
       'You’re signed in',
       `<p>You are ${escaped(found.email)}, and asked for the page <code>${escaped(found.next)}</code>.
        This local service has no web application: change your account in Ravvel itself.</p>`,
     )
+    // The notes that are shared with them open here from now on.
+    const cookie =
+      visitor(service, call) === found.id
+        ? {}
+        : cookieFor(service, createSession(service, { person: found, created: false, device: BROWSER }))
+    return new Reply(body, { ...headers, ...cookie })
   })
 
   route('GET /join/:token', { auth: 'anyone' }, ({ params: { token } }) =>

@@ -289,18 +289,20 @@ export interface Mail {
 }
 
 /** A mail to the other people of a talk. */
-export function followUp<S extends Sentence>(readings: Reading<S>[]): Mail & { sources: S[] } {
+export function followUp<S extends Sentence>(readings: Reading<S>[], from = ''): Mail & { sources: S[] } {
   const tasks = tasksOf(readings)
   const decisions = decisionsOf(readings)
   const known = new Set<Sentence>([...tasks, ...decisions].map(({ said }) => said))
   const points = telling(readings, 4).filter(({ said }) => !known.has(said!))
   const block = (heading: string, lines: string[]) =>
     lines.length > 0 ? [`${heading}\n${lines.map((line) => `- ${line}`).join('\n')}`] : []
+  const speakers = new Set(sentencesOf(readings).flatMap(({ speaker }) => speaker ?? []))
+  const others = [...speakers].filter((speaker) => speaker !== 'You' && !isUnnamed(speaker))
   const title = readings[0]?.title
   return {
     subject: title ? `Follow-up: ${title}` : 'Follow-up on our meeting',
     body: [
-      'Hello,',
+      `Hello${others.length > 0 ? ` ${others.join(' and ')}` : ''},`,
       'Thank you for your time. Here is what we talked about.',
       ...block(
         'In short:',
@@ -312,7 +314,7 @@ export function followUp<S extends Sentence>(readings: Reading<S>[]): Mail & { s
       ),
       ...block('Next steps:', tasks.map(forOthers)),
       'Please tell me if I missed anything.',
-      'Best regards',
+      `Best regards${from && `\n${from}`}`,
     ].join('\n\n'),
     sources: [
       ...points.flatMap(({ said }) => said ?? []),

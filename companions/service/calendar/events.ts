@@ -6,11 +6,14 @@ const MOST_TIMES = 20_000
 const MOST_EVENTS = 200
 
 const LINKS: [platform: string, address: RegExp][] = [
-  ['google_meet', /https:\/\/meet\.google\.com\/([a-z-]+)/],
-  ['zoom', /https:\/\/[\w.-]*zoom\.us\/(?:j|my|w)\/([\w.-]+)[^\s<>"]*/],
-  ['teams', /https:\/\/teams\.(?:microsoft|live)\.com\/(?:l\/meetup-join|meet)\/([^\s<>"/?]+)[^\s<>"]*/],
-  ['webex', /https:\/\/[\w.-]+\.webex\.com\/[^\s<>"]*?([\w.-]+)(?=[\s<>"]|$)/],
+  ['google_meet', /https:\/\/meet\.google\.com\/[^\s<>"]+/],
+  ['zoom', /https:\/\/[\w.-]*zoom\.us\/(?:j|my|w)\/[^\s<>"]+/],
+  ['teams', /https:\/\/teams\.(?:microsoft|live)\.com\/(?:l\/meetup-join|meet)\/[^\s<>"]+/],
+  ['webex', /https:\/\/[\w.-]+\.webex\.com\/[^\s<>"]+/],
 ]
+
+/** The last part of a link's path names the meeting. */
+const meetingIn = (link: string): string => new URL(link).pathname.split('/').filter(Boolean).at(-1) ?? ''
 
 interface Wanted {
   from: number
@@ -66,9 +69,8 @@ function described(event: ICAL.Event, start: ICAL.Time, end: ICAL.Time, own: str
   const people = event.attendees.map((it) => attendee(it, own))
   const mine = event.attendees.find((it) => addressOf(it) === own)
   const where = [text('x-google-conference'), text('url'), location, description].join('\n')
-  const [platform, link] = LINKS.map(([name, address]) => [name, address.exec(where)] as const).find(
-    ([, link]) => link,
-  ) ?? [null, null]
+  const [platform = null, meetingUrl = null] =
+    LINKS.map(([name, address]) => [name, address.exec(where)?.[0]] as const).find(([, link]) => link) ?? []
   return {
     id: event.uid,
     title: event.summary || '',
@@ -79,9 +81,9 @@ function described(event: ICAL.Event, start: ICAL.Time, end: ICAL.Time, own: str
     attendeeDetails: people,
     description,
     location,
-    meetingUrl: link?.[0] ?? null,
+    meetingUrl,
     meetingPlatform: platform,
-    meetingId: link?.[1] ?? null,
+    meetingId: meetingUrl && meetingIn(meetingUrl),
     htmlLink: null,
     calendarColor: text('color'),
     icalUid: event.uid,

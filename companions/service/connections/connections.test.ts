@@ -1,7 +1,5 @@
 import { randomUUID } from 'node:crypto'
 import type { AutosendResult, ConnectionsList, SendNoteResult, SendTargets } from '@ravvel/contract/notes'
-import { SYNC_PATHS } from '@ravvel/contract/sync'
-import { Clock } from '@ravvel/database/clock'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Someone } from '../accounts/testing'
 import { Meetings } from '../notes/testing'
@@ -22,26 +20,6 @@ const TALK = ['We decided to launch on Friday.']
 async function connect(provider: string): Promise<string> {
   const { url } = await anna.call<{ url: string }>(`POST /v1/connections/${provider}/start`, {})
   return (await fetch(`${url}&team=${encodeURIComponent('Team <1>')}`)).text()
-}
-
-/** Puts a row where the person's own devices would. */
-async function push(entity: 'folder' | 'note', id: string, columns: object): Promise<void> {
-  const at = meetings.service.now()
-  const hlc = new Clock('test', meetings.service.now).next()
-  const row = {
-    id,
-    owner_id: anna.id,
-    created_at: at,
-    updated_at: at,
-    deleted_at: null,
-    hlc,
-    visibility: 'private',
-    workspace_id: anna.session.workspaceId,
-    ...columns,
-  }
-  const change = { entity, id, workspaceId: anna.session.workspaceId, op: 'upsert', hlc, row }
-  const answer = await anna.call(`POST ${SYNC_PATHS.push}`, { changes: [change] })
-  expect(answer).toMatchObject({ results: [{ status: 'applied' }] })
 }
 
 it('posts a note where the person picks, once the tool is connected', async () => {
@@ -74,8 +52,8 @@ it('posts the notes of a folder by itself, each once', async () => {
   const to = { provider: 'hubspot', targetId: 'deal:201', targetName: 'Miller Bakery, 20 seats' }
   await connect('hubspot')
   expect(await anna.refusal(`PUT /v1/folders/${folder}/send`, to)).toBe('404 not_found')
-  await push('folder', folder, { name: 'Sales' })
-  await push('note', id, { kind: 'meeting', title: 'Launch', folder_id: folder })
+  await meetings.push(anna, 'folder', folder, { name: 'Sales' })
+  await meetings.push(anna, 'note', id, { kind: 'meeting', title: 'Launch', folder_id: folder })
   expect(await autosend()).toEqual({ status: 'none' })
   await anna.call(`PUT /v1/folders/${folder}/send`, to)
   expect(await anna.call(`GET /v1/folders/${folder}/send`)).toEqual({ send: to })

@@ -3,7 +3,7 @@ import { isWav, lanesOfWav } from '@ravvel/contract/wav'
 import { refuse } from '../refusal'
 import type { Area, Service } from '../server'
 import { durationOf } from '../speech/audio'
-import { hasSpeech, joined, linesIn, NOTHING, type Sound, untilLastPause } from './hearing'
+import { hasSpeech, joined, linesIn, NOTHING, type Sound, untilLastPause, withoutEcho } from './hearing'
 import { type MeetingRow, meetingOf } from './meetings'
 
 /** Some minutes of both channels; the application sends 12 seconds at a time. */
@@ -71,7 +71,7 @@ export const chunks: Area = (service) => {
         return { speaker, rest, silent: !hasSpeech(sound), lines: lines.flat() }
       }),
     )
-    const lines = heard.flatMap((it) => it.lines).sort((a, b) => a.startMs - b.startMs)
+    const lines = withoutEcho(heard.flatMap((it) => it.lines)).sort((a, b) => a.startMs - b.startMs)
     const durationMs = durationOf(lanes[0]!.samples)
     const [you, them] = [heard[0]!.silent, heard[1]!.silent]
     db.write(() => {
@@ -162,7 +162,7 @@ export async function hearTheRest(service: Service, meeting: MeetingRow): Promis
   db.write(() => {
     db.run(
       'UPDATE meeting_chunk SET lines = ? WHERE meeting_id = ? AND number = ?',
-      JSON.stringify([...JSON.parse(last.lines), ...more.flat()]),
+      JSON.stringify([...JSON.parse(last.lines), ...withoutEcho(more.flat())]),
       meeting.id,
       last.number,
     )

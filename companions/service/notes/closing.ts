@@ -1,4 +1,5 @@
 import { DidMeetingEndRequest, DidMeetingEndResponse, FollowUpEmailResponse } from '@ravvel/contract/notes'
+import { personOf } from '../accounts/me'
 import { followUp } from '../answers/answer'
 import type { Area } from '../server'
 import { meetingReading } from './ask'
@@ -28,11 +29,10 @@ export const closing: Area = (service) => {
     },
   )
 
-  route('POST /v1/notes/:id/follow-up-email', { answer: FollowUpEmailResponse }, ({ params, caller }) =>
-    followUp([
-      meetingReading(
-        noteFor(service, meetingOf(service, params.id, caller.person.id, 'reader'), caller.person.id),
-      ),
-    ]),
-  )
+  route('POST /v1/notes/:id/follow-up-email', { answer: FollowUpEmailResponse }, ({ params, caller }) => {
+    const { id: personId } = caller.person
+    const meeting = meetingOf(service, params.id, personId, 'reader')
+    const { name } = personOf(service, personId)
+    return followUp([meetingReading(noteFor(service, meeting, personId))], name ?? undefined)
+  })
 }

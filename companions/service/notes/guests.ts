@@ -1,4 +1,6 @@
 import { AttendeeSendState, type MeetingAttendee } from '@ravvel/contract/notes'
+import { email as emailAddress } from '@ravvel/contract/values'
+import { eventsFor } from '../calendar/calendar'
 import type { Area, Service } from '../server'
 import { anyMeeting, type MeetingRow, meetingOf, newToken } from './meetings'
 import { noteFor } from './readings'
@@ -91,7 +93,9 @@ function stateOf(service: Service, { id }: MeetingRow): AttendeeSendState {
 export function mailLater(service: Service, meeting: MeetingRow, guests: MeetingAttendee[]): void {
   const { db, now } = service
   const own = db.get<{ email: string }>('SELECT email FROM person WHERE id = ?', meeting.person_id)?.email
-  const wanted = new Map(guests.map(({ email, name }) => [email.toLowerCase(), name || null]))
+  const wanted = new Map(
+    [...invited(service, meeting), ...guests].map(({ email, name }) => [email.toLowerCase(), name || null]),
+  )
   wanted.delete(own ?? '')
   if (wanted.size === 0 || db.get('SELECT 1 FROM guest_mail WHERE meeting_id = ?', meeting.id)) return
   db.write(() => {
@@ -102,6 +106,26 @@ export function mailLater(service: Service, meeting: MeetingRow, guests: Meeting
     )
     for (const [email, name] of wanted)
       db.run('INSERT INTO guest VALUES (?, ?, ?, ?)', newToken(), meeting.id, email, name)
+  })
+}
+
+const EARLY_MS = 10 * 60_000
+
+/** The guests of the event in the person's calendar that the meeting was. Notes to oneself go to nobody. */
+function invited(service: Service, { id, person_id, started_at }: MeetingRow): MeetingAttendee[] {
+  const withOthers = service.db.get(
+    'SELECT 1 FROM meeting_chunk WHERE meeting_id = ? AND silent_them = 0 LIMIT 1',
+    id,
+  )
+  if (!withOthers) return []
+  const event = eventsFor(service, person_id)
+    .filter(
+      ({ allDay, startsAt, endsAt }) => !allDay && startsAt - EARLY_MS <= started_at && started_at < endsAt,
+    )
+    .sort((a, b) => Math.abs(a.startsAt - started_at) - Math.abs(b.startsAt - started_at))[0]
+  return (event?.attendeeDetails ?? []).flatMap(({ name, email: address }) => {
+    const { data: email } = emailAddress.safeParse(address)
+    return email ? [{ email, name: name.slice(0, 80) }] : []
   })
 }
 

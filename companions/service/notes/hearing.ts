@@ -66,6 +66,24 @@ export async function linesIn(
   })
 }
 
+/** So much of a sentence comes back from the loudspeaker. */
+const ECHO = 0.6
+
+/** Leaves out what the microphone heard of the other side: without headphones, both channels have it. */
+export function withoutEcho(lines: TranscriptLine[]): TranscriptLine[] {
+  const theirs = lines.filter(({ speaker }) => speaker === 'Them')
+  return lines.filter(({ speaker, text, startMs, endMs }) => {
+    if (speaker === 'Them') return true
+    const heard = new Set(
+      theirs.filter((it) => it.startMs < endMs && it.endMs > startMs).flatMap((it) => wordsIn(it.text)),
+    )
+    const words = wordsIn(text)
+    return words.filter((word) => heard.has(word)).length < Math.max(2, ECHO * words.length)
+  })
+}
+
+const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}'’]+/gu) ?? []
+
 function sentences(phrases: Phrase[]): Phrase[][] {
   const all: Phrase[][] = []
   for (const phrase of phrases) {

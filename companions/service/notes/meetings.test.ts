@@ -1,6 +1,7 @@
-import { EnhanceTemplateId, type Meeting } from '@ravvel/contract/notes'
+import { EnhanceTemplateId, type Meeting, type Speaker } from '@ravvel/contract/notes'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Someone } from '../accounts/testing'
+import { withoutEcho } from './hearing'
 import { Meetings } from './testing'
 import { writeUp } from './writeup'
 
@@ -40,6 +41,21 @@ describe('a recording', () => {
     const again = await meetings.say(anna, id, 1, 5000, '> Something else.')
     expect(again).toMatchObject({ duplicate: true, silent: { you: true, them: false } })
     expect(again.lines).toHaveLength(2)
+  })
+
+  it('leaves out what the microphone heard of the loudspeaker', () => {
+    const line = (speaker: Speaker, text: string, startMs: number) => ({
+      speaker,
+      text,
+      startMs,
+      endMs: startMs + 2000,
+      chunk: 0,
+    })
+    const theirs = line('Them', 'I will send the report tomorrow.', 1000)
+    const echo = line('You', 'I will send that report tomorrow.', 1200)
+    const mine = line('You', 'Will you send it to Anna?', 2800)
+    const later = line('You', 'I will send the report tomorrow.', 9000)
+    expect(withoutEcho([theirs, echo, mine, later])).toEqual([theirs, mine, later])
   })
 
   it('is written up only when all of it has arrived', async () => {

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type {
+  AskAcrossAnswer,
   AskAnswer,
   AttendeeSendState,
   FollowUpEmailResponse,
@@ -137,6 +138,47 @@ it('writes to the others afterwards', async () => {
   const { subject, body } = await anna.call<FollowUpEmailResponse>(`POST /v1/notes/${id}/follow-up-email`, {})
   expect(subject).toBe('Follow-up: Launch')
   expect(body).toContain('You: book the room for Friday')
+})
+
+it('tells colleagues in their own words what is shared with them', async () => {
+  const { service } = meetings
+  const team = await anna.call<{ id: string }>('POST /v1/workspaces', { name: 'Team' })
+  const bob = await service.signIn('bob@example.com')
+  const { invitations } = await anna.call<{ invitations: { token: string }[] }>(
+    `POST /v1/workspaces/${team.id}/invitations`,
+    { emails: ['bob@example.com'] },
+  )
+  await bob.call(`POST /v1/invitations/${invitations[0]!.token}/accept`)
+  const id = randomUUID()
+  const note = { kind: 'voice', title: 'Plan', body_text: '**Call** the printer', folder_id: null }
+  await meetings.push(anna, 'note', id, { ...note, visibility: 'private' }, team.id)
+  const inTeam = { 'X-Workspace-Id': team.id }
+  const ask = () =>
+    bob.call<AskAcrossAnswer>('POST /v1/notes/ask', { question: 'What about the printer?' }, inTeam)
+  expect(await ask()).toMatchObject({ notesTotal: 0 })
+  expect(await bob.refusal(`GET /v1/notes/${id}/share`)).toBe('404 not_found')
+
+  await meetings.push(anna, 'note', id, { ...note, visibility: 'shared' }, team.id)
+  expect(await ask()).toMatchObject({ notesTotal: 1, sources: [{ noteId: id, quote: expect.any(String) }] })
+  const { url } = await bob.call<NoteShareState>(`GET /v1/notes/${id}/share`)
+  expect(await bob.refusal(`PUT /v1/notes/${id}/share`, { visibility: 'public' })).toBe('403 not_owner')
+  await anna.call(`PUT /v1/notes/${id}/share`, { visibility: 'public' })
+  expect((await seen(url)).html).toContain('<strong>Call</strong> the printer')
+
+  const talk = 'I will send the budget to Tom.'
+  const transcript = JSON.stringify({
+    v: 1,
+    lines: [{ speaker: 'You', startMs: 0, endMs: 1, text: talk, chunk: 0 }],
+  })
+  await meetings.push(anna, 'note', id, { ...note, transcript, visibility: 'shared' }, team.id)
+  const promised = { question: 'What did I promise to do?' }
+  expect(await anna.call('POST /v1/notes/ask', promised, inTeam)).toMatchObject({
+    sources: [{ quote: talk }],
+  })
+  expect(await bob.call('POST /v1/notes/ask', promised, inTeam)).toMatchObject({ sources: [] })
+
+  await meetings.push(anna, 'note', id, { ...note, deleted_at: service.now() }, team.id)
+  expect((await seen(url)).status).toBe(404)
 })
 
 describe('the guests’ mail', () => {

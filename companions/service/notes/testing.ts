@@ -1,5 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { CHUNK_START_HEADER, type ChunkResult, type Meeting, type Speaker } from '@ravvel/contract/notes'
+import { type PushResponse, SYNC_PATHS } from '@ravvel/contract/sync'
+import { Clock } from '@ravvel/database/clock'
 import { type Someone, TestService } from '../accounts/testing'
 import { PAUSE_MS, type Phrase } from '../speech/ear'
 import type { Recogniser } from '../speech/recogniser'
@@ -43,6 +45,8 @@ const voice = (sentences: number) => {
 
 /** A service that hears whatever the test says next, and a person with their meetings. */
 export class Meetings {
+  private readonly clock = new Clock('test', () => this.service.now())
+
   private constructor(
     readonly service: TestService,
     readonly mails: [address: string, text: string][],
@@ -102,5 +106,32 @@ export class Meetings {
     const id = await this.record(who, talk)
     const body = { chunkCount: talk.length, typedNotes: '', endedAt: this.service.now(), ...more }
     return who.call(`POST /v1/notes/${id}/finish`, body)
+  }
+
+  /** Puts a row where the person's own devices would; one with a time of deletion is gone. */
+  async push(
+    who: Someone,
+    entity: 'folder' | 'note',
+    id: string,
+    columns: { deleted_at?: number } & Record<string, unknown>,
+    workspaceId = who.session.workspaceId,
+  ): Promise<void> {
+    const at = this.service.now()
+    const hlc = this.clock.next()
+    const row = {
+      id,
+      owner_id: who.id,
+      created_at: at,
+      updated_at: at,
+      deleted_at: null,
+      hlc,
+      visibility: 'private',
+      ...columns,
+    }
+    const op = columns.deleted_at ? 'delete' : 'upsert'
+    const answer = await who.call<PushResponse>(`POST ${SYNC_PATHS.push}`, {
+      changes: [{ entity, id, workspaceId, op, hlc, row }],
+    })
+    if (answer.results[0]!.status !== 'applied') throw new Error(JSON.stringify(answer))
   }
 }
