@@ -73,7 +73,7 @@ export async function renderShareCardPng(view: InsightsView, card: ShareCardId):
   const canvas = document.createElement('canvas')
   canvas.width = CARD_WIDTH
   canvas.height = CARD_HEIGHT
-  const context = canvas.getContext('2d')
+  const context = canvas.getContext('2d', { willReadFrequently: true })
   if (!context) return ''
   await loadFonts(JSON.stringify([view, highlightTiles(view), t('home.share.where.heading')]))
   drawShareCard(context, view, card)
