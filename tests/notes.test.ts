@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
 import type { StartNoteAnswer } from '../src/shared/records/meeting'
@@ -11,10 +12,13 @@ import { SpeakingService } from './service'
 const missing = missingPrograms(['flite', 'ffmpeg', 'pocketsphinx_continuous'])
 if (missing.length > 0) console.warn(`Notes are not tested: ${missing.join(', ')} not installed`)
 
-const SECONDS = 1000
-const PATIENCE = { timeout: 60 * SECONDS, interval: 300 }
+const CHUNK_SECONDS = 4
+const PATIENCE = { timeout: 60_000, interval: 300 }
+const MINE = ['We decided to meet on Friday.', 'I will be ten minutes late.']
+const THEIRS = ['Can you send me the numbers?', 'Thank you for your help.']
+const BOUNDS = `electron.BrowserWindow.getAllWindows().find((it) => it.getTitle() === 'Ravvel').getBounds()`
 
-describe.skipIf(missing.length > 0)('a meeting', { timeout: 120 * SECONDS }, () => {
+describe.skipIf(missing.length > 0)('a meeting', { timeout: 120_000 }, () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-notes-'))
   let desktop: VirtualDesktop
   let service: SpeakingService
@@ -22,30 +26,53 @@ describe.skipIf(missing.length > 0)('a meeting', { timeout: 120 * SECONDS }, () 
 
   const ask = <T>(call: string, ...args: unknown[]) =>
     app.eval<T>('app', `ravvel.${call}(...${JSON.stringify(args)})`)
-  const note = (id: string) => ask<LocalNote>('notes.get', id)
-  const statusIs = (id: string, status: string) =>
-    expect.poll(async () => (await note(id))?.status, PATIENCE).toBe(status)
+  const note = (id: string) => ask<LocalNote | null>('notes.get', id)
 
-  async function open(env = {}): Promise<void> {
+  async function open(): Promise<void> {
     const settings = app ? undefined : { serviceUrl: service.address }
-    const speech = {
+    const env = {
       RAVVEL_MEETING_MIC_FILE: join(desktop.folder, 'mine.wav'),
       RAVVEL_MEETING_SYSTEM_FILE: join(desktop.folder, 'theirs.wav'),
-      RAVVEL_MEETING_SEGMENT_SECONDS: '4',
+      RAVVEL_MEETING_SEGMENT_SECONDS: String(CHUNK_SECONDS),
     }
-    app = await startApp({ desktop, dataDir, fake: false, env: { ...speech, ...env }, settings })
+    app = await startApp({ desktop, dataDir, fake: false, env, settings })
     await app.openApp('home')
+    await app.logged(/helper .* ready/)
+  }
+
+  async function signIn(email: string): Promise<void> {
+    const { devCode } = await ask<{ devCode: string }>('account.emailStart', email)
+    expect(await ask('account.emailVerify', email, devCode)).toMatchObject({ ok: true })
+  }
+
+  async function start(title: string): Promise<string> {
+    const answer = await ask<StartNoteAnswer>('notes.start', 'meeting', title)
+    if (!answer.ok) throw new Error(answer.message)
+    return answer.id
+  }
+
+  /** Long enough that everything was said, and some of it lies in a file that isn't complete. */
+  const listen = () => pause((CHUNK_SECONDS * 1.5 + 1) * 1000)
+
+  /** The finished note, which has every sentence of both sides. */
+  async function finished(id: string): Promise<LocalNote> {
+    await expect.poll(async () => (await note(id))?.status, PATIENCE).toBe('done')
+    const done = (await note(id))!
+    const said = done.transcript.map(({ speaker, text }) => `${speaker}: ${text}`)
+    expect(said.sort()).toEqual(
+      [...THEIRS.map((it) => `Them: ${it}`), ...MINE.map((it) => `You: ${it}`)].sort(),
+    )
+    return done
   }
 
   beforeAll(async () => {
     ;[desktop, service] = await Promise.all([VirtualDesktop.start(), SpeakingService.start()])
-    const say = (voice: string, words: string, file: string) =>
-      desktop.run('flite', '-voice', voice, '-t', words, join(desktop.folder, file))
-    await say('slt', 'We decided to meet on Friday. I will send the report.', 'mine.wav')
-    await say('rms', 'Can you send me the numbers? Thank you for your help.', 'theirs.wav')
+    const say = (voice: string, words: string[], file: string) =>
+      desktop.run('flite', '-voice', voice, '-t', words.join(' '), join(desktop.folder, file))
+    await say('slt', MINE, 'mine.wav')
+    await say('rms', THEIRS, 'theirs.wav')
     await open()
-    const { devCode } = await ask<{ devCode: string }>('account.emailStart', 'ada@example.com')
-    await ask('account.emailVerify', 'ada@example.com', devCode)
+    await signIn('ada@example.com')
   }, 60_000)
 
   afterAll(async () => {
@@ -55,19 +82,65 @@ describe.skipIf(missing.length > 0)('a meeting', { timeout: 120 * SECONDS }, () 
     rmSync(dataDir, { recursive: true, force: true })
   })
 
-  it('is recorded, sent while it goes on, and written up line by line', async () => {
+  it('is recorded beside the call, sent while it goes on, and written up line by line', async () => {
     await app.eval('app', 'window.told = []; ravvel.notes.onEnhanceEvent((event) => told.push(event)); true')
-    const started = await ask<StartNoteAnswer>('notes.start', 'meeting', 'Launch')
-    expect(started).toMatchObject({ ok: true })
-    const { id } = started as { id: string }
-    await expect
-      .poll(async () => (await note(id)).transcript.map(({ text }) => text).join(' '), PATIENCE)
-      .toMatch(/decided.*report/)
+    const before = await app.inMain<{ width: number }>(`return ${BOUNDS}`)
+    const id = await start('Launch')
+    await expect.poll(() => app.inMain(`return ${BOUNDS}`), PATIENCE).toMatchObject({ width: 400 })
+    await expect.poll(async () => (await note(id))?.transcript.length, PATIENCE).toBe(4)
     expect(await ask('notes.stop')).toEqual({ ok: true, id })
-    await statusIs(id, 'done')
-    const told = await app.eval<Array<{ lines: object[] }>>('app', 'told')
-    expect(told.map(({ lines }) => lines.length).filter(Boolean).length).toBeGreaterThan(1)
+    await finished(id)
+
+    const lines = await app.eval<number[]>('app', 'told.map(({ lines }) => lines.length)')
+    expect(new Set(lines).size).toBeGreaterThan(3)
     const page = await ask<NotesPage>('notes.page', {})
-    expect(page).toMatchObject({ signedIn: true, rows: [{ id, title: 'Launch', status: 'done' }] })
+    expect(page).toMatchObject({
+      rows: [{ id, title: 'Launch', status: 'done', length: 'under a minute' }],
+      counts: { all: 1, meetings: 1 },
+    })
+    await expect.poll(() => app.inMain(`return ${BOUNDS}`), PATIENCE).toEqual(before)
+  })
+
+  const drills: Record<string, (id: string) => Promise<unknown>> = {
+    'the service is gone, and comes back': async () => {
+      await service.stop('SIGKILL')
+      await listen()
+      await ask('notes.stop')
+      await service.start()
+    },
+    'the helper is killed': async () => {
+      await listen()
+      const { pid } = await app.inMain<{ pid: number }>(
+        `return { pid: Number(require('node:child_process').execSync('pgrep -P ' + process.pid + ' -f helper').toString().split('\\n')[0]) }`,
+      )
+      process.kill(pid, 'SIGKILL')
+      await app.logged(/is recorded again/)
+      await ask('notes.stop')
+    },
+    'the application is killed': async () => {
+      await listen()
+      app.process.kill('SIGKILL')
+      await app.exited()
+      await open()
+    },
+    'the person quits': async () => {
+      await listen()
+      await app.quit()
+      await open()
+    },
+    'somebody else signs in': async () => {
+      await listen()
+      await ask('account.signOut')
+      await signIn('ben@example.com')
+      expect(await ask<NotesPage>('notes.page', {})).toMatchObject({ rows: [] })
+      await ask('account.signOut')
+      await signIn('ada@example.com')
+    },
+  }
+
+  it.each(Object.entries(drills))('is kept whole when %s', async (name, drill) => {
+    const id = await start(name)
+    await drill(id)
+    await finished(id)
   })
 })

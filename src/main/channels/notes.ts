@@ -142,15 +142,13 @@ export function notesAnswers(deps: NotesChannelDeps) {
   }
 
   return {
-    notesList(_asker, query) {
-      const workspaceId = workspace() ?? undefined
+    async notesList(_asker, given) {
+      const workspaceId = workspace()
       if (!store.available) return { signedIn: false, rows: [], folders: [] }
-      const folders = store.folders(workspaceId)
-      return {
-        signedIn: true,
-        rows: listRows(store.all(workspaceId), folders, String(query ?? ''), me()),
-        folders,
-      }
+      const query = String(given ?? '')
+      const all = workspaceId ? await store.list(workspaceId, { isWhole: query.trim() !== '' }) : store.all()
+      const folders = store.folders(workspaceId ?? undefined)
+      return { signedIn: true, rows: listRows(all, folders, query, me()), folders }
     },
     async notesPage(_asker, request) {
       if (!store.available) return { signedIn: false, rows: [], folders: [], nextCursor: null }
@@ -279,7 +277,9 @@ export function notesAnswers(deps: NotesChannelDeps) {
     async notesSuggestFolder(_asker, id) {
       const note = store.get(String(id))
       if (!note || note.folderId) return null
-      return suggestFolder(note, await store.filed(note.workspaceId), store.folders(note.workspaceId))
+      const isWanted = ({ folderId }: { folderId: string | null }) => folderId !== null
+      const filed = await store.list(note.workspaceId, { isWanted })
+      return suggestFolder(note, filed, store.folders(note.workspaceId))
     },
 
     notesFolderCreate: (_asker, given) => {

@@ -26,7 +26,7 @@ export interface HomeDeps {
   /** Signs its calls as the person, without a workspace. */
   service: Pick<ServiceClient, 'json'>
   hotkey(): string
-  notes(workspaceId: string): LocalNote[]
+  notes(workspaceId: string): Promise<LocalNote[]>
   pokeSync(): void
   now?(): number
 }
@@ -64,7 +64,7 @@ export class Home {
     ])
     const { readRate, milestoneSeen, notesSeenAt } = settings.get()
     const history = store.timeSaved(now) ? [] : await store.list(MOST_DICTATIONS)
-    const notes = workspace ? this.deps.notes(workspace.id) : []
+    const notes = workspace ? await this.deps.notes(workspace.id) : []
     const core = store.homeSummary(now)
     const local = core ? coreHomeSummaryToResponse(core, now) : summaryOf(history, notes, readRate, now)
     const summary = remote && isAhead(remote, local) ? remote : local

@@ -4,7 +4,7 @@ import type { HelperCall, HelperEvents } from '@ravvel/contract/helper'
 import { type MessageKey, t } from '../../shared/i18n'
 import type { NoteCalendarEvent } from '../../shared/records/calendar'
 import type { AutoStoppedInfo, MeetingLiveState, StartNoteAnswer } from '../../shared/records/meeting'
-import type { LocalNote, NoteKind } from '../../shared/records/notes'
+import type { LocalNote, NoteChunk, NoteKind } from '../../shared/records/notes'
 import type { Result } from '../../shared/records/result'
 import type { Clock } from '../dictation/deps'
 import type { HelperLink } from '../helper/manager'
@@ -86,6 +86,9 @@ export class MeetingController {
   /** The last stop, until the helper has answered it. */
   private stopping: Promise<Result<{ id?: string }>> | null = null
   private lidClosed = false
+  /** The application in which a call goes on. */
+  callBundleId: string | null = null
+  /** One whose window shows who is in the call. */
   private callApp: Pick<HelperCall, 'bundleId' | 'platform'> | null = null
   private namesReadAt = 0
   private shown: MeetingLiveState | null = null
@@ -443,7 +446,7 @@ export class MeetingController {
 
   private tick(): void {
     const { clock } = this.deps
-    this.dispatch({ type: 'tick', behind: this.waiting() > 1 })
+    this.dispatch({ type: 'tick', behind: this.isBehind() })
     if (clock.elapsed() - this.namesReadAt >= CALL_NAMES_EVERY_MS) void this.readCallNames()
   }
 
@@ -536,17 +539,17 @@ export class MeetingController {
       this.dispatch({ type: 'chunk', index, isSystemSilent: systemDigitalSilence, platform })
     }
     changed(id)
-    void uploads.pump(id)
+    uploads.added(id)
   }
 
   private followCalls(apps: HelperCall[], isLidClosed?: boolean): void {
     if (typeof isLidClosed === 'boolean') this.setClamshellClosed(isLidClosed)
     const before = this.callApp
-    this.callApp =
-      (Array.isArray(apps) ? apps : []).find(
-        ({ bundleId, platform, presence }) =>
-          bundleId && NAMED_CALL_PLATFORMS.includes(platform) && presence !== 'lobby' && presence !== 'ended',
-      ) ?? null
+    const calls = (Array.isArray(apps) ? apps : []).filter(
+      ({ bundleId, presence }) => bundleId && presence !== 'lobby' && presence !== 'ended',
+    )
+    this.callBundleId = calls[0]?.bundleId ?? null
+    this.callApp = calls.find(({ platform }) => NAMED_CALL_PLATFORMS.includes(platform)) ?? null
     if (this.callApp && !before) void this.readCallNames()
   }
 
@@ -565,11 +568,15 @@ export class MeetingController {
     store.record(recording.id, (note) => ({ ...note, callNames: mergeNames(note.callNames ?? [], names) }))
   }
 
-  private waiting(): number {
+  private waiting(): NoteChunk[] {
     const chunks = (this.current && this.deps.store.get(this.current)?.chunks) || []
-    let waiting = 0
-    for (const { uploaded } of chunks) if (!uploaded) waiting++
-    return waiting
+    return chunks.filter(({ uploaded }) => !uploaded)
+  }
+
+  /** The service hasn't heard the latest words. */
+  private isBehind(): boolean {
+    const waiting = this.waiting()
+    return waiting.length > 1 || waiting.some(({ tries }) => tries > 0)
   }
 
   sendLive(): void {
@@ -587,7 +594,7 @@ export class MeetingController {
       quiet,
       paused: pausedAt !== null,
       lane: lane && t(lane),
-      waiting: this.waiting(),
+      waiting: this.waiting().length,
       ...(this.lidClosed && isUnderLid(recording, at) && { clamshellClosed: true }),
       ...(countdown !== undefined && { autoStopCountdownSecs: countdown }),
       ...(warning && { inactivityWarning: warning }),

@@ -153,19 +153,21 @@ export class NotesStore {
     return { notes: [...first, ...found], nextCursor: nextCursor ?? null }
   }
 
-  /** Every note that lies in a folder, without its transcript. */
-  async filed(workspaceId: string): Promise<LocalNote[]> {
-    this.migrate()
+  /** The notes of a workspace, read a few at a time. `isWhole`: with their transcripts. */
+  async list(
+    workspaceId: string,
+    { isWhole = false, isWanted = (_note: Pick<CoreNoteHead, 'folderId'>): boolean => true } = {},
+  ): Promise<LocalNote[]> {
     const core = this.core()
-    const pending = this.content.pending.filter(isIn(workspaceId))
-    if (!core?.listNotesFiltered) return this.all(workspaceId).filter(({ folderId }) => folderId)
+    if (!core?.listNotesFiltered) return this.all(workspaceId).filter(isWanted)
+    this.migrate()
     const scope = scopeIn(core, workspaceId)
     const wish = { query: '', kind: null, folderId: null, unfiled: false }
     const heads = readAll((page) =>
       this.heads(core, scope, { ...wish, ...page, cursor: page.cursor ?? null }),
     )
-    const filed = this.withoutPending(heads).filter(({ folderId }) => folderId)
-    return [...pending.filter(({ folderId }) => folderId), ...(await this.read(core, filed, false))]
+    const finished = await this.read(core, this.withoutPending(heads).filter(isWanted), isWhole)
+    return [...this.content.pending.filter(isIn(workspaceId)).filter(isWanted), ...finished]
   }
 
   counts(workspaceId: string | null, folders: readonly NoteFolder[]): NoteCounts | null {

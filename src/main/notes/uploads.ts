@@ -50,6 +50,8 @@ export const retryWaitMs = (tries: number): number => Math.min(2000 * 2 ** Math.
 /** Sends the recordings, piece by piece and in order, and has each note written up once all of it has arrived. */
 export class NoteUploads {
   private readonly running = new Map<string, Promise<void>>()
+  /** Something was added while they were being sent. */
+  private readonly again = new Set<string>()
   private readonly registering = new Map<string, Promise<boolean>>()
   private readonly timers = new Map<string, () => void>()
   private readonly writing = new Map<string, AbortController>()
@@ -66,13 +68,19 @@ export class NoteUploads {
   /** Sends what there is to send of a note. Completes when nothing is left to do, or a failure makes it wait. */
   pump(id: string): Promise<void> {
     const running = this.running.get(id)
-    if (running) return running
+    if (running) {
+      this.again.add(id)
+      return running
+    }
     this.cancelTimer(id)
-    const run = this.run(id)
-      .catch((error) => this.deps.log(`sending note ${id}: ${messageOf(error)}`))
-      .finally(() => this.running.delete(id))
+    const run = Promise.resolve().then(() => this.run(id))
     this.running.set(id, run)
     return run
+  }
+
+  /** There is one more chunk; after a failure it waits with the others. */
+  added(id: string): void {
+    if (!this.timers.has(id)) void this.pump(id)
   }
 
   /** While true, more of the recording is to come: the note isn't written up. */
@@ -148,7 +156,14 @@ export class NoteUploads {
   }
 
   private async run(id: string): Promise<void> {
-    while (await this.step(id)) {}
+    try {
+      do while (await this.step(id)) {}
+      while (this.again.delete(id) && !this.timers.has(id))
+    } catch (error) {
+      this.deps.log(`sending note ${id}: ${messageOf(error)}`)
+    } finally {
+      this.running.delete(id)
+    }
   }
 
   /** Does the next thing for a note; answers whether there is more to do at once. */
@@ -160,7 +175,8 @@ export class NoteUploads {
       if (note.status === 'writing') this.change(id, { status: 'failed' })
       return false
     }
-    if (!note.created && !(await this.ensureCreated(id))) return false
+    // Meanwhile somebody else may have signed in: it is all asked again.
+    if (!note.created) return this.ensureCreated(id)
     const chunk = note.chunks.find(({ uploaded }) => !uploaded)
     if (chunk) return this.upload(note, chunk)
     if (note.status !== 'writing' || this.closing.has(id)) return false

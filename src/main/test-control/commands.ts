@@ -240,9 +240,9 @@ export function testCommands(deps: TestCommandDeps): TestHandler {
       return page?.ok ? page.detail : null
     },
     setupQuiet: () => deps.setupSteps.simulateQuiet(),
-    notes() {
+    async notes() {
       const workspaceId = deps.person.activeWorkspaceId()
-      return { current: deps.notes.current, notes: workspaceId ? deps.notes.all(workspaceId) : [] }
+      return { current: deps.notes.current, notes: workspaceId ? await deps.notes.all(workspaceId) : [] }
     },
     listenItems: () => store.listen()?.listListen() ?? [],
     listenAsked: () => deps.listen.asked,

@@ -12,6 +12,6 @@ export const wireHome = (parts: Parts): Home =>
     account: () => accountView(parts),
     service: new ServiceClient(parts.service, personOnly(parts.service.auth)),
     hotkey: () => hotkeyLabel(parts.settings.get().hotkey),
-    notes: (workspaceId) => parts.notes.all(workspaceId),
+    notes: (workspaceId) => parts.notes.latest(workspaceId),
     pokeSync: () => parts.sync.poke(),
   })

@@ -18,6 +18,7 @@ import { NotesStore } from '../notes/store'
 import { NoteUploads } from '../notes/uploads'
 import { ServiceClient } from '../service/client'
 import { type NotesCore, wrapNotesCoreForSync } from '../session/notes-core'
+import type { Rect } from '../windows/placement'
 import type { Parts } from './parts'
 import { shownSettings } from './settings'
 
@@ -45,7 +46,9 @@ export interface Notes {
   /** Takes over notes of an older format; answers how many. */
   migrate(): Promise<number>
   /** Every note of a workspace, the unfinished ones too. */
-  all(workspaceId: string): LocalNote[]
+  all(workspaceId: string): Promise<LocalNote[]>
+  /** The latest of them, without their transcripts. */
+  latest(workspaceId: string): Promise<LocalNote[]>
   /** Makes and keeps an empty quick note; null while nobody's notes are open. */
   newQuickNote(): LocalNote | null
   /** Writes up what an earlier run recorded. */
@@ -88,6 +91,8 @@ export interface Notes {
 /** A call that ended in its first minute doesn't end the recording. */
 const MIN_AUTO_STOP_MS = 60_000
 const ONLINE_MS = 2500
+const FRAME_MS = 1500
+const LATEST = { query: '', kind: null, folderId: null, unfiled: false, cursor: null, limit: 50 }
 
 export function wireNotes(parts: Parts): Notes {
   const { launch, service, helper, store: hub, windows, settings, outside } = parts
@@ -110,7 +115,7 @@ export function wireNotes(parts: Parts): Notes {
     notes.refresh()
     if (id === meeting.current) notes.pushNubState()
     notes.updateNubVisibility()
-    syncPanel()
+    void syncPanel()
   }
 
   const uploads = new NoteUploads({
@@ -184,7 +189,7 @@ export function wireNotes(parts: Parts): Notes {
 
   const panel = new MeetingPanel({
     window: () => windows.app,
-    workArea: () => screen.getDisplayNearestPoint(screen.getCursorScreenPoint()).workArea,
+    workArea: () => callArea ?? areaUnderPointer(),
     isWanted: () => settings.get().meetingPanelDock,
     giveUp: () => setDocking(false),
     changed(isDocked) {
@@ -198,12 +203,22 @@ export function wireNotes(parts: Parts): Notes {
     windows.broadcast('settingsChanged', shownSettings(parts))
   }
 
-  function syncPanel(): void {
-    const isRecording = meeting.currentKind === 'meeting'
-    if (launch.headless || isRecording === panel.docked) return
-    if (isRecording && !settings.get().meetingPanelDock) return
-    if (isRecording && !windows.app) windows.openApp('notes', 'inactive')
-    panel.sync(isRecording)
+  /** The screen that holds the call, where its window can be found. */
+  let callArea: Rect | null = null
+  let isLooking = false
+
+  /** Follows the recording with the app window. */
+  async function syncPanel(): Promise<void> {
+    const isMeeting = () => meeting.currentKind === 'meeting'
+    if (launch.headless || isLooking || isMeeting() === panel.docked) return
+    if (isMeeting()) {
+      if (!settings.get().meetingPanelDock) return
+      isLooking = true
+      callArea = await areaOfCall(parts, meeting.callBundleId)
+      isLooking = false
+      if (isMeeting() && !windows.app) windows.openApp('notes', 'inactive')
+    }
+    panel.sync(isMeeting())
   }
 
   const notes: Notes = {
@@ -217,7 +232,8 @@ export function wireNotes(parts: Parts): Notes {
     localCalendar: { status: 'notDetermined', eventCount: 0, refresh: async () => {} },
     open: (personId) => store.open(personId),
     migrate: async () => store.migrate(),
-    all: (workspaceId) => store.all(workspaceId),
+    all: (workspaceId) => store.list(workspaceId, { isWhole: true }),
+    latest: async (workspaceId) => (await store.page(workspaceId, LATEST)).notes,
     newQuickNote() {
       const person = who()
       if (!person || !store.available) return null
@@ -260,6 +276,15 @@ function notesCore({ store, refreshes }: Parts): () => NotesCore | null {
     const core = { ...opened.handle, personId: store.personId, scope: opened.scope() }
     return wrapNotesCoreForSync(core, refreshes.wrote)
   }
+}
+
+const areaUnderPointer = (): Rect => screen.getDisplayNearestPoint(screen.getCursorScreenPoint()).workArea
+
+/** Only a Mac tells where another application's window stands. */
+async function areaOfCall({ helper }: Parts, bundleId: string | null): Promise<Rect | null> {
+  if (process.platform !== 'darwin' || !bundleId) return null
+  const answer = await helper.manager.call('appWindowFrame', { bundleId }, FRAME_MS).catch(() => null)
+  return answer ? screen.getDisplayMatching(answer.frame).workArea : null
 }
 
 const isOnline = ({ service }: Parts): Promise<boolean> =>

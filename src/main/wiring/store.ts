@@ -65,7 +65,10 @@ export function wireFiles(parts: Parts): LibraryFilesDeps {
     store,
     keepHistory: () => settings.get().keepHistory,
     workspaceName: () => parts.account.view().workspace?.name ?? null,
-    notes: async () => [],
+    notes: async () => {
+      const workspaceId = parts.account.activeWorkspaceId()
+      return workspaceId ? parts.notes.all(workspaceId) : []
+    },
     parseWords: (text, isCsv) => parseDictionaryImport(text, isCsv ? 'csv' : 'text'),
     chooseExportFile,
     chooseImportFile,

@@ -1,7 +1,7 @@
+import { stripMarkdown } from '@ravvel/markdown'
 import { formatUnit, MINUTE } from '../home/durations'
 import { t } from '../i18n'
 import type { LocalNote, NoteKind } from '../records/notes'
-import { plainText } from './plain-text'
 
 /** What a note is called while the person gave it no title. */
 export const NOTE_TITLE: Readonly<Record<NoteKind, string>> = {
@@ -23,7 +23,7 @@ const SHORTEST_CUT = 30
 
 /** A quick note is called after its first sentence. */
 export function quickNoteTitle(text: string): string {
-  const line = plainText(text)
+  const line = stripMarkdown(text)
     .split('\n')
     .map((each) =>
       each
@@ -49,7 +49,7 @@ export function appendParagraph(body: string, text: string): string {
 }
 
 export function prosePreview(text: string, max = 180): string {
-  const lines = typedLines(plainText(text)).slice(0, 2)
+  const lines = typedLines(stripMarkdown(text)).slice(0, 2)
   const preview = lines.join(' ').replace(/\s+/g, ' ')
   return preview.length > max ? `${preview.slice(0, max - 1)}…` : preview
 }

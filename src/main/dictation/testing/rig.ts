@@ -98,7 +98,7 @@ export function createRig(change: (deps: DictationDeps) => Partial<DictationDeps
 export type Rig = ReturnType<typeof createRig>
 
 /** Time that passes when the test says so. */
-class FakeClock implements Clock {
+export class FakeClock implements Clock {
   private time = 1_000_000
   private timers: Array<{ at: number; run: () => void }> = []
 
@@ -134,7 +134,7 @@ type Fields = Record<string, unknown>
 type Answer = Fields | Promise<Fields>
 
 /** Records silence of the length that the test sets, and types into one text field. */
-class FakeHelper {
+export class FakeHelper {
   calls: Array<{ cmd: string; fields: Fields }> = []
   /** What has arrived in the person's text field, and on the clipboard. */
   field = ''

@@ -1,0 +1,140 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { until } from '../dictation/testing/until'
+import { HelperError } from '../helper/manager'
+import { NotesRig, refused } from './testing/rig'
+
+const MINUTE = 60_000
+let rig: NotesRig
+
+beforeEach(() => {
+  rig = new NotesRig()
+})
+afterEach(() => rig.close())
+
+/** What may come between a recording's first word and its note, which then holds every word all the same. */
+const drills: Record<string, (id: string) => Promise<unknown>> = {
+  nothing: () => rig.meeting.stop(),
+  'an hour without a network': async () => {
+    rig.service.down = true
+    await rig.speak()
+    await rig.speak()
+    rig.clock.pass(60 * MINUTE)
+    await rig.speak()
+    expect(rig.meeting.current).not.toBeNull()
+    await rig.meeting.stop()
+    rig.clock.pass(10 * MINUTE)
+    rig.service.down = false
+  },
+  'a service in trouble': async (id) => {
+    rig.service.refuse = { upload: refused(500), enhance: refused(503) }
+    await rig.speak()
+    await rig.meeting.stop()
+    await rig.until(id, 'writing')
+    rig.clock.pass(MINUTE)
+    rig.service.refuse = {}
+  },
+  'a service that refuses until the person tries again': async (id) => {
+    rig.service.refuse = { upload: refused(402, 'meeting_limit') }
+    await rig.speak()
+    await rig.meeting.stop()
+    expect((await rig.until(id, 'failed')).problem).toContain('meeting time is used up')
+    rig.service.refuse = {}
+    expect(rig.uploads.retry(id)).toEqual({ ok: true })
+  },
+  'a helper that was killed': async () => {
+    await rig.speak({ isReported: false, seconds: 5 })
+    rig.helper.emit('ready')
+    await until(() => rig.helper.asked('startMeeting').length === 2)
+    await until(() => rig.log.some((line) => line.includes('recorded again')))
+    await rig.speak()
+    await rig.meeting.stop()
+  },
+  'a helper that was killed in a pause': async () => {
+    await rig.speak({ isReported: false, seconds: 5 })
+    await rig.meeting.pause()
+    rig.helper.emit('ready')
+    expect(rig.helper.asked('startMeeting')).toHaveLength(1)
+    expect(await rig.meeting.resumeRecording()).toEqual({ ok: true })
+    await rig.speak()
+    await rig.meeting.stop()
+  },
+  'a helper that never answers the stop': async () => {
+    await rig.speak({ isReported: false })
+    rig.helper.answers.stopMeeting = () => {
+      throw new HelperError('timeout', 'no answer')
+    }
+    void rig.meeting.stop()
+  },
+  'an application that was killed': async () => {
+    await rig.speak({ isReported: false, seconds: 5 })
+    rig.start()
+    rig.meeting.resume()
+  },
+  'the computer’s sleep': async (id) => {
+    await rig.speak()
+    rig.meeting.onSystemSleep()
+    await rig.until(id, 'writing')
+    expect(rig.service.calls).not.toContain('enhance')
+    await rig.meeting.onSystemWake()
+  },
+  'a full disk': async () => {
+    await rig.speak()
+    rig.helper.emit('meetingStopped', { reason: 'writeFailed' })
+    expect(rig.banners.at(-1)).toMatchObject({ reason: 'interrupted' })
+  },
+  'the longest recording that the service takes': async (id) => {
+    rig.store.record(id, (note) => ({ ...note, expectedChunks: 998 }))
+    rig.helper.emit('ready')
+    await until(() => rig.log.some((line) => line.includes('recorded again from chunk 998')))
+    await rig.speak()
+    expect(rig.banners.at(-1)).toMatchObject({ reason: 'longest' })
+    expect(await rig.meeting.resumeAfterAutoStop(id)).toMatchObject({ ok: false })
+  },
+  'a sign-out while somebody else signs in': async () => {
+    const ada = rig.person
+    let answer = () => {}
+    const { stopMeeting } = rig.helper.answers
+    rig.helper.answers.stopMeeting = async (fields) => {
+      await new Promise<void>((resolve) => {
+        answer = resolve
+      })
+      return stopMeeting!(fields)
+    }
+    await rig.speak({ isReported: false })
+    const suspended = rig.meeting.suspend()
+    rig.hasCore = false
+    rig.person = { personId: 'ben', workspaceId: 'w-ben' }
+    rig.store.open('ben')
+    await until(() => rig.helper.asked('stopMeeting').length === 1)
+    answer()
+    await suspended
+    expect(rig.store.all()).toEqual([])
+
+    Object.assign(rig, { person: ada, hasCore: true })
+    rig.store.open(ada!.personId)
+    rig.meeting.resume()
+  },
+  'going on after a long silence': async (id) => {
+    rig.clock.pass(11 * MINUTE)
+    expect(rig.live.at(-1)).toMatchObject({ inactivityWarning: { remainingSecs: 60 } })
+    rig.clock.pass(2 * MINUTE)
+    expect(rig.meeting.currentAutoStopped).toMatchObject({ id, reason: 'inactivity' })
+    await rig.until(id)
+    expect(await rig.meeting.resumeAfterAutoStop(id)).toEqual({ ok: true, id })
+    await rig.speak()
+    await rig.meeting.stop()
+  },
+}
+
+describe('a note has every word after', () => {
+  it.each(Object.entries(drills))('%s', async (_name, drill) => {
+    const id = await rig.record(2)
+    await until(() => rig.store.get(id)!.transcript.length === 2)
+    await drill(id)
+    const said = await rig.saidIn(id)
+    const spoken = [...said.matchAll(/word (\d+)/g)].map(([, word]) => Number(word))
+    expect(spoken).toEqual(spoken.map((_, index) => index))
+    expect(spoken.length).toBeGreaterThanOrEqual(rig.said)
+    await until(() => !rig.hasRecording(id))
+  })
+})

@@ -1,0 +1,101 @@
+import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { until } from '../dictation/testing/until'
+import { NotesRig, refused } from './testing/rig'
+
+let rig: NotesRig
+
+beforeEach(() => {
+  rig = new NotesRig()
+})
+afterEach(() => rig.close())
+
+/** A recording whose first write-up has begun; `answer` lets the service finish it. */
+async function beingWritten() {
+  let answer = () => {}
+  rig.service.beforeWriteUp = () =>
+    new Promise((resolve) => {
+      answer = resolve
+    })
+  const id = await rig.record(1)
+  await rig.meeting.stop()
+  await until(() => rig.told.some(({ phase }) => phase === 'enhancing'))
+  rig.service.beforeWriteUp = async () => {}
+  return { id, answer }
+}
+
+describe('a write-up', () => {
+  it('takes another shape that is asked for while the first is on its way', async () => {
+    const { id, answer } = await beingWritten()
+    const asked = rig.uploads.enhance(id, 'sales')
+    answer()
+    expect(await asked).toEqual({ ok: true, id })
+    expect(rig.store.get(id)).toMatchObject({ status: 'done', template: 'sales' })
+    expect(rig.told.filter(({ done }) => done)).toHaveLength(1)
+    await until(() => !rig.hasRecording(id))
+  })
+
+  it('that fails on request leaves the note as it was, and says why', async () => {
+    const id = await rig.record(1)
+    await rig.meeting.stop()
+    const before = await rig.until(id)
+    rig.service.refuse = { enhance: refused(500) }
+    expect(await rig.uploads.enhance(id, 'standup')).toEqual({
+      ok: false,
+      message: 'Something went wrong on our side. Try again.',
+    })
+    expect(rig.store.get(id)).toEqual(before)
+    expect(rig.told.at(-1)).toMatchObject({
+      done: true,
+      lines: before.enhancedLines,
+      error: expect.any(String),
+    })
+  })
+
+  it.each([
+    ['a refusal for good', refused(400), 1],
+    ['chunks that never arrive', refused(409, 'missing_chunks', 'not received: 7'), 7],
+  ])('ends as failed after %s', async (_name, refusal, asked) => {
+    rig.service.refuse = { enhance: refusal }
+    const id = await rig.record(1)
+    await rig.meeting.stop()
+    expect((await rig.until(id, 'failed')).problem).toBeTruthy()
+    expect(rig.service.calls.filter((call) => call === 'enhance')).toHaveLength(asked)
+    rig.service.refuse = {}
+    rig.uploads.retry(id)
+    expect(await rig.saidIn(id)).toBe('word 0')
+  })
+
+  it('is nothing to a note that is being recorded again', async () => {
+    rig.meeting.handleActiveAppsActive()
+    const id = await rig.record(1)
+    rig.clock.pass(13 * 60_000)
+    let answer = () => {}
+    rig.service.beforeWriteUp = () =>
+      new Promise((resolve) => {
+        answer = resolve
+      })
+    await until(() => rig.told.some(({ phase }) => phase === 'enhancing'))
+    expect(await rig.meeting.resumeAfterAutoStop(id)).toEqual({ ok: true, id })
+    answer()
+    await rig.speak()
+    expect(rig.store.get(id)?.status).toBe('recording')
+  })
+})
+
+it('another person’s note isn’t sent', async () => {
+  rig.service.down = true
+  const id = await rig.record(1)
+  await rig.meeting.stop()
+  await rig.until(id, 'writing')
+  rig.person = { personId: 'ben', workspaceId: 'w1' }
+  rig.service.down = false
+  await rig.uploads.pump(id)
+  expect(rig.service.calls.filter((call) => call.startsWith('upload'))).toEqual([])
+})
+
+it('nothing recorded and nothing said is no reason to ask the service', async () => {
+  const id = await rig.record(0, 'voice')
+  await rig.meeting.stop()
+  await rig.until(id)
+  expect(rig.service.calls).toEqual(['create'])
+})
