@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { Store } from '../../../companions/core'
 import { until } from '../dictation/testing/until'
 import { HelperError } from '../helper/manager'
 import { NotesRig, refused } from './testing/rig'
@@ -7,7 +8,7 @@ const MINUTE = 60_000
 let rig: NotesRig
 
 beforeEach(() => {
-  rig = new NotesRig()
+  rig = new NotesRig(Store)
 })
 afterEach(() => rig.close())
 

@@ -1,11 +1,12 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { Store } from '../../../companions/core'
 import { until } from '../dictation/testing/until'
 import { NotesRig, refused } from './testing/rig'
 
 let rig: NotesRig
 
 beforeEach(() => {
-  rig = new NotesRig()
+  rig = new NotesRig(Store)
 })
 afterEach(() => rig.close())
 

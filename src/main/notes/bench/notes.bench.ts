@@ -1,6 +1,7 @@
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
 import type { TranscriptLine } from '@ravvel/contract/notes'
+import { Store } from '../../../../companions/core'
 import { atMost, type Figure, median, percentile } from '../../../../tests/bench/figure'
 import { rowOf } from '../../../shared/notes/rows'
 import type { LocalNote } from '../../../shared/records/notes'
@@ -26,7 +27,7 @@ export async function run(): Promise<Figure[]> {
 }
 
 async function list(): Promise<Figure[]> {
-  const rig = new NotesRig()
+  const rig = new NotesRig(Store)
   const { store, person } = rig
   const transcript = spoken(1)
   const notes = Array.from({ length: 50 }, (_, index) =>
@@ -46,7 +47,7 @@ async function list(): Promise<Figure[]> {
 }
 
 async function recording(): Promise<Figure[]> {
-  const rig = new NotesRig()
+  const rig = new NotesRig(Store)
   const id = await rig.record(1)
   rig.store.record(id, (note) => ({ ...note, transcript: spoken(3) }))
   const level = { mic: { peak: 0.1 }, system: { peak: 0.2 } }
@@ -80,7 +81,7 @@ async function recording(): Promise<Figure[]> {
 }
 
 async function heap(): Promise<Figure[]> {
-  const rig = new NotesRig()
+  const rig = new NotesRig(Store)
   const id = await rig.record(0)
   const grownTo = async (chunks: number) => {
     while (rig.said < chunks) await rig.speak({ seconds: 1 })

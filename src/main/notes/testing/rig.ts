@@ -2,9 +2,9 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os'
 import { basename, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import type { CoreModule } from '@ravvel/contract/core-module'
 import { AccountFailure, offlineFailure } from '@ravvel/contract/errors'
 import type { Meeting, TranscriptLine } from '@ravvel/contract/notes'
-import { Store } from '../../../../companions/core'
 import type { AutoStoppedInfo, MeetingLiveState } from '../../../shared/records/meeting'
 import type { EnhanceEvent, LocalNote } from '../../../shared/records/notes'
 import { FakeClock, FakeHelper } from '../../dictation/testing/rig'
@@ -38,8 +38,8 @@ export class NotesRig {
   /** How many words were spoken so far. */
   said = 0
 
-  constructor() {
-    const handle = Store.open(join(this.dataDir, 'person.db'))
+  constructor(database: CoreModule['Store']) {
+    const handle = database.open(join(this.dataDir, 'person.db'))
     const scope = handle.localScope()
     this.person = { personId: scope.ownerId, workspaceId: scope.workspaceId }
     this.core = { ...handle, scope, personId: scope.ownerId }
