@@ -1,3 +1,6 @@
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
+
 /** A line of `npm run bench`, which fails when a figure isn't `ok`. */
 export interface Figure {
   name: string
@@ -21,3 +24,15 @@ export function percentile(values: number[], percent: number): number {
 }
 
 export const median = (values: number[]): number => percentile(values, 50)
+
+/** What is in use once all that can go has gone. */
+export async function collectedMemory(): Promise<NodeJS.MemoryUsage> {
+  setFlagsFromString('--expose_gc')
+  const collect = runInNewContext('gc') as () => void
+  // Buffers go with the second round, after whatever held them.
+  for (let round = 0; round < 2; round++) {
+    await new Promise(setImmediate)
+    collect()
+  }
+  return process.memoryUsage()
+}

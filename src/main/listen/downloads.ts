@@ -189,11 +189,12 @@ export class ListenDownloads {
     }
   }
 
-  /** An earlier plan holds, unless it was made while the service was still reading the book. */
+  /** An earlier plan holds, unless the service was still reading the book then, or has forgotten a chunk since. */
   private async planned(itemId: string, signal: AbortSignal): Promise<Manifest> {
     const known = await this.read(itemId)
-    if (known && !known.book?.manifest.processing) return this.save({ ...known, status: 'downloading' })
-    const plan = await this.deps.plan(itemId, known, signal)
+    if (known && known.status !== 'gone' && !known.book?.manifest.processing)
+      return this.save({ ...known, status: 'downloading' })
+    const plan = await this.deps.plan(itemId, known && heldOf(known), signal)
     const chunks = chunksOf(plan)
     const device = chunks.filter(({ language }) => readsOnDevice(language)).map(({ id }) => id)
     return this.save({
@@ -322,6 +323,10 @@ export class ListenDownloads {
     return this.deps.now?.() ?? Date.now()
   }
 }
+
+/** What a new plan can go on with: of a text that the service has forgotten, only the voice. */
+const heldOf = (known: Manifest): OfflineItem =>
+  known.status === 'gone' ? { voice: known.voice, chunks: [] } : known
 
 const chunksOf = ({ chunks, book }: OfflineItem): ListenChunk[] =>
   book ? book.sections.flatMap((section) => section.chunks) : chunks

@@ -8,7 +8,7 @@ import { HttpListenApi } from './api'
 import { Books } from './books'
 import { DeviceChunks } from './device-chunks'
 import { ListenDownloads } from './downloads'
-import { SiteIcons } from './icons'
+import { FaviconResponseCache } from './icons'
 import { ListenLibrary } from './library'
 import { VoicePreviews } from './previews'
 import { sentenceOf } from './sentences'
@@ -71,6 +71,6 @@ export function openListen(deps: ListenEngineDeps) {
   return {
     ...{ api, voices, device, books, downloads, sounds, stream, library, thumbs },
     previews: new VoicePreviews(api),
-    icons: new SiteIcons(api),
+    icons: new FaviconResponseCache(api),
   }
 }

@@ -8,7 +8,7 @@ const MOST_BYTES = 512 * 1024
 const ASK_AGAIN_MS = 60_000
 
 /** The icons of websites, as the service fetches them: the sites don't learn who listens to them. */
-export class SiteIcons {
+export class FaviconResponseCache {
   private readonly kept = new Recent<ListenCover | { missingUntil: number }>(MOST_ICONS)
 
   constructor(

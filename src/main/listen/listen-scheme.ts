@@ -1,7 +1,7 @@
 import { protocol } from 'electron'
 import { isValidVoiceId } from '../../shared/listen/ids'
 import { messageOf } from '../message-of'
-import type { SiteIcons } from './icons'
+import type { FaviconResponseCache } from './icons'
 import type { VoicePreviews } from './previews'
 import type { ListenStreamCache } from './stream'
 import type { ListenThumbs } from './thumbs'
@@ -17,7 +17,7 @@ export function announceListenScheme(): void {
 export interface ListenSchemeDeps {
   stream: Pick<ListenStreamCache, 'respond'>
   previews: Pick<VoicePreviews, 'respond'>
-  icons: Pick<SiteIcons, 'respond'>
+  icons: Pick<FaviconResponseCache, 'respond'>
   thumbs: Pick<ListenThumbs, 'respond'>
   currentVoice(): string
   log(line: string): void

@@ -1,6 +1,4 @@
-import { setFlagsFromString } from 'node:v8'
-import { runInNewContext } from 'node:vm'
-import { atMost, type Figure, median, percentile } from '../../../../tests/bench/figure'
+import { atMost, collectedMemory, type Figure, median, percentile } from '../../../../tests/bench/figure'
 import { createRig, type Rig } from '../testing/rig'
 
 const TIMED = 200
@@ -28,9 +26,9 @@ export async function run(): Promise<Figure[]> {
       list.length = 0
     }
     rig.helper.field = ''
-    if (count === TIMED) heapBefore = await collectedHeap()
+    if (count === TIMED) heapBefore = (await collectedMemory()).heapUsed
   }
-  const heapGrowth = (await collectedHeap()) - heapBefore
+  const heapGrowth = (await collectedMemory()).heapUsed - heapBefore
   rig.dispose()
 
   const timed = ownMs.slice(0, TIMED)
@@ -55,12 +53,4 @@ async function timeOne(rig: Rig): Promise<number> {
   const releasedAt = performance.now()
   rig.helper.emit('gesture', { kind: 'holdEnd' })
   return (await inserted) - releasedAt
-}
-
-async function collectedHeap(): Promise<number> {
-  setFlagsFromString('--expose_gc')
-  const collect = runInNewContext('gc') as () => void
-  await new Promise(setImmediate)
-  collect()
-  return process.memoryUsage().heapUsed
 }

@@ -1,0 +1,81 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, it } from 'vitest'
+import { until } from '../companions/helper/testing'
+import type { OpenedListenItem } from '../src/shared/records/listen'
+import { type RunningApp, startApp } from './control'
+import { SpeakingService } from './service'
+
+const TEXT = `The harbour was quiet in the morning. Two boats came in with the tide, and a third one waited
+outside until the bridge was open. Nobody spoke, for everybody was listening to the water.`
+
+let service: SpeakingService
+let app: RunningApp
+const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-listen-'))
+
+beforeAll(async () => {
+  service = await SpeakingService.start()
+})
+afterAll(async () => {
+  await app?.quit()
+  await service?.close()
+  rmSync(dataDir, { recursive: true, force: true })
+})
+
+async function open(first: boolean): Promise<void> {
+  const settings = first ? { serviceUrl: service.address } : undefined
+  app = await startApp({ fake: false, dataDir, settings })
+  await app.openApp('listen')
+}
+
+const ask = <T>(call: string, ...args: unknown[]) =>
+  app.eval<T>('app', `ravvel.${call}(...${JSON.stringify(args)})`)
+
+/** Plays the last chunk of an item as the page does; answers how far it got, and the word heard there. */
+const play = ({ chunks, voice }: OpenedListenItem) =>
+  app.eval<{ length: number; at: number; word: string; error?: string }>(
+    'app',
+    `(async () => {
+      const [id, voice] = ${JSON.stringify([chunks.at(-1)!.id, voice])}
+      const audio = new Audio('ravvel-listen://chunk/' + id + '?voice=' + voice)
+      const heard = new Promise((resolve, reject) => {
+        audio.ontimeupdate = () => audio.currentTime > 0.5 && resolve()
+        audio.onerror = () => reject(new Error(audio.error.message))
+      })
+      await audio.play()
+      await heard
+      audio.pause()
+      const { timings } = await ravvel.listen.timings(id, voice)
+      const at = audio.currentTime * 1000
+      return { length: audio.duration, at, word: timings.words.findLast(({ s }) => s <= at).w }
+    })()`,
+  )
+
+it('what was downloaded opens and plays with its words after a restart without a network', async () => {
+  await open(true)
+  await app.eval(
+    'app',
+    `ravvel.account.emailStart('anna@example.com')
+      .then(({ devCode }) => ravvel.account.emailVerify('anna@example.com', devCode))`,
+  )
+  const { id } = await ask<{ id: string }>('listen.addLinkOrText', TEXT)
+  const online = await ask<OpenedListenItem>('listen.open', id)
+  expect(online.entry.bodyText).toBe(TEXT)
+  const heard = await play(online)
+  expect(TEXT).toContain(heard.word)
+
+  await ask('listen.download', id)
+  await until('the download', async () => {
+    expect(await ask('listen.downloadState', id)).toEqual({ state: 'downloaded', device: false })
+  })
+  await app.quit()
+  await service.stop('SIGKILL')
+
+  await open(false)
+  const offline = await ask<OpenedListenItem>('listen.open', id)
+  expect(offline.chunks).toEqual(online.chunks)
+  const again = await play(offline)
+  expect([again.length, TEXT.includes(again.word)]).toEqual([heard.length, true])
+  await service.start()
+})
