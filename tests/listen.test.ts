@@ -65,6 +65,13 @@ it('what was downloaded opens and plays with its words after a restart without a
   const heard = await play(online)
   expect(TEXT).toContain(heard.word)
 
+  // The tray follows the page's player.
+  await ask('listen.playback', { id, title: online.entry.title, status: 'playing' })
+  await app.eval('app', 'ravvel.listen.onControl((what) => { globalThis.told = what })')
+  await until('the tray', () => app.command('trayMenu', { click: 'listen-pause' }))
+  await app.waitFor('app', `globalThis.told === 'pause'`)
+  await ask('listen.playback', null)
+
   await ask('listen.download', id)
   await until('the download', async () => {
     expect(await ask('listen.downloadState', id)).toEqual({ state: 'downloaded', device: false })

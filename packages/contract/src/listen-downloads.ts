@@ -85,9 +85,9 @@ export async function runListenDownload<Chunk>(
   async function download(id: string): Promise<void> {
     for (let tried = 1; !stopped; tried++) {
       try {
-        const chunk = await run.fetch(id)
-        if (stopped) return
-        progress.bytes += await run.save(id, chunk)
+        // What is already on its way is kept, whatever stopped the run.
+        const bytes = await run.save(id, await run.fetch(id))
+        progress.bytes += bytes
         progress.done++
         run.onProgress?.({ ...progress })
         return

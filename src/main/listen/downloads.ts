@@ -185,7 +185,8 @@ export class ListenDownloads {
         await this.end(itemId, run, status)
         return status
       }
-      await pause(GROWS_MS, undefined, { signal: run.signal, ref: false })
+      await (this.deps.sleep ?? pause)(GROWS_MS)
+      run.signal.throwIfAborted()
     }
   }
 

@@ -55,7 +55,7 @@ export interface TestCommandDeps {
   person: Pick<AccountManager, 'refreshMe' | 'activeWorkspaceId'>
   workspaces: WorkspaceClient
   /** The menu of the menu-bar icon, which only a Mac shows. */
-  trayMenu(): MenuItems
+  trayMenu(): Promise<MenuItems>
   reader: BarReader | null
   listen: Listen
   notes: Notes
@@ -266,8 +266,8 @@ export function testCommands(deps: TestCommandDeps): TestHandler {
       return true
     },
     whatsNew: () => updates.host.whatsNew(),
-    trayMenu({ click }) {
-      const items = deps.trayMenu()
+    async trayMenu({ click }) {
+      const items = await deps.trayMenu()
       if (click === undefined) return items.map(shownItem)
       const item = items.find(({ id }) => id === click)
       if (!item) throw new Error(`no menu item ${click}`)

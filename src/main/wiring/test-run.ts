@@ -6,6 +6,7 @@ import { buildMacTrayMenuTemplate } from '../tray/menu'
 import { accountView } from './account'
 import { statusOf } from './helper'
 import { wireLibraryView } from './library'
+import { trayListenItems } from './listen'
 import { historyChanged, type Parts } from './parts'
 
 const nothing = () => {}
@@ -39,7 +40,8 @@ export async function serveTestRun(parts: Parts): Promise<void> {
     account: () => accountView(parts),
     secrets: () => parts.secrets,
     person: parts.account,
-    trayMenu: () => buildMacTrayMenuTemplate({ actions: NO_ACTIONS, listen: [], update: null }),
+    trayMenu: async () =>
+      buildMacTrayMenuTemplate({ actions: NO_ACTIONS, listen: await trayListenItems(parts), update: null }),
     libraryView: wireLibraryView(parts),
     settingsChanged() {
       parts.applyUiLanguage(settings.get().uiLanguage)
