@@ -10,6 +10,10 @@ import { SpeakingService } from './service'
 const TEXT = `The harbour was quiet in the morning. Two boats came in with the tide, and a third one waited
 outside until the bridge was open. Nobody spoke, for everybody was listening to the water.`
 
+/** The service has no voice for it, so that the computer's own reads it. */
+const CZECH = `Přístav byl ráno tichý. Dvě lodě připluly s přílivem a třetí čekala venku, dokud se neotevřel most.
+Nikdo nemluvil, protože všichni poslouchali vodu.`
+
 let service: SpeakingService
 let app: RunningApp
 const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-listen-'))
@@ -60,6 +64,7 @@ it('what was downloaded opens and plays with its words after a restart without a
       .then(({ devCode }) => ravvel.account.emailVerify('anna@example.com', devCode))`,
   )
   const { id } = await ask<{ id: string }>('listen.addLinkOrText', TEXT)
+  const czech = await ask<{ id: string }>('listen.addLinkOrText', CZECH)
   const online = await ask<OpenedListenItem>('listen.open', id)
   expect(online.entry.bodyText).toBe(TEXT)
   const heard = await play(online)
@@ -72,9 +77,10 @@ it('what was downloaded opens and plays with its words after a restart without a
   await app.waitFor('app', `globalThis.told === 'pause'`)
   await ask('listen.playback', null)
 
-  await ask('listen.download', id)
-  await until('the download', async () => {
+  await ask('listen.downloadAll')
+  await until('the downloads', async () => {
     expect(await ask('listen.downloadState', id)).toEqual({ state: 'downloaded', device: false })
+    expect(await ask('listen.downloadState', czech.id)).toEqual({ state: 'downloaded', device: true })
   })
   await app.quit()
   await service.stop('SIGKILL')
@@ -84,5 +90,7 @@ it('what was downloaded opens and plays with its words after a restart without a
   expect(offline.chunks).toEqual(online.chunks)
   const again = await play(offline)
   expect([again.length, TEXT.includes(again.word)]).toEqual([heard.length, true])
+  const spoken = await play(await ask<OpenedListenItem>('listen.open', czech.id))
+  expect(CZECH).toContain(spoken.word)
   await service.start()
-})
+}, 120_000)
