@@ -229,6 +229,15 @@ describe('a person', () => {
     expect(await ada.account()).toMatchObject({ status: 'signedIn', email: ada.email })
   })
 
+  it('stays who they are when a sign-in that was left in the browser is finished later', async () => {
+    const left = ada.ask('account.signInWith', 'google')
+    const back = await ada.browse('google')
+    expect(await ada.signIn()).toEqual({ ok: true })
+    expect(await left).toEqual({ ok: false, message: 'Sign-in was cancelled.' })
+    await expect(fetch(back)).rejects.toThrow()
+    expect(await ada.account()).toMatchObject({ status: 'signedIn', email: ada.email })
+  })
+
   it('leaves no token, code or password in anything that a run writes', async () => {
     const files = () =>
       readdirSync(ada.dataDir, { recursive: true, withFileTypes: true })

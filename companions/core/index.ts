@@ -36,7 +36,7 @@ export const SyncClient = {
 
 function handleOf(file: DataFile): Handle {
   return {
-    localIdentity: () => file.identity(),
+    localIdentity: () => ({ ...file.identity(), account: file.about('account') }),
     localScope() {
       const { personId, workspaceId } = file.identity()
       return { ownerId: personId, workspaceId }

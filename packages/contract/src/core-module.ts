@@ -27,7 +27,8 @@ export interface CoreHandle
     HomeCalls,
     ImportCalls {
   localScope(): Scope
-  localIdentity(): CoreIdentity
+  /** `account`: the person who has signed in with this file, if anybody has. */
+  localIdentity(): CoreIdentity & { account?: string }
   close?(): void
 }
 

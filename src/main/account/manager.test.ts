@@ -208,6 +208,30 @@ it('names the workspace in calls that belong to it', async () => {
   expect(requests.map(({ headers }) => headers['x-workspace-id'])).toEqual([OWN, undefined])
 })
 
+it('lets the sign-in that is complete first count, and ends the session before it', async () => {
+  const ben = { ...PERSON, id: randomUUID(), email: 'ben@example.com' }
+  let answerLate = (_answer: Answer) => {}
+  const { account, asked } = await signedIn({
+    verify: () =>
+      new Promise<Answer>((resolve) => {
+        answerLate = resolve
+      }),
+    password: () => [200, { ...session(), person: ben }],
+  })
+  const events: unknown[] = []
+  account.onSession((event) => events.push([event, account.person()?.email]))
+  const late = account.emailVerify(PERSON.email, '123456')
+  await vi.waitFor(() => expect(asked()).toContain('auth/email/verify'))
+  expect(await account.passwordSignIn(ben.email, 'secret')).toEqual({ ok: true })
+  answerLate([200, session()])
+  expect(await late).toEqual({ ok: false, message: 'Sign-in was cancelled.' })
+  expect(events).toEqual([
+    ['signedOut', undefined],
+    ['signedIn', ben.email],
+  ])
+  expect(asked()).toContain('auth/sign-out')
+})
+
 it('goes on in a new workspace, though the account is being read for another reason', async () => {
   const made = randomUUID()
   const { account, state, asked } = await signedIn({

@@ -1,4 +1,4 @@
-import { PhotoChanged, SendDownloadLinkResponse } from '@ravvel/contract/account'
+import { PhotoChanged, SendDownloadLinkResponse, type Session } from '@ravvel/contract/account'
 import { RawBody } from '@ravvel/contract/errors'
 import {
   Me,
@@ -160,6 +160,11 @@ export class AccountManager extends SessionKeeper {
   override dispose(): void {
     this.cancelSignIn()
     super.dispose()
+  }
+
+  protected override signedIn(session: Session): Promise<void> {
+    this.cancelSignIn()
+    return super.signedIn(session)
   }
 
   protected override forgetPerson(): void {

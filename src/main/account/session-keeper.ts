@@ -240,8 +240,14 @@ export abstract class SessionKeeper {
     clearTimeout(this.timer)
   }
 
-  /** Every way to sign in ends here. */
+  /** Every way to sign in ends here. Whoever was signed in until now isn't any more, and takes along what is theirs. */
   protected async signedIn({ created, ...session }: Session): Promise<void> {
+    const before = this.session
+    if (before) {
+      this.endSession()
+      // The service has ended it already where both are of the same device.
+      if (before.deviceId !== session.deviceId) void this.endAtService(before).catch(() => {})
+    }
     this.forgetSession()
     this.offline = false
     this.store(session)

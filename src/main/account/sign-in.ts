@@ -1,4 +1,5 @@
 import { EmailStarted, type LocalIds, type Platform, Session } from '@ravvel/contract/account'
+import { AccountFailure } from '@ravvel/contract/errors'
 import type { EmailStartAnswer, SignInAnswer } from '../../shared/records/account'
 import type { Refusal } from '../../shared/records/result'
 import type { ServicePlace } from '../service/client'
@@ -17,6 +18,9 @@ export interface SignInDeps extends ServicePlace {
 
 /** Signing in with an address: by a mailed code, or by a password. */
 export class SignIn {
+  /** Aborts when one of them is complete: whatever was begun before comes too late then. */
+  private open = new AbortController()
+
   constructor(private readonly deps: SignInDeps) {}
 
   readonly emailStart = (email: string): Promise<EmailStartAnswer> =>
@@ -43,6 +47,7 @@ export class SignIn {
   /** Makes the call that answers a session, and begins it; `signal` tells that the person changed their mind. */
   async signInBy(path: string, proof: object, signal?: AbortSignal): Promise<{ ok: true }> {
     const { devicePlatform: platform, deviceName: name } = this.deps
+    const { signal: overtaken } = this.open
     const credential = await this.deps.deviceCredential()
     signal?.throwIfAborted()
     const local = this.deps.localIds()
@@ -51,7 +56,11 @@ export class SignIn {
       headers: credential ? { authorization: `Device ${credential}` } : {},
     })
     signal?.throwIfAborted()
-    await this.deps.signedIn(recordIn(Session, answer))
+    overtaken.throwIfAborted()
+    const session = recordIn(Session, answer)
+    this.open.abort(new AccountFailure(0, 'cancelled', 'Somebody has signed in meanwhile'))
+    this.open = new AbortController()
+    await this.deps.signedIn(session)
     return { ok: true }
   }
 

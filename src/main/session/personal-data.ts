@@ -36,7 +36,10 @@ export class PersonalData {
   /** Opens the person's file and begins to sync it. Without sync, the file is theirs all the same. */
   startSync(info: SessionInfo): void {
     const { store, settings, canSync, dataChanged } = this.deps
-    if (!canSync()) return
+    if (!canSync()) {
+      dataChanged()
+      return
+    }
     this.settledFor = null
     const opened = this.attempt('the person’s file did not open', () => store.signIn(info.personId))
     if (!opened) return

@@ -10,6 +10,7 @@ import { StoreHub, type StoreHubOptions } from './hub'
 
 const mod: CoreModule = core
 const ANNA = '0a1b2c3d-0000-4000-8000-00000000000a'
+const SERVICE = { baseUrl: '', accessToken: '', live: false }
 const BEN = '0a1b2c3d-0000-4000-8000-00000000000b'
 
 let dataDir: string
@@ -152,6 +153,26 @@ test('dictations taken while there was no core module are there again with it', 
   expect(await openHub({ mod: null }).list()).toEqual([])
 })
 
+test('what two people dictate without the core module stays theirs', async () => {
+  let person: string | null = ANNA
+  const options = { person: () => person }
+  const missing = openHub({ ...options, mod: null })
+  await missing.add(said('by Anna'))
+  person = BEN
+  await missing.add(said('by Ben'))
+  expect(await texts(missing)).toEqual(['by Ben'])
+  person = null
+  await missing.add(said('by nobody'))
+
+  const hub = openHub(options)
+  await vi.waitFor(async () => expect(await texts(hub)).toEqual(['by nobody']))
+  hub.signIn(BEN)
+  await vi.waitFor(async () => expect((await texts(hub)).sort()).toEqual(['by Ben', 'by nobody']))
+  hub.signOut()
+  hub.signIn(ANNA)
+  await vi.waitFor(async () => expect(await texts(hub)).toEqual(['by Anna']))
+})
+
 describe('two persons on one computer', () => {
   test('keep their rows apart, and what was made signed out joins who returns', async () => {
     let hub = openHub()
@@ -228,7 +249,31 @@ describe('damaged files', () => {
     expect(readdirSync(dataDir)).toContain('ravvel.db')
   })
 
-  test('an unreadable stores map counts as a first start', () => {
+  test.each([
+    ['is cut off', (map: string) => map.slice(0, 60)],
+    ['holds a number', (map: string) => map.replace(/"ravvel.db"/, '7')],
+  ])('a stores map that %s is made anew from the databases', async (_, damaged) => {
+    let hub = openHub()
+    for (const personId of [ANNA, BEN]) {
+      const { handle } = hub.signIn(personId)!
+      core.SyncClient.create(handle, { ...SERVICE, personId, workspaceId: personId })
+      await hub.add(said(`by ${personId}`))
+      hub.signOut()
+    }
+    await hub.add(said('signed out'))
+    hub.close()
+    const path = join(dataDir, 'stores.json')
+    writeFileSync(path, damaged(readFileSync(path, 'utf8')))
+
+    hub = openHub()
+    expect(await texts(hub)).toEqual(['signed out'])
+    for (const personId of [BEN, ANNA]) {
+      expect(hub.signIn(personId)).toMatchObject({ returning: true })
+      expect(await texts(hub)).toEqual([`by ${personId}`])
+    }
+  })
+
+  test('an unreadable stores map counts as a first start when there is nothing else', () => {
     writeFileSync(join(dataDir, 'stores.json'), '{"device":"x.db"')
     openHub().signIn(ANNA)
     const map = JSON.parse(readFileSync(join(dataDir, 'stores.json'), 'utf8'))

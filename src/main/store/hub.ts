@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import { setImmediate as otherWork } from 'node:timers/promises'
 import type {
@@ -43,6 +43,8 @@ export interface StoreHubOptions {
   prefer?: string
   /** The workspace picked in the switcher. */
   workspace(): string | null
+  /** Who is signed in; the plain file notes it beside each dictation. */
+  person?(): string | null
   /** Deletes a recording with all that belongs to it. Only paths within `recordingsDir` are passed. */
   deleteRecording?(path: string): Promise<void>
   recordingsDir?: string
@@ -62,6 +64,7 @@ export interface LongJob {
   signal: AbortSignal
 }
 
+const DATABASE = /^(ravvel|(device|person)-[\w-]+)\.db$/
 const HISTORY_AT_ONCE = 200
 /** Deletions between two moments in which the rest of the application gets its turn. */
 const DELETIONS_AT_ONCE = 25
@@ -90,7 +93,7 @@ export class StoreHub {
     this.onWrite = options.onWrite ?? (() => {})
     migrateLegacyStore(options.dataDir, (line) => this.log(line))
     this.jobsWorkspace = options.workspace()
-    this.map = readStoresMap(this.path('stores.json')) ?? { device: 'ravvel.db', people: {} }
+    this.map = readStoresMap(this.path('stores.json')) ?? this.mapFromFiles()
     this.current = this.deviceStore()
     this.returnHistory()
   }
@@ -129,7 +132,12 @@ export class StoreHub {
     try {
       this.open(file)
     } catch (error) {
-      if (!isDamage(error)) throw error
+      if (!isDamage(error)) {
+        // What they dictate until it opens is theirs: the device's database would give it to the next person.
+        this.endJobs()
+        this.current = this.plainStore()
+        throw error
+      }
       this.log(`the person’s database did not open (${messageOf(error)}); started a new one`)
       return { handle: this.newFileFor(personId), returning }
     }
@@ -390,6 +398,29 @@ export class StoreHub {
     return this.core
   }
 
+  /** Without a map that can be read, each database still knows whose it is. */
+  private mapFromFiles(): StoresMap {
+    const map: StoresMap = { device: 'ravvel.db', people: {} }
+    if (!this.mod) return map
+    const files = readdirSync(this.options.dataDir).filter((name) => DATABASE.test(name))
+    const oldestFirst = files.toSorted((a, b) => this.changedAt(a) - this.changedAt(b))
+    for (const file of oldestFirst) {
+      try {
+        const { account } = this.open(file).localIdentity()
+        if (account) map.people[account] = file
+        else map.device = file
+      } catch {
+        // It says so when somebody needs it.
+      }
+    }
+    const owned = Object.values(map.people)
+    return owned.includes(map.device) ? { ...map, device: newDeviceFile() } : map
+  }
+
+  private changedAt(file: string): number {
+    return statSync(this.path(file)).mtimeMs
+  }
+
   private deviceStore(): CoreStore | JsonlStore {
     if (this.mod) {
       try {
@@ -399,7 +430,11 @@ export class StoreHub {
         if (isDamage(error)) this.leaveDamagedDeviceFile()
       }
     }
-    return new JsonlStore(this.path('history.jsonl'))
+    return this.plainStore()
+  }
+
+  private plainStore(): JsonlStore {
+    return new JsonlStore(this.path('history.jsonl'), this.options.person)
   }
 
   /** From the next start on, there is a whole database again. */
@@ -431,7 +466,11 @@ export class StoreHub {
     const path = this.path('history.jsonl')
     if (!this.core || !existsSync(path)) return
     this.historyReturned = this.historyReturned
-      .then(() => moveHistory(new JsonlStore(path), () => this.core?.handle))
+      .then(() => {
+        const { person } = this
+        const current = () => (this.person === person ? this.core?.handle : undefined)
+        return moveHistory(new JsonlStore(path, () => person), current)
+      })
       .then((moved) => {
         if (moved === 0) return
         this.log(`moved ${moved} dictations from history.jsonl into the database`)

@@ -6,7 +6,7 @@ import { type HistoryInput, type HistoryRequest, historyPageSize } from './core'
 import { replaceFile } from './files'
 
 type Line =
-  | { op: 'add'; item: HistoryItem }
+  | { op: 'add'; item: HistoryItem; person?: string }
   | { op: 'delete'; id: string }
   | { op: 'setting'; key: string; value: string }
 
@@ -16,19 +16,25 @@ const LINE_FEED = 0x0a
 export class JsonlStore {
   readonly kind = 'jsonl'
   private readonly items = new Map<string, HistoryItem>()
+  /** Whose each dictation is; one of nobody belongs to whoever is here. */
+  private readonly owners = new Map<string, string>()
   private readonly settings = new Map<string, string>()
   /** A crash or a full disk can leave half a line, which the next one must not continue. */
   private endsInHalfALine = false
 
-  constructor(private readonly path: string) {
+  constructor(
+    private readonly path: string,
+    private readonly person: () => string | null = () => null,
+  ) {
     mkdirSync(dirname(path), { recursive: true })
     if (existsSync(path)) this.replay(readFileSync(path))
   }
 
   async add(input: HistoryInput): Promise<HistoryItem> {
     const item = { ...input, id: randomUUID(), createdAt: input.createdAt ?? Date.now() } as HistoryItem
-    this.append({ op: 'add', item })
-    this.items.set(item.id, item)
+    const person = this.person() ?? undefined
+    this.append({ op: 'add', item, person })
+    this.keep(item, person)
     return item
   }
 
@@ -48,7 +54,8 @@ export class JsonlStore {
   }
 
   async get(id: string): Promise<HistoryItem | null> {
-    return this.items.get(id) ?? null
+    const item = this.items.get(id)
+    return item && this.isShown(item) ? item : null
   }
 
   async delete(...ids: string[]): Promise<void> {
@@ -73,9 +80,20 @@ export class JsonlStore {
 
   private newestFirst(): HistoryItem[] {
     return [...this.items.values()]
+      .filter((item) => this.isShown(item))
       .map((item) => ({ item, place: place(item) }))
       .sort((a, b) => (a.place < b.place ? 1 : -1))
       .map(({ item }) => item)
+  }
+
+  private keep(item: HistoryItem, person?: string): void {
+    this.items.set(item.id, item)
+    if (person) this.owners.set(item.id, person)
+  }
+
+  private isShown({ id }: HistoryItem): boolean {
+    const owner = this.owners.get(id)
+    return owner === undefined || owner === this.person()
   }
 
   private append(...lines: Line[]): void {
@@ -91,7 +109,7 @@ export class JsonlStore {
     const deleted = new Set<string>()
     for (const { line } of lines) {
       if (line?.op === 'add') {
-        this.items.set(line.item.id, line.item)
+        this.keep(line.item, line.person)
         deleted.delete(line.item.id)
       } else if (line?.op === 'delete') {
         if (this.items.delete(line.id)) deleted.add(line.id)
@@ -140,7 +158,10 @@ function isLine(line: Partial<Record<string, unknown>> | null): line is Line {
   const item = line?.item as Partial<HistoryItem> | undefined
   switch (line?.op) {
     case 'add':
-      return [item?.id, item?.formatted, item?.raw].every(isText) && typeof item?.createdAt === 'number'
+      return (
+        [item?.id, item?.formatted, item?.raw, line.person ?? ''].every(isText) &&
+        typeof item?.createdAt === 'number'
+      )
     case 'delete':
       return isText(line.id)
     case 'setting':

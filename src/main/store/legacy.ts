@@ -43,8 +43,8 @@ export interface StoresMap {
 export function readStoresMap(path: string): StoresMap | null {
   try {
     const map = JSON.parse(readFileSync(path, 'utf8'))
-    const isMap = typeof map?.device === 'string' && typeof map.people === 'object' && map.people !== null
-    return isMap ? map : null
+    const { device, people } = map
+    return [device, ...Object.values(people)].every((file) => typeof file === 'string') ? map : null
   } catch {
     return null
   }

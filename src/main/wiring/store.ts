@@ -33,6 +33,7 @@ export function openStore(parts: Parts): StoreHub {
     mod: core,
     prefer: process.env.RAVVEL_STORE,
     workspace: () => settings.get().workspaceId,
+    person: () => parts.account.person()?.personId ?? null,
     recordingsDir: recordingsFolder(launch),
     deleteRecording,
     onHistoryReturned: () => historyChanged(parts),
