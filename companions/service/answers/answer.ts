@@ -35,7 +35,9 @@ interface Draft<S extends Sentence> {
 
 type Way = <S extends Sentence>(readings: Reading<S>[], question: string) => Draft<S>
 
-const SOURCES = 12
+/** Nobody reads more; a narrower question finds the rest. */
+const MOST_POINTS = 20
+const SOURCES = MOST_POINTS
 
 /** What people ask for, by the words they use. What none of these is, is looked up in the text. */
 const WAYS: [asked: RegExp, way: Way][] = [
@@ -75,15 +77,17 @@ function written<S extends Sentence>(
   { lead, points, none, prose, more = [] }: Draft<S>,
   readings: Reading<S>[],
 ) {
-  const sources = [...new Set([...points.flatMap(({ said }) => said ?? []), ...more])].slice(0, SOURCES)
+  const shown = points.slice(0, MOST_POINTS)
+  const sources = [...new Set([...shown.flatMap(({ said }) => said ?? []), ...more])].slice(0, SOURCES)
   if (points.length === 0) return { answer: none, sources }
   const from = ({ said }: Point<S>) => {
     const title = readings.length > 1 && readings.find(({ sentences }) => sentences.includes(said!))?.title
     return title ? ` – ${title}` : ''
   }
   const text = prose
-    ? points.map(({ text }) => text).join(' ')
-    : points.map((point) => `- ${point.text}${from(point)}`).join('\n')
+    ? shown.map(({ text }) => text).join(' ')
+    : shown.map((point) => `- ${point.text}${from(point)}`).join('\n')
+  if (points.length > shown.length) lead = `${lead ?? ''} (${shown.length} of ${points.length})`.trim()
   return { answer: [lead, text].filter(Boolean).join('\n\n'), sources }
 }
 
@@ -295,7 +299,14 @@ export function followUp<S extends Sentence>(readings: Reading<S>[], from = ''):
   const known = new Set<Sentence>([...tasks, ...decisions].map(({ said }) => said))
   const points = telling(readings, 4).filter(({ said }) => !known.has(said!))
   const block = (heading: string, lines: string[]) =>
-    lines.length > 0 ? [`${heading}\n${lines.map((line) => `- ${line}`).join('\n')}`] : []
+    lines.length > 0
+      ? [
+          `${heading}\n${lines
+            .slice(0, MOST_POINTS)
+            .map((line) => `- ${line}`)
+            .join('\n')}`,
+        ]
+      : []
   const speakers = new Set(sentencesOf(readings).flatMap(({ speaker }) => speaker ?? []))
   const others = [...speakers].filter((speaker) => speaker !== 'You' && !isUnnamed(speaker))
   const title = readings[0]?.title

@@ -14,8 +14,18 @@ import type { Area } from '../server'
 import { meetingOf } from './meetings'
 import { type Note, type NoteReading, noteFor, notesFor, type Place, readingOf } from './readings'
 
-/** More notes than anybody's question is about; reading them all would hold everybody else up. */
-const MOST_NOTES = 300
+/** About fifty hours of talk: reading more at once would hold everybody else up. */
+const MOST_SENTENCES = 40_000
+
+function latest(notes: Note[]): NoteReading[] {
+  const readings: NoteReading[] = []
+  for (let count = 0; count < MOST_SENTENCES && readings.length < notes.length; ) {
+    const reading = readingOf(notes[readings.length]!)
+    readings.push(reading)
+    count += reading.sentences.length
+  }
+  return readings
+}
 
 /** Questions about one note, also while it is being recorded, and about all of them. */
 export const ask: Area = (service) => {
@@ -32,14 +42,14 @@ export const ask: Area = (service) => {
   service.route(
     'POST /v1/notes/ask',
     { body: AskAcrossQuestion, answer: AskAcrossAnswer },
-    ({ body: { question, timeZone, folderId }, caller }) => {
-      const all = notesFor(service, caller.workspaceId, caller.person.id)
+    async ({ body: { question, timeZone, folderId }, caller }) => {
+      const all = await notesFor(service, caller.workspaceId, caller.person.id)
       const filed = folderId ? all.filter((note) => note.folderId === folderId) : all
       const period = periodIn(question, service.now(), timeZone)
       const inTime = period
         ? filed.filter(({ place: { startedAt } }) => startedAt >= period.from && startedAt < period.to)
         : filed
-      const readings = inTime.slice(0, MOST_NOTES).map(readingOf)
+      const readings = latest(inTime)
       const counts = { notesRead: readings.length, notesTotal: all.length }
       if (readings.length === 0) {
         const where = `${period ? ` from ${period.name.replace(/^(?:on|in) /, '')}` : ''}${folderId ? ' in this folder' : ''}`

@@ -1,3 +1,4 @@
+import { setImmediate as otherWork } from 'node:timers/promises'
 import type { EnhancedLine, TranscriptLine } from '@ravvel/contract/notes'
 import { personOf } from '../accounts/me'
 import type { Reading } from '../answers/answer'
@@ -83,22 +84,25 @@ function withOwner(service: Service, note: Note, ownerId: string): Note {
   }
 }
 
-/** Every note of a workspace that the person may read, also one that none of their devices has synced yet. */
-export function notesFor(service: Service, workspaceId: string, personId: string): Note[] {
-  const rows = seenIn(service, workspaceId, personId, 'note')
+/**
+ * Every note of a workspace that the person may read, the latest first; also one that none of their devices has
+ * synced yet. Long transcripts take their time, and others are heard in between.
+ */
+export async function notesFor(service: Service, workspaceId: string, personId: string): Promise<Note[]> {
+  const notes: Note[] = []
+  for (const row of seenIn(service, workspaceId, personId, 'note')) {
+    const note = syncedNote(row)
+    notes.push(row.owner_id === personId ? note : withOwner(service, note, row.owner_id))
+    await otherWork()
+  }
   const meetings = service.db.all<MeetingRow>(
     `SELECT * FROM meeting WHERE person_id = ? AND workspace_id = ?
      AND id NOT IN (SELECT id FROM sync_row WHERE entity = 'note')`,
     personId,
     workspaceId,
   )
-  const synced = rows.map((row) => {
-    const note = syncedNote(row)
-    return row.owner_id === personId ? note : withOwner(service, note, row.owner_id)
-  })
-  return [...synced, ...meetings.map((meeting) => recordedNote(service, meeting))].sort(
-    (a, b) => b.place.startedAt - a.place.startedAt,
-  )
+  notes.push(...meetings.map((meeting) => recordedNote(service, meeting)))
+  return notes.sort((a, b) => b.place.startedAt - a.place.startedAt)
 }
 
 const recordedNote = (service: Service, meeting: MeetingRow): Note => ({

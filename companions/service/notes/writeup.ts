@@ -219,8 +219,9 @@ const under = (heading: string, lines: EnhancedLine[]): EnhancedLine[] =>
 /** The typed notes, each with the sentences that it was about. */
 function withWhatWasSaid(notes: EnhancedLine[], said: Said[], told: Set<Sentence>) {
   const about: Said[] = []
+  const saidAbout = finderIn(said)
   const lines = notes.flatMap((note): EnhancedLine[] => {
-    const more = note.kind === 'heading' ? [] : saidAbout(note.text, said, told)
+    const more = note.kind === 'heading' ? [] : saidAbout(note.text, told)
     for (const it of more) told.add(it)
     about.push(...more)
     return [note, ...more.map(({ text }) => ({ ...bullet(plain(text)), kind: 'subbullet' as const }))]
@@ -305,16 +306,27 @@ function typedIn(typed: string): EnhancedLine[] {
   })
 }
 
-/** At most two sentences that a typed line was about. */
-function saidAbout(note: string, said: Said[], used: Set<Sentence>): Said[] {
-  const subjects = new Set(subjectsOf(note))
-  const common = (text: string) => new Set(subjectsOf(text).filter((it) => subjects.has(it))).size
-  const needed = Math.ceil(subjects.size / 2)
-  return said
-    .filter((it) => !used.has(it) && !isSmallTalk(it.text) && needed > 0 && common(it.text) >= needed)
-    .sort((a, b) => common(b.text) - common(a.text))
-    .slice(0, 2)
-    .sort((a, b) => a.source.startMs - b.source.startMs)
+/** Finds at most two sentences that a typed line was about. */
+function finderIn(said: Said[]): (note: string, told: Set<Sentence>) => Said[] {
+  const bySubject = new Map<string, Said[]>()
+  for (const it of said.filter(({ text }) => !isSmallTalk(text)))
+    for (const subject of new Set(subjectsOf(it.text))) {
+      const known = bySubject.get(subject)
+      if (known) known.push(it)
+      else bySubject.set(subject, [it])
+    }
+  return (note, told) => {
+    const subjects = new Set(subjectsOf(note))
+    const common = new Map<Said, number>()
+    for (const it of [...subjects].flatMap((subject) => bySubject.get(subject) ?? []))
+      if (!told.has(it)) common.set(it, (common.get(it) ?? 0) + 1)
+    return [...common]
+      .filter(([, count]) => count >= subjects.size / 2)
+      .sort(([, a], [, b]) => b - a)
+      .slice(0, 2)
+      .map(([it]) => it)
+      .sort((a, b) => a.source.startMs - b.source.startMs)
+  }
 }
 
 const plain = (text: string): string =>
