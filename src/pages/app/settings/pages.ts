@@ -2,7 +2,9 @@ import type { ComponentType } from 'react'
 import type { App } from '../app'
 import { DevicesPage } from './devices-page'
 import { LanguagesPage } from './languages-page'
+import { MeetingsPage } from './meetings-page'
 import { MicrophonePage } from './microphone-page'
+import { NotificationsPage } from './notifications-page'
 import type { SettingsPageName } from './place'
 import { ShortcutsPage } from './shortcuts-page'
 
@@ -17,5 +19,7 @@ export const SETTINGS_PAGES: Partial<Record<SettingsPageName, ComponentType<Sett
   shortcuts: ShortcutsPage,
   microphone: MicrophonePage,
   languages: LanguagesPage,
+  notifications: NotificationsPage,
+  meetings: MeetingsPage,
   devices: DevicesPage,
 }

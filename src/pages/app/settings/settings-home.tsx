@@ -1,7 +1,9 @@
+import { useEffect } from 'react'
 import { t } from '../../../shared/i18n'
 import type { PublicSettings, SettingsPatch } from '../../../shared/records/settings'
 import { ravvel } from '../../kit/bridge'
 import { Button } from '../../kit/controls'
+import { catchFocus } from '../../kit/focus'
 import { applyAccent } from '../../kit/follow'
 import { Icon } from '../../kit/icons'
 import { useLive } from '../../kit/live'
@@ -11,15 +13,21 @@ import { useSettings } from '../../kit/use-settings'
 import { Appearance, General } from './list-controls'
 import { pageValue, type ShownSettings } from './page-values'
 import type { SettingsPageProps } from './pages'
-import { SETTINGS_GROUPS, type SettingsGroup } from './place'
+import { SETTINGS_GROUPS, type SettingsGroup, type SettingsPageName } from './place'
 import { connectedTools } from './tools'
 import { useMicrophones } from './use-microphones'
 
+interface Props extends SettingsPageProps {
+  /** The page that the person last had open. */
+  cameFrom: SettingsPageName | null
+}
+
 /** Every page of Settings with its value, and the settings that need no page of their own. */
-export function SettingsHome({ app, open }: SettingsPageProps) {
+export function SettingsHome({ app, open, cameFrom }: Props) {
   const { value: settings, save } = useSettings()
   const shown = useShownSettings(app.account, settings)
   const permission = usePermissionNotice()
+  useWayBack(cameFrom, shown !== null)
   if (!shown || !settings) return <div className="settings-column" />
 
   const change = (patch: SettingsPatch) => {
@@ -69,6 +77,16 @@ export function SettingsHome({ app, open }: SettingsPageProps) {
       {group(about)}
     </div>
   )
+}
+
+/** Whoever comes back to the list finds the row that they opened. */
+function useWayBack(cameFrom: SettingsPageName | null, isDrawn: boolean): void {
+  useEffect(() => {
+    const row = document.querySelector<HTMLElement>(`[data-test="set-${cameFrom}"]`)
+    if (!isDrawn || !row) return
+    row.scrollIntoView({ block: 'center' })
+    catchFocus(row)
+  }, [cameFrom, isDrawn])
 }
 
 /** What the list's values are made of; each is asked for once more whenever it may have changed. */

@@ -1,7 +1,7 @@
 import './settings.css'
 import { useEffect, useRef } from 'react'
 import { t } from '../../../shared/i18n'
-import { catchFocus, useCaughtFocus } from '../../kit/focus'
+import { useCaughtFocus } from '../../kit/focus'
 import type { ScreenProps } from '../app'
 import { Crumbs, Frame } from '../frame'
 import { SETTINGS_PAGES, type SettingsPageProps } from './pages'
@@ -11,7 +11,10 @@ import { SettingsHome } from './settings-home'
 export function SettingsScreen({ app, place, move }: ScreenProps<SettingsPlace>) {
   const page = settingsPageOf(place)
   const open = (sub: SettingsPageName) => move({ sub })
-  useWayBack(page)
+  const last = useRef(page)
+  useEffect(() => {
+    if (page) last.current = page
+  }, [page])
   const title = page && t(`settings.title.${page}`)
   return (
     // Each page begins at its top.
@@ -24,7 +27,11 @@ export function SettingsScreen({ app, place, move }: ScreenProps<SettingsPlace>)
         title && <Crumbs back={t('shell.nav.settings')} onBack={() => move({ sub: null })} title={title} />
       }
     >
-      {page ? <SettingsPage app={app} open={open} page={page} /> : <SettingsHome app={app} open={open} />}
+      {page ? (
+        <SettingsPage app={app} open={open} page={page} />
+      ) : (
+        <SettingsHome app={app} open={open} cameFrom={last.current} />
+      )}
     </Frame>
   )
 }
@@ -40,17 +47,4 @@ function SettingsPage({ page, ...props }: SettingsPageProps & { page: SettingsPa
       <div className="settings-column">{Content && <Content {...props} />}</div>
     </div>
   )
-}
-
-/** Whoever comes back to the list finds the row that they opened. */
-function useWayBack(page: SettingsPageName | null): void {
-  const last = useRef(page)
-  useEffect(() => {
-    const from = last.current
-    last.current = page
-    if (page || !from) return
-    const row = document.querySelector<HTMLElement>(`[data-test="set-${from}"]`)
-    row?.scrollIntoView({ block: 'center' })
-    catchFocus(row)
-  }, [page])
 }

@@ -1,0 +1,157 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
+import { type RunningApp, startApp } from './control'
+
+// Called by their names, the right keys bring the left ones along.
+const RIGHT_ALT = '108'
+const RIGHT_SHIFT = '62'
+/** The machine may be busy with other tests. */
+const PATIENCE = { timeout: 20_000 }
+
+const missing = missingPrograms(['xclip', 'setxkbmap'])
+if (missing.length > 0) console.warn(`Settings are not tested: ${missing.join(', ')} not installed`)
+
+describe.skipIf(missing.length > 0)('Settings', () => {
+  let desktop: VirtualDesktop
+  let app: RunningApp
+
+  const press = (keys: string) => desktop.run('xdotool', 'key', '--delay', '40', ...keys.split(' '))
+  const click = async (test: string) => {
+    await app.waitFor('app', `!!document.querySelector('[data-test="${test}"]:not(:disabled)')`)
+    await app.eval('app', `document.querySelector('[data-test="${test}"]').click()`)
+  }
+  const text = (test: string) =>
+    app.eval<string | null>('app', `document.querySelector('[data-test="${test}"]')?.textContent ?? null`)
+  const watched = async () =>
+    Object.fromEntries((await app.state()).shortcuts.map(({ name, ...spec }) => [name, spec]))
+  const barIs = (phase: string) =>
+    expect.poll(async () => (await app.state()).bar.phase, PATIENCE).toBe(phase)
+
+  /** Waits until a dictation has begun, and ends it. */
+  async function cancelled(): Promise<void> {
+    await barIs('listening')
+    await app.eval('bar', `ravvel.bar.act('cancel')`)
+    await barIs('ready')
+  }
+
+  async function open(page: string): Promise<void> {
+    await app.openApp('settings', { sub: page })
+    await app.waitFor('app', `!!document.querySelector('[data-test="page-${page}"] section')`)
+    await app.inMain(`
+      const window = electron.BrowserWindow.getAllWindows().find((it) => it.webContents.getURL().includes('/app/'))
+      window.show()
+      window.focus()
+    `)
+    await app.waitFor('app', 'document.hasFocus()')
+  }
+
+  beforeAll(async () => {
+    desktop = await VirtualDesktop.start()
+    app = await startApp({ desktop })
+    await app.logged(/hotkey tap active/)
+  })
+  afterAll(async () => {
+    await app?.quit()
+    await desktop?.close()
+  })
+
+  it('gives the helper the keys that were pressed for each row, and says why some can’t be had', async () => {
+    await open('shortcuts')
+    const record = async (row: string, keys: string) => {
+      await click(`shortcut-change-${row}`)
+      await app.waitFor('app', `!!document.querySelector('[data-test="shortcut-rec"]')`)
+      await press(keys)
+    }
+    const done = () => expect.poll(() => text('shortcut-rec'), PATIENCE).toBeNull()
+
+    await record('edit', 'ctrl+c')
+    await expect.poll(() => text('shortcut-problem')).toBe('Ctrl C already copies on Linux. Pick other keys.')
+    await press('ctrl+Delete')
+    await expect.poll(() => text('shortcut-problem')).toContain('can’t watch Ctrl Del')
+    await press(`${RIGHT_ALT}+l`)
+    await expect.poll(() => text('shortcut-problem')).toContain('already starts Listen')
+    await press('ctrl+shift+e')
+    await done()
+    for (const [row, keys] of Object.entries({
+      translate: 'ctrl+alt',
+      listen: `${RIGHT_ALT}+k`,
+      ask: 'alt+shift+j',
+    })) {
+      await record(row, keys)
+      await done()
+    }
+    await expect.poll(watched, PATIENCE).toEqual({
+      edit: { keyCode: 69, modifiers: ['control', 'shift'] },
+      translate: { modifiers: ['control', 'alt'] },
+      listen: { keyCode: 75, modifiers: ['rightAlt'] },
+      ask: { keyCode: 74, modifiers: ['alt', 'shift'] },
+    })
+
+    await record('handsfree', 'x')
+    await expect.poll(() => text('shortcut-problem')).toContain('Press Ctrl + Super, Right Alt')
+    await press(RIGHT_SHIFT)
+    await done()
+    expect((await app.settings()).hotkey).toBe('rightShift')
+    await record('dictate', 'ctrl+super')
+    await done()
+    expect((await app.settings()).hotkey).toBe('ctrlSuper')
+    await record('dictate', 'Escape')
+    await done()
+
+    await click('shortcut-defaults')
+    await expect
+      .poll(async () => (await watched()).edit, PATIENCE)
+      .toEqual({ keyCode: 69, modifiers: ['rightAlt'] })
+    await press(RIGHT_ALT)
+    await cancelled()
+  })
+
+  it('moves a shortcut off a letter that AltGr types, and says so', async () => {
+    await open('shortcuts')
+    await desktop.run('setxkbmap', 'de')
+    await expect.poll(() => text('shortcut-moved-edit'), PATIENCE).toContain('AltGr + E types €')
+    await desktop.run('setxkbmap', 'us')
+  })
+
+  it('dictates with the mouse button that was chosen', async () => {
+    await open('shortcuts')
+    await click('mouse-button-back')
+    await app.waitFor(
+      'app',
+      `!!document.querySelector('[data-test="mouse-button-back"][aria-checked="true"]')`,
+    )
+    await desktop.run('xdotool', 'click', '8')
+    await cancelled()
+  })
+
+  it('shows whether the microphone hears a voice, and gives it back when it is unplugged or the page left', async () => {
+    await open('microphone')
+    const level = () =>
+      app.eval<number>(
+        'app',
+        `Number(document.querySelector('[role="meter"]').getAttribute('aria-valuenow'))`,
+      )
+    await click('mic-test-action')
+    await expect.poll(() => text('mic-test-hint'), PATIENCE).toContain('Speak normally')
+    await press(RIGHT_ALT)
+    await barIs('ready')
+    const said = desktop.speak('One two three four five six seven eight nine ten.')
+    await expect.poll(level, { ...PATIENCE, interval: 50 }).toBeGreaterThan(30)
+    await said
+    await expect.poll(level, PATIENCE).toBe(0)
+    await desktop.unplugMicrophone()
+    await expect.poll(() => text('mic-test-hint'), PATIENCE).toContain('This microphone is unavailable')
+    await desktop.plugInMicrophone()
+
+    await click('mic-test-action')
+    await expect.poll(() => text('mic-test-hint'), PATIENCE).toContain('Speak normally')
+    await app.openApp('history')
+    // Another test can begin once this one is over.
+    const another = `'${'0'.repeat(36)}'`
+    const begin = () => app.eval('app', `ravvel.settings.micTestStart(${another})`)
+    await expect.poll(begin, PATIENCE).toBeNull()
+    await app.eval('app', `ravvel.settings.micTestStop(${another})`)
+    await press(RIGHT_ALT)
+    await cancelled()
+  })
+})
