@@ -1,4 +1,4 @@
-import type { Sentence } from './sentences'
+import { type Sentence, subjectsOf } from './sentences'
 
 /** Something that a person took on, or was asked to do. */
 export interface Task<S extends Sentence = Sentence> {
@@ -79,10 +79,10 @@ const listenerOf = (speaker: string | undefined, speakers: string[]): string | n
 
 export function tasksIn<S extends Sentence>(sentences: S[]): Task<S>[] {
   const speakers = [...new Set(sentences.flatMap(({ speaker }) => speaker ?? []))]
-  const tasks = sentences.flatMap((said): Task<S>[] => {
-    const text = said.text.replace(OPENING, (start) => (start.length < said.text.length ? '' : start))
+  const tasks = sentences.flatMap((said, at): Task<S>[] => {
+    const spoken = said.text.replace(OPENING, (start) => (start.length < said.text.length ? '' : start))
     for (const { said: pattern, owner } of TASKS) {
-      const found = pattern.exec(capital(text))?.groups
+      const found = pattern.exec(capital(spoken))?.groups
       if (!found?.task || (owner === 'named' && NO_NAMES.has(found.name!))) continue
       const owners = {
         speaker: said.speaker ?? 'You',
@@ -90,12 +90,17 @@ export function tasksIn<S extends Sentence>(sentences: S[]): Task<S>[] {
         named: found.name!,
         nobody: null,
       }
-      return [{ text: asNote(found.task, said.speaker), words: found.task, owner: owners[owner], said }]
+      const text = asNote(found.task, said.speaker) + contextOf(found.task, sentences[at - 1])
+      return [{ text, words: found.task, owner: owners[owner], said }]
     }
     return []
   })
   return withoutRepeats(tasks)
 }
+
+/** "Ask them" says nothing without the sentence before it. */
+const contextOf = (task: string, before: Sentence | undefined): string =>
+  before && subjectsOf(task).length === 0 ? `: “${before.text.replace(/[.]$/, '')}”` : ''
 
 export function decisionsIn<S extends Sentence>(sentences: S[]): Decision<S>[] {
   const decisions = sentences.flatMap((said): Decision<S>[] => {

@@ -47,7 +47,9 @@ const SPECIFIC =
   /\d|\b(?:one|two|three|four|five|six|seven|eight|nine|ten|twenty|thirty|fifty|hundred|thousand|million|percent|dollars?|euros?|pounds?|january|february|march|april|june|july|august|september|october|november|december|monday|tuesday|wednesday|thursday|friday|tomorrow|quarter|deadline)\b/gi
 const SPECIFIC_WORD = new RegExp(SPECIFIC.source, 'i')
 
-export const isSmallTalk = (text: string): boolean => SMALL_TALK.test(text)
+/** A few polite words may stand before something that matters. */
+export const isSmallTalk = (text: string): boolean =>
+  SMALL_TALK.test(text) && (/\bweather\b/i.test(text) || subjectsOf(text).length < 4)
 
 /** The two words that these sentences use more than the rest of their text does. */
 export function topicOf(sentences: Sentence[], all: Sentence[] = sentences): string {

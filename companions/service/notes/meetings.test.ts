@@ -2,7 +2,7 @@ import { EnhanceTemplateId, type Meeting, type Speaker } from '@ravvel/contract/
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Someone } from '../accounts/testing'
 import { withoutEcho } from './hearing'
-import { Meetings } from './testing'
+import { Meetings, sound } from './testing'
 import { writeUp } from './writeup'
 
 let meetings: Meetings
@@ -41,6 +41,39 @@ describe('a recording', () => {
     const again = await meetings.say(anna, id, 1, 5000, '> Something else.')
     expect(again).toMatchObject({ duplicate: true, silent: { you: true, them: false } })
     expect(again.lines).toHaveLength(2)
+  })
+
+  it('keeps a sentence whole that goes on in the next chunk', async () => {
+    const id = await meetings.record(anna, [])
+    const send = (index: number, startMs: number, noiseMs: number, pauseMs: number, text?: string) =>
+      meetings.send(anna, { id, index, startMs, sound: sound(noiseMs, pauseMs), text })
+    expect(await send(0, 0, 3000, 0, 'We decided to.')).toMatchObject({ lines: [], silent: { you: false } })
+    const { lines } = await send(1, 3000, 2000, 1500, 'We decided to launch.')
+    expect(lines).toMatchObject([{ text: 'We decided to launch.', startMs: 0, chunk: 1 }])
+    // Nobody says more, so the end is heard when the meeting is written up.
+    expect(await send(2, 6500, 2000, 0)).toMatchObject({ lines: [] })
+    expect((await anna.call<Meeting>(`GET /v1/notes/${id}`)).transcript).toHaveLength(1)
+    meetings.hears('See you.')
+    const { transcript } = await anna.call<Meeting>(`POST /v1/notes/${id}/finish`, {
+      chunkCount: 3,
+      typedNotes: '',
+      endedAt: meetings.service.now(),
+    })
+    expect(transcript.map(({ text }) => text)).toEqual(['We decided to launch.', 'See you.'])
+  })
+
+  it('asks once for a chunk that is lost, and then does without it', async () => {
+    const id = await meetings.record(anna, [])
+    await meetings.say(anna, id, 0, 0, 'First.')
+    await meetings.say(anna, id, 2, 6000, 'Third.')
+    const enhance = () => anna.refusal(`POST /v1/notes/${id}/enhance`, {})
+    expect(await enhance()).toBe('409 missing_chunks')
+    const response = await fetch(`${meetings.service.address}/v1/notes/${id}/enhance`, {
+      method: 'POST',
+      headers: anna.headers,
+      body: '{}',
+    })
+    expect(await response.text()).toContain('event: done')
   })
 
   it('leaves out what the microphone heard of the loudspeaker', () => {

@@ -35,12 +35,22 @@ export function wav(you: Int16Array, them: Int16Array): Buffer {
 const silence = (ms: number) => new Int16Array((ms * RATE) / 1000)
 const noise = (ms: number) => silence(ms).map((_, at) => (at % 40 < 20 ? 6000 : -6000))
 
-/** Two seconds of noise for each sentence, and a pause at the end. */
-const voice = (sentences: number) => {
-  const said = noise(sentences * SENTENCE_MS)
-  const all = silence(sentences * SENTENCE_MS + 1000)
-  all.set(said)
+/** Noise, and a pause after it. */
+export function sound(noiseMs: number, pauseMs = 0): Int16Array {
+  const all = silence(noiseMs + pauseMs)
+  all.set(noise(noiseMs))
   return all
+}
+
+const voice = (sentences: number) => sound(sentences * SENTENCE_MS, 1000)
+
+interface Chunk {
+  id: string
+  index: number
+  startMs: number
+  speaker?: Speaker
+  sound: Int16Array
+  text?: string
 }
 
 /** A service that hears whatever the test says next, and a person with their meetings. */
@@ -86,9 +96,18 @@ export class Meetings {
   say(who: Someone, id: string, index: number, startMs: number, line: string): Promise<ChunkResult> {
     const speaker: Speaker = line.startsWith('> ') ? 'Them' : 'You'
     const text = line.replace(/^> /, '')
-    // A chunk that came before is never heard.
-    this.next.splice(0, this.next.length, text)
     const sound = voice(text.split(/(?<=[.?!]) /).length)
+    return this.send(who, { id, index, startMs, speaker, sound, text })
+  }
+
+  /** What is understood next. A chunk that came before is never heard, and leaves its words behind. */
+  hears(text: string): void {
+    this.next.splice(0, this.next.length, text)
+  }
+
+  /** Sends one chunk in which one side is heard. `text` is what the service will understand. */
+  send(who: Someone, { id, index, startMs, speaker = 'You', sound, text = '' }: Chunk): Promise<ChunkResult> {
+    this.hears(text)
     const quiet = new Int16Array(sound.length)
     return who.call(
       `PUT /v1/notes/${id}/chunks/${index}`,
