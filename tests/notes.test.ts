@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import type { NoteShareState } from '@ravvel/contract/notes'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
 import type { StartNoteAnswer } from '../src/shared/records/meeting'
@@ -99,6 +100,53 @@ describe.skipIf(missing.length > 0)('a meeting', { timeout: 120_000 }, () => {
       counts: { all: 1, meetings: 1 },
     })
     await expect.poll(() => app.inMain(`return ${BOUNDS}`), PATIENCE).toEqual(before)
+  })
+
+  it('is asked about, shared, named, filed and deleted', async () => {
+    const id = await start('Budget')
+    await expect.poll(async () => (await note(id))?.transcript.length, PATIENCE).toBe(4)
+    await ask('notes.stop')
+    await finished(id)
+
+    expect(await ask('notes.ask', id, 'When do we meet?')).toMatchObject({
+      ok: true,
+      answer: { sources: [{ quote: MINE[0] }] },
+    })
+    expect(await ask('notes.askAll', 'When do we meet?')).toMatchObject({ ok: true })
+    expect(await ask('notes.followUpEmail', id)).toMatchObject({
+      ok: true,
+      draft: { body: expect.any(String) },
+    })
+
+    const shared = await ask<{ share: NoteShareState }>('notes.updateShare', id, { visibility: 'public' })
+    expect((await fetch(shared.share.url)).status).toBe(200)
+    expect(await ask('notes.updateShare', id, { visibility: 'private' })).toMatchObject({ ok: true })
+    expect((await fetch(shared.share.url)).ok).toBe(false)
+
+    const { speakers } = (await note(id))!
+    expect(await ask('notes.nameVoice', id, speakers![0]!.id, 'Ben')).toEqual({ ok: true })
+    expect((await note(id))!.transcript.map(({ label }) => label)).toContain('Ben')
+    expect(await ask('notes.move', id, 'Money')).toEqual({ ok: true })
+    expect(await ask('notes.page', { query: 'budget' })).toMatchObject({ rows: [{ id, folder: 'Money' }] })
+
+    expect(await ask('notes.remove', id)).toEqual({ ok: true })
+    expect(await note(id)).toBeNull()
+  })
+
+  it('isn’t needed for a note: one is typed and spoken', async () => {
+    const quick = (await ask<LocalNote | null>('notes.createQuickNote', { typed: 'Milk. And bread.' }))!
+    expect(quick.title).toBe('Milk')
+    await app.command('sourceFile', { path: join(desktop.folder, 'mine.wav'), pace: 4 })
+    await app.eval(
+      'app',
+      'window.spoken = []; ravvel.notes.onQuickDictation((it) => spoken.push(it.phase)); true',
+    )
+    expect(await ask('notes.startQuickDictation', quick.id)).toEqual({ ok: true, id: quick.id })
+    await expect.poll(async () => (await app.state()).bar.phase, PATIENCE).toBe('listening')
+    await pause(2000)
+    await ask('notes.stopQuickDictation')
+    await app.waitFor('app', `spoken.at(-1) === 'idle'`, PATIENCE.timeout)
+    expect((await note(quick.id))!.typed).toMatch(/^Milk\. And bread\.\n\nWe decided to meet on Friday\./)
   })
 
   const drills: Record<string, (id: string) => Promise<unknown>> = {

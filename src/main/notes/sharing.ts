@@ -11,6 +11,7 @@ import { titleOf } from '../../shared/notes/titles'
 import { effectiveShareVisibility, shareUrlOf, writeupText } from '../../shared/notes/writeup'
 import type { LocalNote } from '../../shared/records/notes'
 import type { Refusal, Result } from '../../shared/records/result'
+import { sentenceFor } from '../account/sentences'
 import { messageOf } from '../message-of'
 import { isEnhanceFallbackError, type NotesApi, notesSentence, TYPED_LENGTH } from './api'
 import type { MeetingController } from './meeting'
@@ -136,7 +137,7 @@ export class NoteSharing {
 
   /** A note that the service keeps isn't deleted here either: its link would still open. */
   async remove(id: string): Promise<Result> {
-    const { api, store, uploads, meeting, changed, removeRecording } = this.deps
+    const { api, store, uploads, meeting, changed, removeRecording, log } = this.deps
     if (!store.get(id)) return { ok: true }
     if (meeting.current === id) await meeting.stop({ deferEnhance: true })
     uploads.abort(id)
@@ -144,11 +145,12 @@ export class NoteSharing {
     meeting.dismissAutoStopped(id)
     const note = store.get(id)
     try {
-      if (note?.created) await api.remove(id, note.workspaceId)
+      if (note && isAtService(note)) await api.remove(id, note.workspaceId)
     } catch (error) {
       if (!isGone(error)) {
+        log(`note ${id} isn’t deleted: ${messageOf(error)}`)
         void uploads.pump(id)
-        return this.refused('remove', id, error)
+        return { ok: false, message: sentenceFor(error) }
       }
     }
     store.remove(id)
@@ -188,6 +190,10 @@ export class NoteSharing {
     return { ok: false, message: notesSentence(error) }
   }
 }
+
+/** A note that was only typed is nothing but a row, which sync deletes. */
+const isAtService = ({ created, recordedMs, shareToken }: LocalNote): boolean =>
+  created && (recordedMs > 0 || !!shareToken)
 
 const isGone = (error: unknown): boolean =>
   error instanceof AccountFailure && [404, 410].includes(error.status)

@@ -270,11 +270,19 @@ export function wireNotes(parts: Parts): Notes {
 
 /** The note calls of the open file, for the workspace of the moment. */
 function notesCore({ store, refreshes }: Parts): () => NotesCore | null {
+  let last: { handle: object; workspaceId: string; core: NotesCore } | null = null
   return () => {
     const opened = store.listen()
-    if (!opened || store.personId === null) return null
-    const core = { ...opened.handle, personId: store.personId, scope: opened.scope() }
-    return wrapNotesCoreForSync(core, refreshes.wrote)
+    const { personId } = store
+    if (!opened || personId === null) return null
+    const { handle } = opened
+    const scope = opened.scope()
+    const { workspaceId } = scope
+    if (last?.handle !== handle || last.workspaceId !== workspaceId || last.core.personId !== personId) {
+      const core = wrapNotesCoreForSync({ ...handle, personId, scope }, refreshes.wrote)
+      last = { handle, workspaceId, core }
+    }
+    return last.core
   }
 }
 

@@ -298,7 +298,7 @@ export default {
     'The other people are not being recorded: check that the call plays through this PC’s speakers or headphones.',
   'notes.meeting.lane.systemStopped': 'The other people stopped being recorded. The microphone still is.',
   'notes.meeting.stopped.interrupted':
-    'Recording stopped because it could not be saved. What was recorded so far is kept.',
+    'Recording stopped, perhaps because the disk is full. What was recorded so far is kept.',
   'notes.meeting.stopped.longest':
     'Recording stopped because it reached the longest possible length. Start a new note to go on.',
   'notes.menu.ariaLabel': 'Note menu',
