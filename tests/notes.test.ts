@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -150,11 +150,16 @@ describe.skipIf(missing.length > 0)('a meeting', { timeout: 120_000 }, () => {
   })
 
   const drills: Record<string, (id: string) => Promise<unknown>> = {
-    'the service is gone, and comes back': async () => {
-      await service.stop('SIGKILL')
+    'the service refuses, is gone, comes back, and breaks off': async () => {
+      await service.fault({
+        route: 'POST /v1/notes',
+        refuse: { code: 'internal', message: 'no', status: 500 },
+      })
       await listen()
+      await service.stop('SIGKILL')
       await ask('notes.stop')
       await service.start()
+      await service.fault({ route: 'POST /v1/notes/:id/enhance', cutAfterBytes: 300 })
     },
     'the helper is killed': async () => {
       await listen()
@@ -175,6 +180,19 @@ describe.skipIf(missing.length > 0)('a meeting', { timeout: 120_000 }, () => {
       await listen()
       await app.quit()
       await open()
+    },
+    'the computer sleeps': async () => {
+      await listen()
+      await app.inMain(`electron.powerMonitor.emit('suspend')`)
+      await pause(3000)
+      expect(await ask('notes.current')).toBeNull()
+      await app.inMain(`electron.powerMonitor.emit('resume')`)
+    },
+    'the disk is full': async (id) => {
+      // Whatever is written there finds no space.
+      symlinkSync('/dev/full', join(dataDir, 'meetings', id, 'm2.wav'))
+      await app.eval('app', 'window.stopped = []; ravvel.notes.onAutoStopped((it) => stopped.push(it)); true')
+      await app.waitFor('app', `stopped.some((it) => it?.reason === 'interrupted')`, PATIENCE.timeout)
     },
     'somebody else signs in': async () => {
       await listen()
