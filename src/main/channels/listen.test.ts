@@ -18,7 +18,13 @@ async function open(answers: Service['answers'] = {}, deps = {}) {
   engine = openForTest(core, service.url, deps)
   const setVoice = vi.fn(async () => {})
   const listen = { ...engine, reader: null, followPlayback() {}, asked: [] }
-  const channels = listenAnswers({ listen, setVoice, windows: { app: null }, log() {} }) as unknown as Loose
+  const channels = listenAnswers({
+    listen,
+    setVoice,
+    windows: { app: null },
+    launch: { testing: false },
+    log() {},
+  }) as unknown as Loose
   return { setVoice, ask: (name: string, ...given: unknown[]) => channels[name]!(null, ...given) }
 }
 afterEach(() => {

@@ -15,6 +15,7 @@ export interface ListenChannelDeps {
   windows: Pick<OpenWindows, 'app'>
   /** Which voice reads is one of the person's settings. */
   setVoice(voice: string): Promise<void>
+  launch: { testing: boolean }
   log(line: string): void
 }
 
@@ -31,7 +32,7 @@ const place = (value: unknown): number =>
 
 const itemGone = (): Refusal => ({ ok: false, message: t('main.listen.itemGone') })
 
-export function listenAnswers({ listen, setVoice, log }: ListenChannelDeps) {
+export function listenAnswers({ listen, setVoice, launch, log }: ListenChannelDeps) {
   const { api, books, voices, library, sounds, stream, downloads, previews } = listen
   const voiceOr = (voice: unknown): string => (isValidVoiceId(voice) ? voice.trim() : voices.current())
 
@@ -82,8 +83,7 @@ export function listenAnswers({ listen, setVoice, log }: ListenChannelDeps) {
           : api.addText(linkOrText, undefined, voices.current()),
       )
     },
-    listenAddPdf: (_asker, name, bytes) =>
-      add('pdf', () => api.addPdf(bytes, text(name), voices.current()), fileSentenceOf),
+    listenAddPdf: (_asker, name, bytes) => add('pdf', () => api.addPdf(bytes, text(name), voices.current())),
     listenAddFile: (_asker, name, bytes) =>
       add('file', () => api.addFile(bytes, text(name), voices.current()), fileSentenceOf),
     listenAddNote: (_asker, id) => add('note', () => api.addNote(text(id), voices.current())),
@@ -131,9 +131,13 @@ export function listenAnswers({ listen, setVoice, log }: ListenChannelDeps) {
     async listenAudio(_asker, chunkId, voice, next) {
       if (!isSound(chunkId, voiceOr(voice))) return { ok: false, message: t('listen.error.generic') }
       const following = Array.isArray(next) ? next.filter(Boolean).slice(0, MOST_NEXT) : []
+      const start = Date.now()
       try {
         const answer = await sounds.fetch(chunkId, voiceOr(voice), following)
-        return new Uint8Array(await answer.arrayBuffer())
+        const bytes = new Uint8Array(await answer.arrayBuffer())
+        const took = `${bytes.length} bytes in ${Date.now() - start} ms`
+        if (launch.testing) log(`listen audio ${chunkId.slice(0, 8)}: ${took}`)
+        return bytes
       } catch (error) {
         return refused(`audio ${chunkId.slice(0, 8)}`, error)
       }

@@ -8,7 +8,7 @@ import type { ListenPlayback } from '../../shared/records/listen'
 import { push } from '../channels'
 import { type ListenEngine, openListen } from '../listen/engine'
 import { registerListenProtocol } from '../listen/listen-scheme'
-import { fileSentenceOf } from '../listen/sentences'
+import { sentenceOf } from '../listen/sentences'
 import {
   buildListenItems,
   copiedLinkOf,
@@ -87,7 +87,7 @@ export async function openPdf(parts: Parts, path: string): Promise<void> {
     const { id } = await library.add(async () => api.addPdf(await readFile(path), name, voices.current()))
     open(id)
   } catch (error) {
-    log(`opening a PDF failed: ${fileSentenceOf(error)}`)
+    log(`opening a PDF failed: ${sentenceOf(error)}`)
     open()
   }
 }
