@@ -2,6 +2,8 @@ import { mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { parseArgs } from 'node:util'
+import { read } from './reading/eye'
+import { READ } from './reading/reader'
 import { startService } from './server'
 import { speak } from './speaking/mouth'
 import { SPEAK } from './speaking/speaker'
@@ -41,6 +43,7 @@ async function main(): Promise<void> {
 
 if (process.argv.includes(LISTEN)) void listen()
 else if (process.argv.includes(SPEAK)) speak()
+else if (process.argv.includes(READ)) read()
 else
   main().catch((error: NodeJS.ErrnoException) => {
     console.error(

@@ -49,19 +49,24 @@ export interface Reading {
 }
 
 /** Decides who reads a text, or refuses a language that nobody here speaks. */
-export async function readingOf(
+export const readingOf = async (
   call: Pick<Call, 'header' | 'query'>,
   text: string,
-  wanted = call.query.get('voice'),
-): Promise<Reading> {
-  const language = await languageOf(text)
+  wanted?: string | null,
+): Promise<Reading> => readingIn(await languageOf(text), call, wanted)
+
+export function readingIn(
+  language: string,
+  { header, query }: Pick<Call, 'header' | 'query'>,
+  wanted = query.get('voice'),
+): Reading {
   const voice = voiceFor(language, wanted)
   if (voice) return { voice, terms: { language } }
-  const engines = call.header(LISTEN_ENGINES_HEADER)?.split(',') ?? []
+  const engines = header(LISTEN_ENGINES_HEADER)?.split(',') ?? []
   if (!isServiceLanguage(language) && engines.some((it) => it.trim() === 'device'))
     return { voice: null, terms: { language, engine: 'device' } }
   const name = new Intl.DisplayNames('en', { type: 'language' }).of(language)
-  return refuse('unsupported_format', `Listen has no voice for ${name} here`, { reason: 'language' })
+  return refuse('unsupported_format', `Listen has no voice for ${name} here.`, { reason: 'language' })
 }
 
 export const minutesOf = (words: number, language: string): number =>
@@ -77,7 +82,7 @@ export function chunksOf(
 ): ListenChunk[] {
   const spans = spansOf(text)
   if (spans.length === 0)
-    refuse('unsupported_format', 'There are no words to read in this text', { reason: 'not_readable' })
+    refuse('unsupported_format', 'There are no words to read there.', { reason: 'not_readable' })
   db.write(() => {
     db.run('DELETE FROM listen_chunk WHERE asked_at < ?', now() - KEPT_MS)
     for (const { start, end } of spans) {

@@ -1,0 +1,33 @@
+import { iconOf } from '../reading/icons'
+import { Web } from '../reading/web'
+import { refuse } from '../refusal'
+import { bytes } from '../router'
+import type { Area } from '../server'
+
+const PAGE_BYTES = 4 * 1024 * 1024
+const ICON_BYTES = 512 * 1024
+
+/** The icons of sites, so that no site learns who has its pages in their list. */
+export const sites: Area = ({ route }) => {
+  const web = new Web()
+  const icons = new Map<string, Promise<{ type: string; bytes: Buffer }>>()
+
+  async function iconFor(host: string) {
+    const address = `https://${host}/`
+    const page = await web.get(address, PAGE_BYTES).catch(() => ({ address, bytes: Buffer.alloc(0) }))
+    const icon = await web.get(iconOf(page.bytes.toString(), page.address), ICON_BYTES)
+    if (!icon.type.startsWith('image/')) refuse('not_found', 'This site has no icon')
+    return icon
+  }
+
+  // Pictures are loaded without credentials.
+  route('GET /v1/listen/favicon', { auth: 'anyone' }, async ({ query }) => {
+    const host = query.get('host') ?? ''
+    if (!/^[a-z\d-]+(?:\.[a-z\d-]+)+$/.test(host)) refuse('bad_request', 'host: Not allowed')
+    const asked = icons.get(host) ?? iconFor(host)
+    icons.set(host, asked)
+    asked.catch(() => icons.delete(host))
+    const icon = await asked
+    return bytes(icon.bytes, icon.type, { 'Cache-Control': 'public, max-age=86400' })
+  })
+}
