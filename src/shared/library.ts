@@ -3,7 +3,7 @@ import { parseCsvRecords } from '@ravvel/contract/csv'
 /** Between the two sides of a correction such as "teh → the", which is kept as one word of the dictionary. */
 const CORRECTION_ARROW = ' → '
 /** Counts a correction with both sides. */
-const LONGEST_DICTIONARY_ENTRY = 100
+export const LONGEST_DICTIONARY_ENTRY = 100
 
 export type DictionaryEntry =
   { isCorrection: true; wrong: string; right: string } | { isCorrection: false; term: string }
@@ -19,7 +19,7 @@ export const formatCorrectionEntry = (wrong: string, right: string): string =>
   wrong.trim() + CORRECTION_ARROW + right.trim()
 
 /** The text on one line, with single spaces. */
-const collapse = (text: string): string => text.replace(/\s+/g, ' ').trim()
+export const collapse = (text: string): string => text.replace(/\s+/g, ' ').trim()
 
 /** How the import took the text: from a CSV file, from another file, or from the clipboard. */
 export type ImportMode = 'csv' | 'text' | 'paste'
@@ -37,7 +37,7 @@ function isDictionaryHeader([first = '', second = '']: string[]): boolean {
 }
 
 /** The two sides of a line such as "teh -> the"; null for a line without an arrow between two texts. */
-function splitAtArrow(line: string): [string, string] | null {
+export function splitAtArrow(line: string): [string, string] | null {
   const [, left = '', right = ''] = /^(.+?)\s*(?:→|->)\s*(.+)$/.exec(line) ?? []
   return left.trim() && right.trim() ? [left, right] : null
 }

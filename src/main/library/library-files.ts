@@ -4,6 +4,7 @@ import { t } from '../../shared/i18n'
 import type { HistoryItem } from '../../shared/records/history'
 import type { Result } from '../../shared/records/result'
 import type { KeepHistory } from '../../shared/records/settings'
+import { textOf } from '../../shared/text-file'
 import { messageOf } from '../message-of'
 import { KEEP_MS } from '../settings'
 import { coreMessage } from '../store/core'
@@ -108,22 +109,6 @@ export async function importWords(deps: LibraryFilesDeps): Promise<Result<{ coun
     libraryChanged()
   }
   return { ok: true, count }
-}
-
-/** Spreadsheets also save lists as UTF-16, or as Windows has long written Western languages. */
-function textOf(bytes: Uint8Array): string {
-  const marked = bytes[0] === 0xff && bytes[1] === 0xfe ? 'utf-16le' : 'utf-8'
-  const text = decoded(bytes, marked) ?? decoded(bytes, 'windows-1252')
-  if (text === null || text.includes('\0')) throw new Error('the file holds no text')
-  return text
-}
-
-function decoded(bytes: Uint8Array, encoding: string): string | null {
-  try {
-    return new TextDecoder(encoding, { fatal: true }).decode(bytes)
-  } catch {
-    return null
-  }
 }
 
 /** In a very long dictionary, some words are known that weren't among those listed. */

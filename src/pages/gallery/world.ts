@@ -4,6 +4,7 @@ import type { HistoryItem } from '../../shared/records/history'
 import type { WorkspaceDetail } from '../../shared/records/workspace'
 import { createFakeBridge, type FakeBridge } from './fake-bridge'
 import { homeAnswers } from './home-world'
+import { libraryAnswers } from './library-world'
 import { listenAnswers } from './listen-world'
 import { notesAnswers } from './notes-world'
 import { madeUpSettings, settingsAnswers } from './settings-world'
@@ -203,6 +204,7 @@ function createWorld(): FakeBridge {
       ...settingsAnswers(wish, platform, (...news) => world.push(...news)),
       ...homeAnswers(wish),
       ...listenAnswers(wish, () => world.push('listenChanged')),
+      ...libraryAnswers(wish, current, () => world.push('libraryChanged')),
     },
     { platform, locale: wish.get('locale') ?? 'en', appStore: false },
   )

@@ -1,14 +1,15 @@
-import './word-dialog.css'
 import { useState } from 'react'
 import { t } from '../../../shared/i18n'
+import {
+  formatCorrectionEntry,
+  LONGEST_DICTIONARY_ENTRY,
+  parseDictionaryEntry,
+} from '../../../shared/library'
 import type { LibraryAnswer, Visibility, WordRow } from '../../../shared/records/library'
 import { ravvel } from '../../kit/bridge'
 import { Button, Field, Toggle } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
-import { Icon } from '../../kit/icons'
-
-const ARROW = ' → '
-const LONGEST_ENTRY = 100
+import { OptionRow, ShareWithTeamRow } from './share-row'
 
 interface Props {
   /** The workspace that words can be shared with; sharing needs another member in it. */
@@ -23,18 +24,18 @@ interface Props {
 
 export function WordDialog({ workspace, word, shareAtFirst = false, onInvite, onSaved, onClose }: Props) {
   const team = (workspace?.memberCount ?? 1) > 1
-  const [before, after] = correctionOf(word?.text ?? '')
-  const [correcting, setCorrecting] = useState(after !== null)
-  const [term, setTerm] = useState(after ?? before)
-  const [wrong, setWrong] = useState(after === null ? '' : before)
-  const [right, setRight] = useState(after ?? '')
+  const before = parseDictionaryEntry(word?.text ?? '')
+  const [correcting, setCorrecting] = useState(before.isCorrection)
+  const [term, setTerm] = useState(before.isCorrection ? before.right : before.term)
+  const [wrong, setWrong] = useState(before.isCorrection ? before.wrong : '')
+  const [right, setRight] = useState(before.isCorrection ? before.right : '')
   const [shared, setShared] = useState(word ? word.visibility === 'shared' : team && shareAtFirst)
   const [error, setError] = useState<string | null>(null)
   const [saving, setSaving] = useState(false)
 
-  const entry = correcting ? `${wrong.trim()}${ARROW}${right.trim()}` : term.trim()
+  const entry = correcting ? formatCorrectionEntry(wrong, right) : term.trim()
   const filled = correcting ? wrong.trim() !== '' && right.trim() !== '' : term.trim() !== ''
-  const tooLong = entry.length > LONGEST_ENTRY
+  const tooLong = entry.length > LONGEST_DICTIONARY_ENTRY
   const allowed = filled && !tooLong && !saving
 
   const typing = (set: (text: string) => void) => (text: string) => {
@@ -114,7 +115,7 @@ export function WordDialog({ workspace, word, shareAtFirst = false, onInvite, on
       )}
       {error || tooLong ? (
         <p className="dialog-error" role="alert">
-          {error ?? t('library.dictionary.dialog.maxChars', { count: LONGEST_ENTRY })}
+          {error ?? t('library.dictionary.dialog.maxChars', { count: LONGEST_DICTIONARY_ENTRY })}
         </p>
       ) : (
         <p className="dialog-help">
@@ -149,83 +150,5 @@ export function WordDialog({ workspace, word, shareAtFirst = false, onInvite, on
         />
       </div>
     </Dialog>
-  )
-}
-
-/** What is replaced by what; the second is null for a plain word. */
-function correctionOf(text: string): [string, string | null] {
-  const place = text.indexOf(ARROW)
-  const [before, after] = [text.slice(0, place).trim(), text.slice(place + ARROW.length).trim()]
-  return place > 0 && before && after ? [before, after] : [text, null]
-}
-
-interface ShareProps {
-  what: 'dictionary' | 'snippets'
-  workspace: Props['workspace']
-  on: boolean
-  onChange: (on: boolean) => void
-  onInvite?: () => void
-}
-
-/** Sharing with a team; somebody who works alone is told how to get one. */
-function ShareWithTeamRow({ what, workspace, on, onChange, onInvite }: ShareProps) {
-  const team = (workspace?.memberCount ?? 1) > 1
-  const label =
-    team && workspace?.name
-      ? t('library.share.withWorkspace', { workspace: workspace.name })
-      : t('library.share.withTeam')
-  return (
-    <OptionRow
-      test="share-team-row"
-      label={label}
-      tip={t(what === 'dictionary' ? 'library.share.dictionaryTip' : 'library.share.snippetsTip')}
-      note={
-        !team && (
-          <p className="dialog-help" data-test="share-solo-tip">
-            {t('library.share.soloTip')}{' '}
-            {onInvite && (
-              <button type="button" className="link" data-test="share-solo-invite" onClick={onInvite}>
-                {t('library.share.inviteTeammates')}
-              </button>
-            )}
-          </p>
-        )
-      }
-    >
-      <Toggle on={team && on} onChange={onChange} label={label} disabled={!team} test="share-toggle" />
-    </OptionRow>
-  )
-}
-
-interface OptionRowProps {
-  label: string
-  tip: string
-  note?: React.ReactNode
-  test: string
-  children: React.ReactNode
-}
-
-function OptionRow({ label, tip, note, test, children }: OptionRowProps) {
-  return (
-    <div className="option-row" data-test={test}>
-      <div>
-        <span className="option-label">
-          {label}
-          <InfoTip label={label} text={tip} />
-        </span>
-        {note}
-      </div>
-      {children}
-    </div>
-  )
-}
-
-/** An icon that explains the label before it, on hover and on focus. */
-function InfoTip({ label = t('library.common.moreInfo'), text }: { label?: string; text: string }) {
-  return (
-    <button type="button" className="info-tip" aria-label={t('library.common.infoTipAria', { label, text })}>
-      <Icon name="info" size={14} />
-      <span className="tooltip">{text}</span>
-    </button>
   )
 }

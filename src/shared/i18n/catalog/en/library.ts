@@ -255,6 +255,7 @@ export default {
   'library.style.how': "Ravvel picks the style from the app you're typing in.",
   'library.style.instructions.failed': 'Not saved. Check your connection.',
   'library.style.instructions.heading': 'How should {kind} sound?',
+  'library.style.instructions.loadFailed': 'Your instructions could not be loaded.',
   'library.style.instructions.placeholder.code': 'e.g. keep my exact words, wrap commands in backticks',
   'library.style.instructions.placeholder.docs': 'e.g. British spelling, numbered lists, short paragraphs',
   'library.style.instructions.placeholder.email':

@@ -1,0 +1,69 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type GalleryBrowser, openGalleryBrowser } from './browser'
+
+let gallery: GalleryBrowser
+beforeAll(async () => {
+  gallery = await openGalleryBrowser()
+}, 60_000)
+afterAll(() => gallery?.close())
+
+const calls = (page: Page, key: string) =>
+  page.evaluate((wanted) => window.fake.calls.filter((it) => it.key === wanted).map((it) => it.args), key)
+const test$ = (page: Page, id: string) => page.locator(`[data-test="${id}"]`)
+
+test('a list comes into the dictionary from a file and the clipboard, and the library is read once for it', async () => {
+  const page = await gallery.open('show=app&page=dictionary')
+  await test$(page, 'import-words').click()
+  // Spreadsheets save such files.
+  const file = Buffer.from('\uFEFFMisspelling,Correct\r\nteh,the\r\nZürich\r\npgvector', 'utf16le')
+  await test$(page, 'import-file-input').setInputFiles({ name: 'W.CSV', mimeType: 'text/csv', buffer: file })
+  await test$(page, 'import-paste').fill('zürich, Łukasz')
+  await test$(page, 'import-preview').getByText('3 new entries ready · 1 already in dictionary').waitFor()
+  const before = (await calls(page, 'libraryGet')).length
+  await test$(page, 'import-submit').click()
+  await test$(page, 'import-summary').getByText('Imported 3 words').waitFor()
+  expect((await calls(page, 'libraryAddWord')).map(([text]) => text)).toEqual([
+    'teh → the',
+    'Zürich',
+    'Łukasz',
+  ])
+  await test$(page, 'import-done').click()
+  await test$(page, 'word-row').getByText('Łukasz').waitFor()
+  expect((await calls(page, 'libraryGet')).length - before).toBeLessThanOrEqual(1)
+  const large = { name: 'l.txt', mimeType: 'text/plain', buffer: Buffer.alloc(3 * 1024 * 1024 + 1, 'a') }
+  await test$(page, 'import-words').click()
+  await test$(page, 'import-file-input').setInputFiles(large)
+  await page.getByText('File exceeds the 3 MB limit.').waitFor()
+})
+
+test('quick choices of a style build on each other, and typed instructions outlive a change of kind', async () => {
+  const page = await gallery.open('show=app&page=style')
+  await page.evaluate(() => {
+    const { answers } = window.fake
+    const set = answers.librarySetStyle!
+    answers.librarySetStyle = async (...args) => {
+      await new Promise((resolve) => setTimeout(resolve, 300))
+      return set(...args)
+    }
+  })
+  await test$(page, 'style-formatting-open').click()
+  await test$(page, 'opt-capitals-on').click()
+  await test$(page, 'opt-emoji-leftOut').click()
+  await test$(page, 'style-formatting-done').click()
+  await expect
+    .poll(async () => (await calls(page, 'librarySetStyle')).at(-1))
+    .toEqual(['messaging', 'casual', { capitals: 'on', emoji: 'leftOut' }])
+  await test$(page, 'style-instructions-messaging').fill('all lowercase')
+  await test$(page, 'style-email').click()
+  await expect.poll(() => calls(page, 'styleInstructionsSave')).toContainEqual(['messaging', 'all lowercase'])
+  expect(await test$(page, 'style-instructions-email').inputValue()).toBe('warm but brief')
+})
+
+test('5,000 words stand there soon, and are searched', async () => {
+  const page = await gallery.open('show=app&page=dictionary&words=5000')
+  await test$(page, 'lib-search-open').click()
+  await test$(page, 'lib-search').fill('Word 4999')
+  await test$(page, 'word-row').getByText('Word 4999').waitFor()
+  await expect.poll(() => test$(page, 'word-row').count()).toBe(1)
+})
