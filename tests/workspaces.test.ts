@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, it } from 'vitest'
+import { afterAll, beforeAll, expect, it } from 'vitest'
 import { TestService } from '../companions/service/accounts/testing'
 import { type RunningApp, startApp } from './control'
 
@@ -87,6 +87,9 @@ it('one makes a workspace and invites the other, who joins by the link', async (
   await ada.write('North Studio')
   await ada.sees('ws-invite-dialog', 'Invite people to North Studio')
   await ada.app.type(ben.email)
+  // The scrim would take the press, and the dialog would go with what was typed.
+  const atTheCorner = `document.elementFromPoint(innerWidth - 20, 20).closest('button')?.dataset.control`
+  expect(await ada.app.eval('app', atTheCorner)).toBe('close')
   await ada.press('ws-send')
   await ada.sees('ws-sent', ben.email)
   await ada.app.key('Enter')

@@ -88,7 +88,8 @@ function useFocusWithin(box: React.RefObject<HTMLElement | null>) {
     // Not always what had it while drawing: that may have gone with the dialog of the step before.
     const before = (hasFocus ? whenDrawn : document.activeElement) as HTMLElement | null
     const behind = Array.from(document.body.children).filter(
-      (it): it is HTMLElement => it instanceof HTMLElement && !it.inert && !it.contains(dialog),
+      (it): it is HTMLElement =>
+        it instanceof HTMLElement && !it.inert && !it.contains(dialog) && !it.matches('.window-controls'),
     )
     if (!hasFocus) {
       const field = dialog.querySelector<HTMLInputElement | HTMLTextAreaElement>(TEXT_FIELDS)

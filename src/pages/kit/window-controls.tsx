@@ -1,4 +1,5 @@
 import './window-controls.css'
+import { createPortal } from 'react-dom'
 import { t } from '../../shared/i18n'
 import { ravvel } from './bridge'
 import { Icon, type IconName } from './icons'
@@ -9,14 +10,17 @@ interface Props {
   maximizable?: boolean
 }
 
-/** Windows and Linux: the page draws the buttons that the system's own title bar would have. */
+/**
+ * Windows and Linux: the page draws the buttons that the system's own title bar would have. They lie over everything
+ * else: under a dialog's scrim, pressing one would discard what was typed there.
+ */
 export function WindowControls({ platform = ravvel.platform, maximizable = true }: Props) {
   const { value: maximized, take } = useLive(ravvel.window.isMaximized, {
     pushes: ravvel.window.onMaximizedChanged,
   })
 
   if (platform === 'darwin') return null
-  return (
+  const buttons = (
     <div className="window-controls">
       <Control icon="minimize" label={t('shell.window.minimize')} onClick={ravvel.window.minimize} />
       {maximizable && (
@@ -28,6 +32,12 @@ export function WindowControls({ platform = ravvel.platform, maximizable = true 
       )}
       <Control icon="close" label={t('common.close')} onClick={ravvel.window.close} />
     </div>
+  )
+  return (
+    <>
+      <div className="window-controls-room" data-maximizable={maximizable || undefined} />
+      {createPortal(buttons, document.body)}
+    </>
   )
 }
 
