@@ -16,6 +16,8 @@ interface Target {
 interface Configuration {
   files: string[]
   icon: string
+  electronFuses: Record<string, boolean>
+  beforePack: string
   protocols: Array<{ schemes: string[] }>
   fileAssociations: Array<{ ext: string }>
   mac: Target
@@ -55,6 +57,16 @@ it('puts the helper and the icons where the application looks for them', () => {
   expect(resolveTrayIconPath({ ...place, platform: 'linux', resourcesDir: join(root, 'assets') })).toBe(
     join(root, 'assets/icons/32x32.png'),
   )
+})
+
+it('runs no code but its own; on Linux alone, its program also runs the helper', async () => {
+  const { beforePack } = await import(join(root, configuration.beforePack))
+  const packager = { config: configuration }
+  const fuses = ['linux', 'darwin', 'win32'].map((electronPlatformName) => {
+    beforePack({ electronPlatformName, packager })
+    return configuration.electronFuses.runAsNode
+  })
+  expect(fuses).toEqual([true, false, false])
 })
 
 it('takes along the packages that its bundles load', () => {

@@ -1,4 +1,4 @@
-import { app } from 'electron'
+import { app, session } from 'electron'
 import { WEB_DOMAIN } from '../shared/build'
 import { MemorySecrets } from './account/secrets'
 import { claimInstance } from './launch/single-instance'
@@ -10,7 +10,7 @@ import { log } from './log'
 import { messageOf } from './message-of'
 import { TestTarget } from './test-control/target'
 import { installAppMenu } from './windows/app-menu'
-import { keepPagesInPlace, reloadLostPages } from './windows/page-guard'
+import { keepPagesInPlace, refusePermissions, reloadLostPages } from './windows/page-guard'
 import {
   followAccount,
   openAccount,
@@ -108,6 +108,7 @@ app.whenReady().then(start).catch(failed)
 async function start(): Promise<void> {
   const { launch, smoke, links, updates, helper, store, windows, outside } = parts
   smoke.mark('mainReady')
+  refusePermissions(session)
   installAppMenu({
     openSettings: () => windows.openApp('settings'),
     openSupport: () => void outside.open(`https://${WEB_DOMAIN}/support/`),

@@ -1,4 +1,4 @@
-import { app, type WebContents } from 'electron'
+import { app, type session, type WebContents } from 'electron'
 
 const FOR_THE_SYSTEM = /^(https?|mailto):/i
 
@@ -19,6 +19,12 @@ export function keepPagesInPlace(open: (address: string) => Promise<void>): void
       leave(event.url)
     })
   })
+}
+
+/** Pages need neither camera nor place nor anything else that Chromium would grant unasked: the helper records. */
+export function refusePermissions({ defaultSession }: typeof session): void {
+  defaultSession.setPermissionRequestHandler((_page, _permission, answer) => answer(false))
+  defaultSession.setPermissionCheckHandler(() => false)
 }
 
 const AGAIN_MS = [0, 1000, 5000, 30_000]

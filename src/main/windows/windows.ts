@@ -2,6 +2,7 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
 import {
+  app,
   BrowserWindow,
   type BrowserWindowConstructorOptions,
   type IpcMainEvent,
@@ -42,8 +43,9 @@ function windowIcon(): string | undefined {
   return process.platform !== 'darwin' && existsSync(ICON) ? ICON : undefined
 }
 
+/** Its pages read History like our own, so a packaged copy knows none. */
 const developmentServer = (): string | undefined =>
-  process.env.RAVVEL_RENDERER_URL?.replace(/\/$/, '') || undefined
+  (!app.isPackaged && process.env.RAVVEL_RENDERER_URL?.replace(/\/$/, '')) || undefined
 
 /** Chromium writes a drive's letter large, however the application was started. */
 const BUILT_PAGES = pathToFileURL(PAGES).href.replace(/(?<=^file:\/\/\/)[a-z](?=:)/, (it) => it.toUpperCase())
