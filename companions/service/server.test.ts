@@ -1,3 +1,5 @@
+import { once } from 'node:events'
+import { connect } from 'node:net'
 import { Readable } from 'node:stream'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { TestService } from './accounts/testing'
@@ -21,6 +23,18 @@ it.each([
 it('answers its own pages, and programs by either name of this computer', async () => {
   expect(await service.refusal('GET /health', undefined, { Origin: service.address })).toBe('accepted')
   expect(await service.refusal('GET /health', undefined, { Host: 'localhost:8790' })).toBe('accepted')
+})
+
+it('closes though a refused socket has sent more, and stays open at its other end', async () => {
+  const short = await TestService.start()
+  const { port } = new URL(short.address)
+  const socket = connect({ port: Number(port), host: '127.0.0.1', allowHalfOpen: true })
+  const headers = 'Upgrade: websocket\r\nConnection: Upgrade\r\n'
+  socket.write(`GET /v1/none HTTP/1.1\r\nHost: 127.0.0.1:${port}\r\n${headers}\r\n${'x'.repeat(100_000)}`)
+  const [answer] = await once(socket, 'data')
+  expect(String(answer)).toMatch(/^HTTP\/1.1 404/)
+  await short.close()
+  socket.destroy()
 })
 
 it('refuses a person who was signed out while their call arrived', async () => {

@@ -102,6 +102,8 @@ export async function startService({
 
   const server = createServer((request, response) => void answer(request, response))
   const sockets = new WebSocketServer({ noServer: true, maxPayload: 1024 * 1024, perMessageDeflate: false })
+  /** The server loses sight of these, yet waits for them when it closes. */
+  const upgraded = new Set<Duplex>()
   server.on('upgrade', (request, socket, head) => void upgrade(request, socket, head))
   // An application that has been busy for some seconds still finds its connection open.
   server.keepAliveTimeout = 60_000
@@ -151,7 +153,11 @@ export async function startService({
 
   async function upgrade(request: IncomingMessage, socket: Duplex, head: Buffer): Promise<void> {
     const hangUp = new AbortController()
-    socket.on('close', () => hangUp.abort())
+    upgraded.add(socket)
+    socket.on('close', () => {
+      upgraded.delete(socket)
+      hangUp.abort()
+    })
     socket.on('error', () => socket.destroy())
     try {
       const { route, call } = opened(request, hangUp.signal, true)
@@ -173,6 +179,8 @@ export async function startService({
       }
       const lines = Object.entries(headers).map(([name, value]) => `${name}: ${value}\r\n`)
       socket.end(`HTTP/1.1 ${refusal.status} Refused\r\n${lines.join('')}\r\n${body}`)
+      // It closes only once all that the caller has sent is read.
+      socket.resume()
     }
   }
 
@@ -186,7 +194,7 @@ export async function startService({
     address,
     close: async () => {
       const closed = new Promise((resolve) => server.close(resolve))
-      for (const client of sockets.clients) client.terminate()
+      for (const socket of upgraded) socket.destroy()
       server.closeAllConnections()
       await closed
       for (const close of closing) close()

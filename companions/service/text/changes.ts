@@ -13,7 +13,7 @@ const CHANGES: Change[] = [
   [/\b(?:delete|remove|drop|cut) the first sentence\b/, (text) => sentencesOf(text).slice(1).join(' ')],
   [/\b(?:numbered|steps)\b/, (text) => listed(text, (index) => `${index + 1}. `)],
   [/\b(?:bullets?|list)\b/, (text) => listed(text, () => '• ')],
-  [/\b(?:one|single) paragraph\b/, (text) => text.replace(/\s*\n\s*/g, ' ')],
+  [/\b(?:one|single) paragraph\b/, (text) => text.replace(/(?<!\s)\s*\n\s*/g, ' ')],
   [/\bparagraphs\b/, (text) => sentencesOf(text).join('\n\n')],
   [/\b(?:short|shorter|shorten|brief|briefer|concise|tighter)\b/, shortened],
   [/\b(?:formal|professional|polite|politer|serious)\b/, formal],
@@ -47,7 +47,7 @@ const sentencesOf = (text: string): string[] => text.split(/(?<=[.!?])\s+|\n+/).
 
 function listed(text: string, mark: (index: number) => string): string {
   const sentences = sentencesOf(text)
-  const items = sentences.length > 1 ? sentences : text.split(/,\s*(?:and )?|\s+and\s+/)
+  const items = sentences.length > 1 ? sentences : text.split(/,\s*(?:and )?|(?<!\s)\s+and\s+/)
   return items
     .map((item) => item.replace(/^(?:• |- |\d+\. )/, '').replace(/[.,]$/, ''))
     .map((item, index) => `${mark(index)}${withCapitals(item)}`)

@@ -72,3 +72,22 @@ it.each([
 ])('edits as asked: "%s"', (instruction, text, result) => {
   expect(changed(text, instruction)).toBe(result)
 })
+
+it.each([' ', ',', '.', ' ,', '\n', 'the '])(
+  'writes a row of 100,000 × "%s" without holding up everybody',
+  (part) => {
+    const raw = `first hello ${part.repeat(100_000 / part.length)}b second see you`
+    const start = performance.now()
+    for (const instruction of [
+      '',
+      'formal, no commas',
+      'make it shorter',
+      'make it a list',
+      'one paragraph',
+    ]) {
+      changed(format(phrasesOf(raw)), instruction)
+      changed(raw, instruction)
+    }
+    expect(performance.now() - start).toBeLessThan(3000)
+  },
+)

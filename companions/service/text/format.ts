@@ -73,9 +73,12 @@ const NEUTRAL: Style = { kind: 'other', tone: 'neutral' }
 /** What was said, word for word, with a full stop between its sentences. */
 export const rawOf = (phrases: Phrase[]): string => sentencesIn(phrases).join('. ')
 
-/** The phrases of such a text again. */
+/** The phrases of such a text again. A long row of blanks would be gone through again from each of them. */
 export const phrasesOf = (raw: string): Phrase[] =>
-  raw.split(/\.\s+|(?<=[?!])\s+|\n+/).map((text) => ({ text, pauseMs: PAUSE_MS }))
+  raw
+    .replace(/[^\S\n]+/g, ' ')
+    .split(/\.\s+|(?<=[?!])\s+|\n+/)
+    .map((text) => ({ text, pauseMs: PAUSE_MS }))
 
 function sentencesIn(heard: Phrase[]): string[] {
   const phrases = withoutGaps(heard)
@@ -139,7 +142,7 @@ function asList(text: string): string {
   if (parts.length < 2) return text
   const [lead = '', ...items] = [...parts, rest]
   const lines = items.map(
-    (item, index) => `${index + 1}. ${withCapitals(item.replace(/( and)?[ ,.]*$/, ''))}`,
+    (item, index) => `${index + 1}. ${withCapitals(item.replace(/( and)?(?<![ ,.])[ ,.]*$/, ''))}`,
   )
   return [lead.trim().replace(/[.,]?$/, lead.trim() && ':'), ...lines].filter(Boolean).join('\n')
 }
