@@ -9,6 +9,7 @@ export async function run(): Promise<Figure[]> {
     const list = await gallery.open('only=long list')
     const first = await firstRows(list)
     const scrolling = await scrollSteps(list)
+    const note = await openedNote(await gallery.open('only=long note'))
     const bar = await gallery.open('show=bar', { width: 440, height: 168 })
     const levels = await levelFrames(bar)
     const resting = await restingWork(bar)
@@ -21,6 +22,15 @@ export async function run(): Promise<Figure[]> {
         value: median(scrolling),
         unit: 'ms',
       },
+      atMost('a note of 50,000 characters stands there', note.shown, 'ms', 100),
+      atMost('and can be typed into', note.ready, 'ms', 200),
+      atMost(
+        'a key typed into it: script, style and layout (95th percentile)',
+        percentile(note.keys, 95),
+        'ms',
+        8,
+      ),
+      { name: 'a key typed into it (median)', value: median(note.keys), unit: 'ms' },
       atMost('frames from a level to its drawing (95th percentile)', percentile(levels, 95), 'frames', 1),
       atMost('timers and frames of the resting bar in 2 s', resting, 'calls', 0),
     ]
@@ -56,6 +66,35 @@ async function firstRows(page: Page): Promise<{ work: number; clock: number }> {
   }
   const least = (part: 'work' | 'clock') => Math.min(...rounds.map((it) => it[part]))
   return { work: least('work'), clock: least('clock') }
+}
+
+/** What a long note costs until it can be read, until the caret can stand in it, and with each key. */
+async function openedNote(page: Page): Promise<{ shown: number; ready: number; keys: number[] }> {
+  const session = await threadTime(page)
+  const work = () => workOf(session, ['TaskDuration'])
+  const rounds: Array<{ shown: number; ready: number }> = []
+  for (let round = 0; round < 7; round++) {
+    if (round) await page.click('[data-test="open-note"]')
+    const before = await work()
+    await page.evaluate(async () => {
+      document.querySelector<HTMLElement>('[data-test="open-note"]')!.click()
+      while (!document.querySelector('.rv-md')) await new Promise(requestAnimationFrame)
+    })
+    const shown = (await work()) - before
+    await page.waitForSelector('.ProseMirror')
+    await page.waitForTimeout(100)
+    rounds.push({ shown, ready: (await work()) - before })
+  }
+  await page.locator('.ProseMirror p').nth(9).click()
+  const keys: number[] = []
+  for (let key = 0; key < 120; key++) {
+    const before = await workOf(session)
+    await page.keyboard.press(key % 6 ? 'a' : 'Space')
+    await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))))
+    keys.push((await workOf(session)) - before)
+  }
+  const least = (part: 'shown' | 'ready') => Math.min(...rounds.map((it) => it[part]))
+  return { shown: least('shown'), ready: least('ready'), keys: keys.slice(20) }
 }
 
 /** Time of the page's thread itself: what else the machine does at that moment doesn't count. */

@@ -8,6 +8,8 @@ import { SignInGate } from '../app/account/sign-in-gate'
 import { WorkspaceSwitcher } from '../app/account/workspace-switcher'
 import { HistoryList } from '../app/history/history-list'
 import { WordDialog } from '../app/library/word-dialog'
+import { MarkdownEditor } from '../app/notes/editor/markdown-editor'
+import { MarkdownView } from '../app/notes/editor/markdown-view'
 import { Sidebar } from '../app/sidebar'
 import '../app/window.css'
 import { BarPill, type PillState } from '../bar/pill'
@@ -390,6 +392,48 @@ const SECTIONS: Record<string, () => ReactNode> = {
     </div>
   ),
 
+  'note text': () => {
+    const [value, setValue] = useState(NOTE)
+    const [readOnly, setReadOnly] = useState(false)
+    const add = () => setValue(`${value}\n\nSaid from outside`)
+    return (
+      <>
+        <Row>
+          <Button test="note-add" onMouseDown={(event) => event.preventDefault()} onClick={add}>
+            Add from outside
+          </Button>
+          <Toggle label="Read only" on={readOnly} onChange={setReadOnly} />
+        </Row>
+        <div className="gallery-note">
+          <MarkdownEditor
+            testId="note-editor"
+            value={value}
+            onChange={setValue}
+            readOnly={readOnly}
+            placeholder="Write notes…"
+          />
+          <MarkdownView testId="note-view" value={value} />
+        </div>
+        <textarea data-test="note-markdown" value={value} onChange={(it) => setValue(it.target.value)} />
+      </>
+    )
+  },
+
+  'long note': () => {
+    const [open, setOpen] = useState(false)
+    const [value, setValue] = useState(LONG_NOTE)
+    return (
+      <>
+        <Row>
+          <Button test="open-note" onClick={() => setOpen(!open)}>
+            Open a note of 50,000 characters
+          </Button>
+        </Row>
+        {open && <MarkdownEditor testId="long-note" value={value} onChange={setValue} />}
+      </>
+    )
+  },
+
   'long list': () => {
     const [items, setItems] = useState<HistoryItem[] | null>(null)
     const [ready] = useState(() => madeUpHistory(100_000, 0.4))
@@ -468,6 +512,32 @@ const SECTIONS: Record<string, () => ReactNode> = {
     </div>
   ),
 }
+
+const NOTE = `# Autumn workshop
+
+We meet in **Lisbon** in *October*, not in ~~September~~. The plan is at https://example.com/plan, the budget in \`costs.csv\`.
+- Flights
+- Rooms
+  1. for twelve people
+  2. with a [projector](https://example.com/projector)
+
+## Open
+
+- [x] Ask Priya about the projector
+- [ ] Book the venue
+  - [ ] before Friday
+
+> Nobody has ever regretted a quiet launch.
+
+\`\`\`sql
+select count(*) from guests
+\`\`\`
+
+---
+
+פגישה עם Jonas: הטיוטה מוכנה (גרסה 2)!`
+
+const LONG_NOTE = NOTE.repeat(Math.ceil(50_000 / NOTE.length)).slice(0, 50_000)
 
 const LISTED: Array<{ group: string; icon: IconName; title: string; line: string }> = [
   {

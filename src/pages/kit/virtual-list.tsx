@@ -214,7 +214,7 @@ function visiblePart(list: HTMLElement): { top: number; height: number } {
 const scrollers = new WeakMap<Element, Element>()
 
 /** The nearest element around the list that scrolls it. */
-function scrollerOf(list: Element): Element {
+export function scrollerOf(list: Element): Element {
   const known = scrollers.get(list)
   if (known) return known
   let scroller = list.parentElement
