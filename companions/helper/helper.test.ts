@@ -37,7 +37,7 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
     await until('the field to have the focus', async () => {
       if (!(await helper.call('focus')).textField) throw new Error('it has not')
     })
-    return { written, close: () => box.kill() }
+    return { written, close: () => box.kill(), signal: (name: NodeJS.Signals) => box.kill(name) }
   }
 
   beforeAll(async () => {
@@ -181,6 +181,14 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
     expect(await helper.call('insert', { text: 'dictated' })).toMatchObject({ read: true })
     await until('the picture to come back', copied)
     box.close()
+  })
+
+  it('waits for an application that hangs, because the text lands once it goes on', async () => {
+    const box = await openBox('Busy')
+    box.signal('SIGSTOP')
+    setTimeout(() => box.signal('SIGCONT'), 5000)
+    expect(await helper.call('insert', { text: 'once', submit: true })).toMatchObject({ read: true })
+    expect(await box.written).toBe('once')
   })
 
   it('types what it is told to type, whatever the keyboard has keys for', async () => {

@@ -6,10 +6,12 @@ import { type Contents, type Selection, textContents } from './clipboard'
 import type { Desktop } from './desktop'
 import type { Field } from './field'
 import { apart } from './spacing'
-import { isMenuOpen, isTerminal, type Window } from './windows'
+import { activeWindowId, isMenuOpen, isResponding, isTerminal, type Window } from './windows'
 
 /** How long a busy application may take to ask for the text that it has been told to paste. */
 const READ_MS = 2000
+/** How long it may hang before. The keys wait for it, so called a failure too early, the text would land twice. */
+const HANG_MS = 30_000
 /** How long it may then take to show the text, and how often we look. */
 const SHOW_MS = 400
 const LOOK_MS = 20
@@ -169,19 +171,34 @@ export class Inserter {
   /** Clipboard managers read everything that is copied, so only the target's own question counts. */
   private readBy(target: Window): Promise<boolean> {
     const { clipboard, display } = this.desktop
+    const patienceEnds = performance.now() + HANG_MS
+    let hung = false
     return new Promise((resolve) => {
       const finish = (read: boolean) => {
         clearTimeout(late)
         stopListening()
         resolve(read)
       }
-      const late = setTimeout(() => finish(false), READ_MS)
+      const lookAgain = async () => {
+        const hangs = performance.now() < patienceEnds && (await this.hangs(target))
+        if (!hangs && !hung) return finish(false)
+        // One that goes on gets its time once more.
+        hung = hangs
+        late = setTimeout(lookAgain, READ_MS)
+      }
+      let late = setTimeout(lookAgain, READ_MS)
       const stopListening = clipboard.onRead(({ window }) => {
         void display.pidOf(window).then((pid) => {
           if (pid === target.app.pid) finish(true)
         })
       })
     })
+  }
+
+  /** Nobody waits for an application that they have left. */
+  private async hangs({ id }: Window): Promise<boolean> {
+    const { display } = this.desktop
+    return (await activeWindowId(display)) === id && !(await isResponding(display, id))
   }
 
   /** Returns what the person had copied, unless something else has been copied since. */

@@ -1,6 +1,7 @@
 import { readlink } from 'node:fs/promises'
 import { basename } from 'node:path'
 import type { HelperApp } from '@ravvel/contract/helper'
+import x11 from 'x11'
 import { appName } from './app-names'
 import type { Display } from './display'
 
@@ -57,6 +58,35 @@ async function focusedTopWindow(display: Display): Promise<number> {
     window = tree.parent
   }
   return 0
+}
+
+const SIGN_OF_LIFE_MS = 500
+
+/** Whether a window's application is at work, or hangs; true for one that never promised to tell. */
+export async function isResponding(display: Display, id: number): Promise<boolean> {
+  const [protocols, ping, known] = await Promise.all([
+    display.atom('WM_PROTOCOLS'),
+    display.atom('_NET_WM_PING'),
+    display.property(id, 'WM_PROTOCOLS'),
+  ])
+  const promised = Array.from({ length: known.length >> 2 }, (_, index) => known.readUInt32LE(index * 4))
+  if (!promised.includes(ping)) return true
+  return new Promise((resolve) => {
+    // The answer goes to the desktop's root, as the window manager's questions are answered.
+    const listen = (eventMask: number) => display.send('ChangeWindowAttributes', display.root, { eventMask })
+    const finish = (isAlive: boolean) => {
+      clearTimeout(late)
+      stopHearing()
+      listen(0)
+      resolve(isAlive)
+    }
+    const late = setTimeout(() => finish(false), SIGN_OF_LIFE_MS)
+    const stopHearing = display.onEvent(({ name, data }) => {
+      if (name === 'ClientMessage' && data[0] === ping && data[2] === id) finish(true)
+    })
+    listen(x11.eventMask.SubstructureNotify!)
+    display.send('SendClientMessage', id, id, protocols, 32, [ping, 0, id], 0)
+  })
 }
 
 export async function executableOf(pid: number): Promise<string> {

@@ -17,6 +17,7 @@ declare module 'x11' {
     time: number
     keycode: number
     request: number
+    data: number[]
   }
 
   type Callback = (error: Error | null, answer: unknown) => boolean | undefined

@@ -4,7 +4,8 @@ import { codeOf, type Desk, type DictationContext, type Focus, note, readFocus }
 
 const RESTART_MS = 10_000
 const STEP_MS = 2000
-const INSERT_MS = 10_000
+/** An application that hangs for half a minute still takes the text. */
+const INSERT_MS = 45_000
 const TYPE_MS = 30_000
 const COPY_MS = 5000
 /** How long the application that was dictated into may take to come back to the front. */
