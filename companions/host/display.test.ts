@@ -49,6 +49,10 @@ const helpers = `
   globalThis.colour = (x, y) => new Promise((resolve) =>
     client.GetImage(2, root, x, y, 1, 1, 0xffffffff, (_error, { data }) => resolve(data.subarray(0, 3).toString('hex'))))
   globalThis.move = (x, y) => pointer.FakeInput(pointer.MotionNotify, 0, 0, root, x, y)
+  globalThis.strike = (...keys) => {
+    for (const key of keys) pointer.FakeInput(pointer.KeyPress, key, 0, root, 0, 0)
+    for (const key of keys.reverse()) pointer.FakeInput(pointer.KeyRelease, key, 0, root, 0, 0)
+  }
   globalThis.press = () => pointer.FakeInput(pointer.ButtonPress, 1, 0, root, 0, 0)
   globalThis.release = () => pointer.FakeInput(pointer.ButtonRelease, 1, 0, root, 0, 0)
   globalThis.window = electron.BrowserWindow.getAllWindows()[0]
@@ -87,4 +91,39 @@ test('a person moves a window without a frame by its title area', async () => {
     release()
     return window.getBounds()`)
   expect(bounds).toEqual({ x: 140, y: 130, width: 500, height: 300 })
+})
+
+test('a floating window grows without a flash', async () => {
+  const seen = await app.run<string[]>(`
+    const bar = new electron.BrowserWindow({ x: 200, y: 200, width: 200, height: 100, show: false, frame: false,
+      transparent: true, focusable: false })
+    await bar.loadURL('data:text/html,' + encodeURIComponent(
+      '<body style="margin:0"><div style="width:100px;height:20px;background:#f00">'))
+    bar.showInactive()
+    await until(async () => await colour(250, 210) === '0000ff')
+    const seen = new Set()
+    for (let time = 0; time < 10; time++) {
+      bar.webContents.executeJavaScript('document.querySelector("div").style.height = "90px"')
+      for (let now; now !== '0000ff'; seen.add(now)) now = await colour(250, 280)
+      bar.webContents.executeJavaScript('document.querySelector("div").style.height = "20px"')
+      await until(async () => await colour(250, 280) === '008000')
+    }
+    bar.destroy()
+    return [...seen]`)
+  expect(seen).toEqual(['008000', '0000ff'])
+})
+
+test('a window takes no commands that are meant for a browser', async () => {
+  const answer = await app.run<unknown>(`
+    const [CONTROL, ALT, LEFT, R, F5] = [37, 64, 113, 27, 71]
+    const page = window.webContents
+    window.focus()
+    await until(() => window.isFocused())
+    await page.executeJavaScript('document.body.append(document.createElement("input")); globalThis.keys = []; ' +
+      'addEventListener("keyup", ({ key }) => keys.push(key)); 0')
+    for (const keys of [[CONTROL, R], [F5], [ALT, LEFT]]) strike(...keys)
+    await until(() => page.executeJavaScript('keys.includes("Alt")'))
+    return page.executeJavaScript(\`["body", "input"].map((where) => document.querySelector(where).dispatchEvent(
+      new MouseEvent("contextmenu", { bubbles: true, cancelable: true })))\`)`)
+  expect(answer).toEqual([false, true])
 })

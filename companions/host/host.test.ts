@@ -1,6 +1,9 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, readdirSync } from 'node:fs'
-import { afterAll, beforeAll, expect, test } from 'vitest'
+import { existsSync, mkdtempSync, readdirSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { SingleInstance } from './single-instance'
 import { buildHost, cleanUp, type Running, start } from './testing/run'
 
 /** One application without a display, which the tests use one after the other. */
@@ -125,6 +128,18 @@ test('a second launch hands its arguments over and ends', async () => {
   expect(await app.line('second')).toBe(`second song.pdf ${process.cwd()} another launch`)
 })
 
+test('a launch in the last moment of a quit is heard', () => {
+  const data = mkdtempSync(join(tmpdir(), 'host-launches-'))
+  const heard = vi.fn()
+  const [leaving, late] = [new SingleInstance(data, heard), new SingleInstance(data, heard)]
+  expect([leaving.claim('first'), late.claim('late')]).toEqual([true, false])
+  leaving.release()
+  expect(heard).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ additionalData: 'late' }))
+  expect(late.claim('later')).toBe(true)
+  late.release()
+  rmSync(data, { recursive: true })
+})
+
 test('the application outlives a page and Chromium itself, and leaves nothing behind when it quits', async () => {
   const gone = await app.run<string[]>(`
     const gone = []
@@ -150,5 +165,5 @@ test('the application outlives a page and Chromium itself, and leaves nothing be
   expect(app.lines).toContain('will-quit')
   expect(chromiums()).toBe(0)
   expect(existsSync(`${app.data}/instance.lock`)).toBe(false)
-  expect(readdirSync(app.data)).toEqual(['pages'])
+  expect(readdirSync(app.data)).toEqual(['launches', 'pages'])
 })

@@ -39,25 +39,33 @@ export class SingleInstance {
   claim(additionalData: unknown): boolean {
     if (this.held) return true
     mkdirSync(this.#launches, { recursive: true, mode: 0o700 })
-    if (holderIsAlive(this.#lock)) {
-      const launch: Launch = { argv: process.argv, workingDirectory: process.cwd(), additionalData }
-      const file = path.join(this.#launches, `${process.pid}-${Date.now()}`)
-      writeFileSync(`${file}.tmp`, JSON.stringify(launch), { mode: 0o600 })
-      renameSync(`${file}.tmp`, `${file}.json`)
-      return false
+    while (!this.held) {
+      if (!holderIsAlive(this.#lock)) this.held = this.#take()
+      else if (this.#handOver(additionalData)) return false
     }
-    if (!this.#take()) return this.claim(additionalData)
-    this.held = true
     this.#watcher = watch(this.#launches, () => this.#pickUp()).unref()
+    // One may have come while the holder changed; the application listens in a moment.
+    setImmediate(() => this.held && this.#pickUp())
     return true
+  }
+
+  /** Answers whether the holder hears of this launch; one that is ending may have looked for the last time. */
+  #handOver(additionalData: unknown): boolean {
+    const launch: Launch = { argv: process.argv, workingDirectory: process.cwd(), additionalData }
+    const file = path.join(this.#launches, `${process.pid}-${Date.now()}`)
+    writeFileSync(`${file}.tmp`, JSON.stringify(launch), { mode: 0o600 })
+    renameSync(`${file}.tmp`, `${file}.json`)
+    return holderIsAlive(this.#lock) || take(`${file}.json`) === null
   }
 
   release(): void {
     if (!this.held) return
     this.held = false
     this.#watcher?.close()
+    this.#watcher = undefined
     rmSync(this.#lock, { force: true })
-    rmSync(this.#launches, { recursive: true, force: true })
+    // Whoever comes now sees that the lock has gone; whoever came before is heard.
+    this.#pickUp()
   }
 
   /** Fails when another launch was quicker. The lock appears with its content, so that nobody reads half of it. */
@@ -77,11 +85,20 @@ export class SingleInstance {
 
   #pickUp(): void {
     for (const name of readdirSync(this.#launches).filter((it) => it.endsWith('.json'))) {
-      const file = path.join(this.#launches, name)
-      const launch = JSON.parse(readFileSync(file, 'utf8')) as Launch
-      rmSync(file)
-      this.launched(launch)
+      const text = take(path.join(this.#launches, name))
+      if (text !== null) this.launched(JSON.parse(text) as Launch)
     }
+  }
+}
+
+/** Reads a file that only one process may have; null when another was quicker. */
+function take(file: string): string | null {
+  try {
+    const text = readFileSync(file, 'utf8')
+    rmSync(file)
+    return text
+  } catch {
+    return null
   }
 }
 

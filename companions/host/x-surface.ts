@@ -8,8 +8,8 @@ import type { XDisplay, XEvent } from './x-display'
 const ADD = 1
 const REMOVE = 0
 const SHAPE_SET = 0
-const SHAPE_INTERSECT = 2
 const BOUNDING = 0
+const NO_BACKGROUND = 0
 const INPUT = 2
 const NEVER_FOCUSED = 0
 const FROM_PAGER = 2
@@ -204,6 +204,8 @@ export class XSurface extends Surface {
     display.do('ChangeWindowAttributes', id, {
       eventMask: StructureNotify | PropertyChange | FocusChange,
       overrideRedirect: this.build.focusable ? 0 : 1,
+      // Where its shape grows, what lay there stays until the page has drawn.
+      ...(this.build.transparent && { backgroundPixmap: NO_BACKGROUND }),
     })
     const { x, y, width, height } = this.bounds
     display.do('MoveResizeWindow', id, x, y, width, height)
@@ -285,19 +287,13 @@ export class XSurface extends Surface {
 
   /** What shows and takes clicks is what the page has drawn, as far as the application allows it. */
   #cutOut(): void {
+    const allowed = this.#allowed
+    const shown = this.#drawn && allowed.length ? common(this.#drawn, allowed) : (this.#drawn ?? allowed)
     this.#do(async (id) => {
       const shape = await this.#display.extension('shape')
-      if (this.#drawn) shape.Rectangles!(SHAPE_SET, BOUNDING, id, 0, 0, this.#drawn.map(asList))
+      // At once: whatever shows in between would flash.
+      if (shown.length) shape.Rectangles!(SHAPE_SET, BOUNDING, id, 0, 0, shown.map(asList))
       else shape.Mask!(SHAPE_SET, BOUNDING, id, 0, 0, 0)
-      if (!this.#allowed.length) return
-      shape.Rectangles!(
-        this.#drawn ? SHAPE_INTERSECT : SHAPE_SET,
-        BOUNDING,
-        id,
-        0,
-        0,
-        this.#allowed.map(asList),
-      )
     })
   }
 
@@ -309,6 +305,21 @@ export class XSurface extends Surface {
     })
     this.#window.catch(() => {})
   }
+}
+
+/** Where both lists cover the window. */
+function common(drawn: Electron.Rectangle[], allowed: Electron.Rectangle[]): Electron.Rectangle[] {
+  const shared = drawn.flatMap((one) =>
+    allowed.map((other) => {
+      const x = Math.max(one.x, other.x)
+      const y = Math.max(one.y, other.y)
+      const width = Math.min(one.x + one.width, other.x + other.width) - x
+      const height = Math.min(one.y + one.height, other.y + other.height) - y
+      return { x, y, width, height }
+    }),
+  )
+  const rects = shared.filter(({ width, height }) => width > 0 && height > 0)
+  return rects.length ? rects : NOTHING
 }
 
 const asList = ({ x, y, width, height }: Electron.Rectangle): number[] => [x, y, width, height]

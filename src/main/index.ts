@@ -11,6 +11,7 @@ import { messageOf } from './message-of'
 import { TestTarget } from './test-control/target'
 import { installAppMenu } from './windows/app-menu'
 import { keepPagesInPlace, refusePermissions, reloadLostPages } from './windows/page-guard'
+import { offerTextMenus } from './windows/text-menu'
 import {
   followAccount,
   openAccount,
@@ -72,6 +73,7 @@ parts.launchedAtLogin = wasLaunchedAtLogin(parts.launch)
 parts.outside = wireOutside(parts)
 keepPagesInPlace(parts.outside.open)
 reloadLostPages(() => parts.isQuitting)
+offerTextMenus()
 parts.windows = wireWindows(parts)
 
 parts.core = findCoreModule(parts.launch)

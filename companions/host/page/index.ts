@@ -1,3 +1,4 @@
+import { ignoreBrowserCommands } from './commands'
 import { exposeInMainWorld } from './crossing'
 import { reportDrawing } from './drawing'
 import { actAsFrame } from './frame'
@@ -9,6 +10,7 @@ import './setup'
 if (window === window.top) {
   if (hostSetup.preload) {
     startBridge(hostSetup.preload)
+    ignoreBrowserCommands()
     if (hostSetup.frameless) actAsFrame()
     if (hostSetup.transparent) reportDrawing()
     if (hostSetup.closable) window.addEventListener('beforeunload', (event) => event.preventDefault())

@@ -9,19 +9,33 @@ export interface AppMenuOptions {
 
 type Role = MenuItemConstructorOptions['role']
 
-const SEPARATOR: MenuItemConstructorOptions = { type: 'separator' }
+export const SEPARATOR: MenuItemConstructorOptions = { type: 'separator' }
 const own = (key: MessageKey, click: () => void, accelerator?: string): MenuItemConstructorOptions => ({
   label: t(key),
   click,
   accelerator,
 })
 /** An item that the system carries out, under our own words. */
-const system = (key: MessageKey, role: Role): MenuItemConstructorOptions => ({
+export const system = (key: MessageKey, role: Role): MenuItemConstructorOptions => ({
   label: t(key),
   role,
 })
 
-function appMenuTemplate(options: AppMenuOptions): MenuItemConstructorOptions[] {
+const view = (): MenuItemConstructorOptions => ({
+  label: t('appmenu.view'),
+  submenu: [system('appmenu.fullScreen', 'togglefullscreen')],
+})
+
+/** Never shown, since our windows have no frame for it; in its place Electron would put one for developers. */
+const pcMenuTemplate = (): MenuItemConstructorOptions[] => [
+  view(),
+  {
+    label: t('appmenu.window'),
+    submenu: [system('appmenu.minimize', 'minimize'), system('appmenu.close', 'close')],
+  },
+]
+
+function macMenuTemplate(options: AppMenuOptions): MenuItemConstructorOptions[] {
   const { openSettings, openSupport, replayTour } = options
   return [
     {
@@ -54,7 +68,7 @@ function appMenuTemplate(options: AppMenuOptions): MenuItemConstructorOptions[] 
         system('appmenu.selectAll', 'selectAll'),
       ],
     },
-    { label: t('appmenu.view'), submenu: [system('appmenu.fullScreen', 'togglefullscreen')] },
+    view(),
     {
       ...system('appmenu.window', 'windowMenu'),
       submenu: [
@@ -75,10 +89,10 @@ function appMenuTemplate(options: AppMenuOptions): MenuItemConstructorOptions[] 
   ]
 }
 
-/** Only a Mac has a menu of the application's own; it follows the interface language. */
+/** Only a Mac shows a menu of the application's own, in the interface language; elsewhere it has its keys alone. */
 export function installAppMenu(options: AppMenuOptions): void {
-  if (process.platform !== 'darwin') return
-  const install = () => Menu.setApplicationMenu(Menu.buildFromTemplate(appMenuTemplate(options)))
+  const template = () => (process.platform === 'darwin' ? macMenuTemplate(options) : pcMenuTemplate())
+  const install = () => Menu.setApplicationMenu(Menu.buildFromTemplate(template()))
   install()
   onLocaleChange(install)
 }
