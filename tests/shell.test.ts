@@ -40,6 +40,22 @@ describe('the test control', () => {
     expect(await app.inMain('return electron.BrowserWindow.getAllWindows().length')).toBe(2)
   })
 
+  it('has no menu for developers, but one for texts', async () => {
+    const menus = await app.inMain(`
+      const roles = ({ items }) => items.flatMap(({ role, submenu }) => (submenu ? roles(submenu) : role ?? []))
+      const menus = [roles(electron.Menu.getApplicationMenu())]
+      electron.Menu.prototype.popup = function () { menus.push(roles(this)) }
+      const [{ webContents }] = electron.BrowserWindow.getAllWindows()
+      for (const [isEditable, selectionText] of [[true, ''], [false, 'word'], [false, '']])
+        webContents.emit('context-menu', {}, { isEditable, selectionText })
+      return menus`)
+    expect(menus).toEqual([
+      ['togglefullscreen', 'minimize', 'close'],
+      ['undo', 'redo', 'cut', 'copy', 'paste', 'selectAll'],
+      ['copy'],
+    ])
+  })
+
   it('brings a page back whose process has ended', async () => {
     await app.eval('app', 'window.isFormer = true')
     await app.inMain(`electron.BrowserWindow.getAllWindows()

@@ -42,6 +42,8 @@ interface ContentsEvents {
   'page-title-updated': [event: Electron.Event, title: string]
   'console-message': [event: Electron.Event<ConsoleLine>]
   'render-process-gone': [event: Electron.Event, details: Electron.RenderProcessGoneDetails]
+  /** Never comes here: over a text, the browser shows a menu of its own. */
+  'context-menu': [event: Electron.Event, params: Electron.ContextMenuParams]
   'ipc-message': [event: object, channel: string, ...args: unknown[]]
   destroyed: []
   /**

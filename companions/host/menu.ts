@@ -53,6 +53,9 @@ export class Menu {
 
   readonly items: MenuItem[] = []
 
+  /** The host draws no menus. */
+  popup(_options?: { window?: unknown }): void {}
+
   append(item: MenuItem): void {
     this.items.push(item)
   }
