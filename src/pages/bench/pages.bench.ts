@@ -11,7 +11,10 @@ export async function run(): Promise<Figure[]> {
     const scrolling = await scrollSteps(list)
     const note = await openedNote(await gallery.open('only=long note'))
     const bar = await gallery.open('show=bar', { width: 440, height: 168 })
-    const levels = await levelFrames(bar)
+    const levels = await levelFrames(bar, 'bar')
+    const microphone = await gallery.open('show=app&page=settings')
+    await startMicrophoneTest(microphone)
+    const testLevels = await levelFrames(microphone, 'microphone')
     const resting = await restingWork(bar)
     return [
       atMost('first rows of a list of 100,000', first.work, 'ms', 50),
@@ -32,6 +35,7 @@ export async function run(): Promise<Figure[]> {
       ),
       { name: 'a key typed into it (median)', value: median(note.keys), unit: 'ms' },
       atMost('frames from a level to its drawing (95th percentile)', percentile(levels, 95), 'frames', 1),
+      atMost('the same in the microphone test', percentile(testLevels, 95), 'frames', 1),
       atMost('timers and frames of the resting bar in 2 s', resting, 'calls', 0),
     ]
   } finally {
@@ -137,26 +141,49 @@ async function workOf(session: CDPSession, parts = DRAWING): Promise<number> {
   return seconds.reduce((sum, it) => sum + it, 0) * 1000
 }
 
+async function startMicrophoneTest(page: Page): Promise<void> {
+  await page.evaluate(() => {
+    window.fake.answers.micTestStart = () => null
+  })
+  await page.click('[data-test="set-microphone"]')
+  await page.click('[data-test="mic-test-action"]')
+}
+
 /** How many frames pass until a level that arrived between two frames can be seen. */
-const levelFrames = (page: Page) =>
-  page.evaluate(async () => {
+const levelFrames = (page: Page, where: 'bar' | 'microphone') =>
+  page.evaluate(async (place) => {
     const frame = () => new Promise(requestAnimationFrame)
-    const height = () => document.querySelector<HTMLElement>('.wave i')?.style.height
+    const probeId = String(window.fake.calls.find(({ key }) => key === 'micTestStart')?.args[0])
+    const { shown, tell } = {
+      bar: {
+        shown: () => document.querySelector<HTMLElement>('.wave i')?.style.height,
+        tell(round: number) {
+          const levels = Array.from({ length: 9 }, (_, wave) => 0.1 + ((round + wave) % 17) / 20)
+          window.fake.push('barView', { ...window.readyView, phase: 'listening', secs: 1, levels })
+        },
+      },
+      microphone: {
+        shown: () => document.querySelector('[role="meter"]')?.ariaValueNow,
+        tell(round: number) {
+          const state = { phase: 'testing', level: 0.1 + (round % 17) / 20, quiet: false } as const
+          window.fake.push('micTestState', { probeId, state })
+        },
+      },
+    }[place]
     const counts: number[] = []
     for (let round = 0; round < 60; round++) {
-      const before = height()
-      const levels = Array.from({ length: 9 }, (_, place) => 0.1 + ((round + place) % 17) / 20)
+      const before = shown()
       await new Promise((resolve) => setTimeout(resolve, 5))
-      window.fake.push('barView', { ...window.readyView, phase: 'listening', secs: 1, levels })
+      tell(round)
       let frames = 0
       do {
         await frame()
         frames++
-      } while (height() === before && frames < 20)
+      } while (shown() === before && frames < 20)
       if (round) counts.push(frames)
     }
     return counts
-  })
+  }, where)
 
 const restingWork = (page: Page) =>
   page.evaluate(async () => {
