@@ -34,14 +34,16 @@ describe.skipIf(missing.length > 0)('Settings', () => {
     await barIs('ready')
   }
 
+  const inWindow = (code: string) =>
+    app.inMain(`
+      const window = electron.BrowserWindow.getAllWindows().find((it) => it.webContents.getURL().includes('/app/'))
+      ${code}
+    `)
+
   async function open(page: string): Promise<void> {
     await app.openApp('settings', { sub: page })
     await app.waitFor('app', `!!document.querySelector('[data-test="page-${page}"] section')`)
-    await app.inMain(`
-      const window = electron.BrowserWindow.getAllWindows().find((it) => it.webContents.getURL().includes('/app/'))
-      window.show()
-      window.focus()
-    `)
+    await inWindow('window.show(); window.focus()')
     await app.waitFor('app', 'document.hasFocus()')
   }
 
@@ -106,10 +108,16 @@ describe.skipIf(missing.length > 0)('Settings', () => {
     await cancelled()
   })
 
-  it('moves a shortcut off a letter that AltGr types, and says so', async () => {
+  it('follows the keyboard’s layout, and moves a shortcut off a letter that AltGr types', async () => {
     await open('shortcuts')
     await desktop.run('setxkbmap', 'de')
     await expect.poll(() => text('shortcut-moved-edit'), PATIENCE).toContain('AltGr + E types €')
+    // The key beside T has a Z there.
+    await click('shortcut-change-ask')
+    await press('ctrl+shift+29')
+    await expect
+      .poll(async () => (await watched()).ask, PATIENCE)
+      .toEqual({ keyCode: 90, modifiers: ['control', 'shift'] })
     await desktop.run('setxkbmap', 'us')
   })
 
@@ -142,6 +150,15 @@ describe.skipIf(missing.length > 0)('Settings', () => {
     await desktop.unplugMicrophone()
     await expect.poll(() => text('mic-test-hint'), PATIENCE).toContain('This microphone is unavailable')
     await desktop.plugInMicrophone()
+
+    for (const leave of [`window.hide()`, `window.minimize()`]) {
+      await click('mic-test-action')
+      await expect.poll(() => text('mic-test-hint'), PATIENCE).toContain('Speak normally')
+      await inWindow(leave)
+      await expect.poll(() => text('mic-test-hint'), PATIENCE).toContain('Start the test')
+      await inWindow('window.restore()')
+      await open('microphone')
+    }
 
     await click('mic-test-action')
     await expect.poll(() => text('mic-test-hint'), PATIENCE).toContain('Speak normally')

@@ -89,3 +89,11 @@ test.each([
     expect(Object.fromEntries(lit.map(({ id, where }) => [id, where]))).toEqual(places)
   },
 )
+
+test('a letter is lit where the system watches it, and called what the keyboard has on it', () => {
+  const german = { kind: 'pc', layout: 'iso', printed: { Y: 'Z', Z: 'Y' } } as const
+  const find = { keys: ['⌥', 'Z'] }
+  const last = (platform: string) => keycapCaption(find, german, platform).lit.at(-1)
+  expect(last('win32')).toMatchObject({ id: 'Y', name: 'Z' })
+  expect(last('darwin')).toMatchObject({ id: 'Z', name: 'Y' })
+})

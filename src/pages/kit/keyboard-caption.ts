@@ -1,8 +1,8 @@
 import { t } from '../../shared/i18n'
-import type { KeyboardInfo } from '../../shared/records/setup'
+import { thisPlatform } from '../../shared/platform'
 import type { Hotkey } from '../../shared/shortcuts'
 import { keycapText } from './controls'
-import { type DrawnRow, keyboardRows } from './keyboard-layout'
+import { type DrawnRow, type Keyboard, keyboardRows } from './keyboard-layout'
 
 /** What a hint is about: a shortcut's row, or the dictation key. */
 export interface KeysToFind {
@@ -70,11 +70,12 @@ const NEIGHBOURS: Record<string, string[]> = {
 const isModifier = (id: string) => id === 'fn' || /^(ctrl|alt|meta|shift)[LR]$/.test(id)
 
 /** Says how the keys are pressed on this keyboard, and where they lie. */
-export function keycapCaption(find: KeysToFind, keyboard: KeyboardInfo): Caption {
+export function keycapCaption(find: KeysToFind, keyboard: Keyboard, platform = thisPlatform()): Caption {
   const { keys, hotkey, twice = false } = find
   const rows = keyboardRows(keyboard)
   const has = (id: string) => rows.some((row) => row.some((key) => key.id === id))
-  const wanted = HOTKEY_PLACES[hotkey as Hotkey] ?? keys.map((key) => CAP_PLACES[key] ?? key)
+  const wanted =
+    HOTKEY_PLACES[hotkey as Hotkey] ?? keys.map((key) => CAP_PLACES[key] ?? placeOf(key, keyboard, platform))
   const missing = wanted.find((id) => !has(id))
   const found = wanted.flatMap((id) => (has(id) ? id : (NEIGHBOURS[id]?.find(has) ?? [])))
 
@@ -91,6 +92,10 @@ export function keycapCaption(find: KeysToFind, keyboard: KeyboardInfo): Caption
   return { text: hotkey ? t('keycap.noKey') : t('keycap.missingNone', { key }), lit }
 }
 
+/** Only Macs watch a letter by its place on a US keyboard. */
+const placeOf = (cap: string, { printed = {} }: Keyboard, platform: string): string =>
+  (platform !== 'darwin' && Object.keys(printed).find((id) => printed[id] === cap)) || cap
+
 function howTo(lit: LitKey[], twice: boolean): string {
   const names = lit.map(({ name }) => name)
   const all = names.join(' + ')
@@ -101,7 +106,7 @@ function howTo(lit: LitKey[], twice: boolean): string {
 }
 
 /** Both Shift keys look the same, so the right ones are called so. */
-function nameOf(id: string, { kind, altGr, linux }: KeyboardInfo): string {
+function nameOf(id: string, { kind, altGr, linux, printed }: Keyboard): string {
   const isPc = kind === 'pc'
   if (id === 'altR') return isPc ? (altGr ? 'Alt Gr' : t('keys.rightAlt')) : t('keys.rightOption')
   if (id === 'metaR' && !isPc) return t('keys.rightCommand')
@@ -109,11 +114,11 @@ function nameOf(id: string, { kind, altGr, linux }: KeyboardInfo): string {
     ? { ctrl: t('keys.ctrl'), alt: 'Alt', meta: linux ? 'Super' : 'Win', shift: 'Shift' }
     : { ctrl: '⌃', alt: '⌥', meta: '⌘', shift: '⇧' }
   const name = isModifier(id) ? names[id.slice(0, -1)] : undefined
-  if (name === undefined) return id === 'Space' ? t('keys.space') : id
+  if (name === undefined) return id === 'Space' ? t('keys.space') : (printed?.[id] ?? id)
   return id.endsWith('R') ? t('keycap.rightKey', { key: name }) : name
 }
 
-function whereIs(id: string, key: string, rows: DrawnRow[], { kind, layout, numpad }: KeyboardInfo) {
+function whereIs(id: string, key: string, rows: DrawnRow[], { kind, layout, numpad }: Keyboard) {
   const isPc = kind === 'pc'
   if (/^[A-Z]$/.test(id)) return t('keycap.where.letter')
   if (id === 'shiftL') return t('keycap.where.shiftL')

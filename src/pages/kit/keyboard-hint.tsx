@@ -2,13 +2,14 @@ import './keyboard-hint.css'
 import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { t } from '../../shared/i18n'
-import type { KeyboardInfo } from '../../shared/records/setup'
 import { ravvel } from './bridge'
 import { KeyCap } from './controls'
 import { type ExtraButton, KeyboardPicture, MousePicture } from './keyboard'
 import { type KeysToFind, keycapCaption } from './keyboard-caption'
+import type { Keyboard } from './keyboard-layout'
 import { useLayerKeys } from './layers'
 import { useLive } from './live'
+import { capOfPlace } from './shortcut-keys'
 
 interface Props extends Partial<KeysToFind> {
   /** A button of the mouse in place of keys. */
@@ -25,7 +26,7 @@ const CLOSE_MS = 150
 /** Key caps that show where the keys lie, while the pointer or the focus is on them. */
 export function KeycapHint({ keys = [], hotkey, twice, mouse, hoverOnly = false, children }: Props) {
   const [open, setOpen] = useState(false)
-  const [kind, setKind] = useState<KeyboardInfo['kind'] | null>(null)
+  const [kind, setKind] = useState<Keyboard['kind'] | null>(null)
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined)
   const id = useId()
   useEffect(() => () => clearTimeout(timer.current), [])
@@ -113,8 +114,8 @@ const KINDS = ['macbook', 'apple', 'pc'] as const
 interface KeyboardHintProps {
   find: KeysToFind
   /** The keyboard that the person looks at; null for the one they have. */
-  kind: KeyboardInfo['kind'] | null
-  onKind: (kind: KeyboardInfo['kind']) => void
+  kind: Keyboard['kind'] | null
+  onKind: (kind: Keyboard['kind']) => void
 }
 
 /** The picture with its caption. On a Mac every kind of keyboard can be looked at. */
@@ -158,20 +159,42 @@ export function KeyboardHint({ find, kind, onKind }: KeyboardHintProps) {
   )
 }
 
-/** The person's keyboard; until it is known, the usual one of this system. */
-export function useKeyboard(): KeyboardInfo {
-  const isMac = ravvel.platform === 'darwin'
-  const usual: KeyboardInfo = { kind: isMac ? 'macbook' : 'pc', layout: 'ansi' }
-  return useLive(ravvel.keyboard.info).value ?? usual
+declare global {
+  interface Navigator {
+    /** Only Chromium tells the layout. */
+    keyboard?: { getLayoutMap(): Promise<Map<string, string>> }
+  }
 }
 
-function shownKeyboard(own: KeyboardInfo, kind: KeyboardInfo['kind'] | null): KeyboardInfo {
+/** The person's keyboard; until it is known, the usual one of this system. */
+export function useKeyboard(): Keyboard {
+  const isMac = ravvel.platform === 'darwin'
+  const usual: Keyboard = { kind: isMac ? 'macbook' : 'pc', layout: 'ansi' }
+  const printed = useLive(printedKeys).value ?? undefined
+  return { ...(useLive(ravvel.keyboard.info).value ?? usual), printed }
+}
+
+async function printedKeys(): Promise<Record<string, string>> {
+  const layout = (await navigator.keyboard?.getLayoutMap()) ?? new Map<string, string>()
+  // Keyboards with another script have the Latin letters, too, and shortcuts are written with those.
+  const latin = [...layout].filter(([, character]) =>
+    /^[\p{Script=Latin}\p{Script=Common}]$/u.test(character),
+  )
+  return Object.fromEntries(
+    latin.flatMap(([code, character]) => {
+      const place = capOfPlace(code)
+      return place ? [[place, character.toUpperCase()]] : []
+    }),
+  )
+}
+
+function shownKeyboard(own: Keyboard, kind: Keyboard['kind'] | null): Keyboard {
   if (!kind || kind === own.kind) return own
-  return { kind, layout: kind === 'pc' && own.layout === 'iso' ? 'ansi' : own.layout }
+  return { printed: own.printed, kind, layout: kind === 'pc' && own.layout === 'iso' ? 'ansi' : own.layout }
 }
 
 /** The arrow keys look at the keyboard beside the one that is shown. */
-function neighbour({ key }: KeyboardEvent, kind: KeyboardInfo['kind'] | null) {
+function neighbour({ key }: KeyboardEvent, kind: Keyboard['kind'] | null) {
   const step = { ArrowLeft: -1, ArrowRight: 1 }[key]
   if (!step || ravvel.platform !== 'darwin') return kind
   return KINDS[(KINDS.indexOf(kind ?? 'macbook') + step + KINDS.length) % KINDS.length]!

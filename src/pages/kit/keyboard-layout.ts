@@ -17,6 +17,11 @@ export interface DrawnKey {
 
 export type DrawnRow = DrawnKey[]
 
+export interface Keyboard extends KeyboardInfo {
+  /** What the system's layout has on each key, where that is known; German keyboards have Z on the key "Y". */
+  printed?: Record<string, string>
+}
+
 type Layout = KeyboardInfo['layout']
 
 // A row in one line: each key with its width in letter keys, where that isn't one. "_" is a gap, "^" makes a key tall.
@@ -84,7 +89,7 @@ const WIDE_MAC_ISLAND = ['_:3', 'fn home pageUp', 'Del end pageDown', '_:3', ...
 const NUMBER_PAD = ['_:4', 'clear n= n/ n*', 'n7 n8 n9 n-', 'n4 n5 n6 n+', 'n1 n2 n3 enter:1^', 'n0:2 n.']
 
 /** The whole keyboard, row by row from the function keys to the space bar. All rows have the same width. */
-export function keyboardRows(keyboard: KeyboardInfo): DrawnRow[] {
+export function keyboardRows(keyboard: Keyboard): DrawnRow[] {
   const { kind, layout, numpad = false } = keyboard
   const isJis = layout === 'jis'
   const legends = legendsOf(keyboard)
@@ -180,8 +185,8 @@ const JIS_LEGENDS = {
 }
 
 /** What this keyboard prints on its keys, where that isn't what a US keyboard prints. */
-export function legendsOf({ kind, layout, altGr, linux }: KeyboardInfo): Record<string, string> {
-  const printed = { Space: '', _: '', ...ARROW_LEGENDS, ...(layout === 'jis' && JIS_LEGENDS) }
+export function legendsOf({ kind, layout, altGr, linux, printed: own }: Keyboard): Record<string, string> {
+  const printed = { Space: '', _: '', ...ARROW_LEGENDS, ...(layout === 'jis' && JIS_LEGENDS), ...own }
   if (kind !== 'pc') return { ...MAC_LEGENDS, ...printed }
   const [ctrl, meta] = [t('keys.ctrl'), linux ? 'Super' : '⊞']
   return {

@@ -1,8 +1,7 @@
 import './keyboard.css'
 import type { CSSProperties } from 'react'
-import type { KeyboardInfo } from '../../shared/records/setup'
 import type { LitKey } from './keyboard-caption'
-import { type DrawnRow, keyboardRows, placeKeys } from './keyboard-layout'
+import { type DrawnRow, type Keyboard, keyboardRows, placeKeys } from './keyboard-layout'
 
 interface KeysProps {
   rows: DrawnRow[]
@@ -38,7 +37,7 @@ export function KeyboardKeys({ rows, lit, look = 'lit' }: KeysProps) {
   )
 }
 
-export const KeyboardPicture = ({ keyboard, lit }: { keyboard: KeyboardInfo; lit: LitKey[] }) => (
+export const KeyboardPicture = ({ keyboard, lit }: { keyboard: Keyboard; lit: LitKey[] }) => (
   <KeyboardKeys rows={keyboardRows(keyboard)} lit={lit.map(({ id }) => id)} />
 )
 

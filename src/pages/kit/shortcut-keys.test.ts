@@ -88,7 +88,9 @@ test('a key is called by its place, and never by another one that types the same
     ...{ metaKey: false, altKey: false, ctrlKey: false, shiftKey: false },
     ...held,
   })
-  expect(keyCapOfEvent(event('KeyY', 'z'))).toBe('Y')
+  // The key beside T on a German keyboard.
+  const besideT = { ...event('KeyY', 'z'), keyCode: 90 }
+  expect(['darwin', 'win32', 'linux'].map((it) => keyCapOfEvent(besideT, it))).toEqual(['Y', 'Z', 'Z'])
   expect(keyCapOfEvent(event('Backspace', 'Backspace'))).toBe('Delete')
   expect(keyCapOfEvent(event('Delete', 'Delete'))).toBe('Del')
   expect(keyCapOfEvent(event('Numpad1', '1'))).toBe('Numpad1')

@@ -1,6 +1,7 @@
+import { thisPlatform } from '../../shared/platform'
 import { isModifierCap, RIGHT_ALT_CAP, RIGHT_OPTION_CAP } from '../../shared/shortcuts'
 
-/** What a key press says about its key; the letter it types is of no use, because shortcuts follow the place. */
+/** What a key press says about its key. */
 export interface PressedKey {
   code: string
   key: string
@@ -36,11 +37,21 @@ const CAP_OF_CODE: Record<string, string> = {
 }
 const CAPS = new Set(Object.values(CAP_OF_CODE))
 
-/** The key as a shortcut's row writes it. */
-export function keyCapOfEvent({ code, key }: PressedKey): string {
+/** What a key has on it on a US keyboard. */
+export function capOfPlace(code: string): string | null {
   const place = /^(?:Key([A-Z])|Digit(\d)|(F\d\d?))$/.exec(code)
   if (place) return place[1] ?? place[2] ?? place[3]!
-  if (Object.hasOwn(CAP_OF_CODE, code)) return CAP_OF_CODE[code]!
+  return Object.hasOwn(CAP_OF_CODE, code) ? CAP_OF_CODE[code]! : null
+}
+
+/**
+ * The key as a shortcut's row writes it. Macs watch the place of a letter, the other systems what the keyboard's layout
+ * has there: on a German one, the key beside T is Y for the former and Z for the latter.
+ */
+export function keyCapOfEvent({ code, key, keyCode = 0 }: PressedKey, platform = thisPlatform()): string {
+  if (platform !== 'darwin' && keyCode >= 65 && keyCode <= 90) return String.fromCharCode(keyCode)
+  const place = capOfPlace(code)
+  if (place) return place
   const typed = [...key].length === 1 ? key.toUpperCase() : key
   // A key of the number pad types the same digit as another one, which would be watched in its place.
   const isTaken = code !== '' && (CAPS.has(typed) || /^[A-Z\d]$/.test(typed))
@@ -202,7 +213,7 @@ export type ComboStep = { show: string[] } | { pick: string[] } | null
 export function comboStep(held: Set<string>, event: PressedKey, down: boolean, platform: string): ComboStep {
   if (isMask(event, platform)) return null
   const cap = modifierCap(event, platform)
-  if (cap === undefined) return down ? { pick: [...held, keyCapOfEvent(event)] } : null
+  if (cap === undefined) return down ? { pick: [...held, keyCapOfEvent(event, platform)] } : null
   if (down) {
     // The system sends a left Ctrl with AltGr.
     if (event.code === 'AltRight' && event.key === 'AltGraph')

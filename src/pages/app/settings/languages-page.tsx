@@ -55,7 +55,10 @@ function Translated({ settings: { translateInto }, change }: Props) {
   const { value: languages, error, again } = useLive(translateLanguages)
   if (error)
     return (
-      <LoadFailure message={t('settings.languages.loadFailed')} onRetry={again} test="translate-offline" />
+      <section className="setting-group">
+        <h2>{t('settings.languages.translateInto')}</h2>
+        <LoadFailure message={t('settings.languages.loadFailed')} onRetry={again} test="translate-offline" />
+      </section>
     )
   return (
     languages && (
