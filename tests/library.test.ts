@@ -175,6 +175,17 @@ describe('what belongs to a person', () => {
     await expect.poll(history).not.toContain(old.formatted)
   })
 
+  it('stays theirs when they leave in the middle of an import', async () => {
+    const words = Array.from({ length: 2000 }, (_, n) => `Word ${n}`)
+    const importing = home.ask<{ imported: number; failed: number }>('library.import', words, 'private')
+    await home.signOut()
+    await home.signIn('bob@example.com')
+    const { imported, failed } = await importing
+    expect(imported + failed).toBe(words.length)
+    expect((await home.belongings()).words).toEqual(['Bobsled'])
+    await home.signOut()
+  })
+
   it('stays apart after a restart, too', async () => {
     await home.restart()
     await home.signOut()

@@ -111,6 +111,7 @@ export const BRIDGE = {
     addSnippet: invoke('libraryAddSnippet'),
     editSnippet: invoke('libraryEditSnippet'),
     removeSnippet: invoke('libraryRemoveSnippet'),
+    import: invoke('libraryImport'),
     acceptSnippetSuggestion: invoke('libraryAcceptSnippetSuggestion'),
     dismissSnippetSuggestion: invoke('libraryDismissSnippetSuggestion'),
     setStyle: invoke('librarySetStyle'),

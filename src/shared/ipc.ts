@@ -45,6 +45,8 @@ import type {
   ImportSource,
   LibraryAnswer,
   LibraryView,
+  ListedEntry,
+  ListOutcome,
   StyleFormatting,
   StyleKind,
   StyleOptions,
@@ -183,6 +185,7 @@ export const CH = {
   libraryAddSnippet: 'library:addSnippet',
   libraryEditSnippet: 'library:editSnippet',
   libraryRemoveSnippet: 'library:removeSnippet',
+  libraryImport: 'library:import',
   libraryAcceptSnippetSuggestion: 'library:acceptSnippetSuggestion',
   libraryDismissSnippetSuggestion: 'library:dismissSnippetSuggestion',
   librarySetStyle: 'library:setStyle',
@@ -421,6 +424,7 @@ export interface Invokes {
   libraryAddSnippet(phrase: string, expansion: string, visibility: Visibility): LibraryAnswer
   libraryEditSnippet(id: string, phrase: string, expansion: string, visibility: Visibility): LibraryAnswer
   libraryRemoveSnippet(id: string): LibraryAnswer
+  libraryImport(entries: ListedEntry[], visibility: Visibility): ListOutcome
   libraryAcceptSnippetSuggestion(phrase: string, expansion: string): LibraryAnswer
   libraryDismissSnippetSuggestion(key: string): LibraryAnswer
   librarySetStyle(kind: StyleKind, tone: StyleTone, picked?: StyleOptions): LibraryAnswer

@@ -1,3 +1,4 @@
+import { setImmediate as otherWork } from 'node:timers/promises'
 import { t } from '../../shared/i18n'
 import { parseDictionaryEntry } from '../../shared/library'
 import type { LibraryAnswer, LibraryView, Visibility } from '../../shared/records/library'
@@ -16,6 +17,9 @@ export interface LibraryChannelDeps {
   pokeSync(): void
   log(line: string): void
 }
+
+/** Entries of a list added between two moments in which the rest of the application gets its turn. */
+const ENTRIES_AT_ONCE = 10
 
 const visibilityOf = (value: unknown): Visibility => (value === 'shared' ? 'shared' : 'private')
 
@@ -45,6 +49,13 @@ export function libraryAnswers({
     return { ok: true }
   }
 
+  /** Now they are the person's own words, and may be learned again. */
+  async function mayBeLearned(words: string[]): Promise<void> {
+    await sets.change('learned_words_v1', removeFrom(...words.map(setKey)))
+    const keys = words.flatMap((text) => [setKey(text), setKey(termOf(text))])
+    await sets.change('dismissed_learned_words_v1', removeFrom(...keys))
+  }
+
   return {
     libraryGet() {
       pokeSync()
@@ -53,11 +64,7 @@ export function libraryAnswers({
     async libraryAddWord(_asker, given, visibility) {
       const text = String(given)
       const answer = libWrite(() => store.addWord(text, visibilityOf(visibility)))
-      if (answer.ok) {
-        // Now it is the person's own word, and may be learned again.
-        await sets.change('learned_words_v1', removeFrom(setKey(text)))
-        await sets.change('dismissed_learned_words_v1', removeFrom(setKey(text), setKey(termOf(text))))
-      }
+      if (answer.ok) await mayBeLearned([text])
       return answer
     },
     libraryEditWord: (_asker, id, text, visibility) =>
@@ -84,6 +91,27 @@ export function libraryAnswers({
         store.editSnippet(String(id), String(phrase), String(expansion), visibilityOf(visibility)),
       ),
     libraryRemoveSnippet: (_asker, id) => libWrite(() => store.removeSnippet(String(id))),
+    /** For the person and the workspace of its beginning alone. */
+    async libraryImport(_asker, entries, visibility) {
+      const outcome = { imported: 0, failed: 0, error: '' }
+      const job = store.longJob()
+      const words: string[] = []
+      for (const [index, entry] of entries.entries()) {
+        try {
+          if (!job) throw new Error('there is no library')
+          if (typeof entry === 'string') words.push(job.store.addWord(entry, visibilityOf(visibility)).text)
+          else job.store.addSnippet(String(entry.phrase), String(entry.expansion), visibilityOf(visibility))
+          outcome.imported++
+        } catch (error) {
+          outcome.failed++
+          outcome.error = coreMessage(error)
+        }
+        if (index % ENTRIES_AT_ONCE === 0) await otherWork()
+      }
+      if (job?.signal.aborted === false) await mayBeLearned(words)
+      libraryChanged()
+      return outcome
+    },
     async libraryAcceptSnippetSuggestion(_asker, phrase, expansion) {
       const answer = libWrite(() =>
         store.addSnippet(String(phrase).trim(), String(expansion).trim(), 'private'),

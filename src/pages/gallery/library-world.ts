@@ -78,6 +78,14 @@ export function libraryAnswers(
     libraryEditSnippet: (id, phrase, expansion, visibility) =>
       done(() => Object.assign(view.snippets.find((it) => it.id === id)!, { phrase, expansion, visibility })),
     libraryRemoveSnippet: (id) => done(() => (view.snippets = view.snippets.filter((it) => it.id !== id))),
+    libraryImport(entries, visibility) {
+      for (const entry of entries) {
+        if (typeof entry === 'string') view.words.push({ ...own(visibility), text: entry })
+        else view.snippets.push({ ...own(visibility), ...entry })
+      }
+      changed()
+      return { imported: entries.length, failed: 0, error: '' }
+    },
     libraryAcceptSnippetSuggestion: (phrase, expansion) =>
       done(() => {
         view.snippets.push({ ...own('private'), phrase, expansion, source: 'learned' })

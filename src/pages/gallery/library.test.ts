@@ -23,11 +23,7 @@ test('a list comes into the dictionary from a file and the clipboard, and the li
   const before = (await calls(page, 'libraryGet')).length
   await test$(page, 'import-submit').click()
   await test$(page, 'import-summary').getByText('Imported 3 words').waitFor()
-  expect((await calls(page, 'libraryAddWord')).map(([text]) => text)).toEqual([
-    'teh → the',
-    'Zürich',
-    'Łukasz',
-  ])
+  expect(await calls(page, 'libraryImport')).toEqual([[['teh → the', 'Zürich', 'Łukasz'], 'private']])
   await test$(page, 'import-done').click()
   await test$(page, 'word-row').getByText('Łukasz').waitFor()
   expect((await calls(page, 'libraryGet')).length - before).toBeLessThanOrEqual(1)

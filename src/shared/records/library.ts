@@ -74,6 +74,16 @@ export interface LibraryView {
 
 export type LibraryAnswer = Result
 
+/** An entry of a list that comes in: a word, or a snippet. */
+export type ListedEntry = string | { phrase: string; expansion: string }
+
+export interface ListOutcome {
+  imported: number
+  failed: number
+  /** Why the last of them failed. */
+  error: string
+}
+
 export interface ImportSource {
   source: string
   detectedPath: string

@@ -53,7 +53,6 @@ const IMPORT: ImportKind<string> = {
   parse: (text, from) => parseDictionaryImport(text, from),
   keyOf: (entry) => entry.toLowerCase(),
   known: ({ words }) => words.map(({ text }) => text.trim().toLowerCase()),
-  add: (entry, visibility) => ravvel.library.addWord(entry, visibility),
   chip: (entry) => entry,
   texts: () => ({
     title: t('library.dictionary.import.title'),

@@ -1,22 +1,22 @@
 import { type DragEvent, useMemo, useRef, useState } from 'react'
 import { t } from '../../../shared/i18n'
 import type { ImportMode } from '../../../shared/library'
-import type { LibraryAnswer, LibraryView, Visibility } from '../../../shared/records/library'
+import type { LibraryView, ListedEntry, ListOutcome } from '../../../shared/records/library'
 import { textOf } from '../../../shared/text-file'
+import { ravvel } from '../../kit/bridge'
 import { Button, Field } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
 import { Icon } from '../../kit/icons'
 import { ShareWithTeamRow } from './share-row'
-import { isTeam, whileImporting } from './use-library'
+import { isTeam } from './use-library'
 
-export interface ImportKind<Item> {
+export interface ImportKind<Item extends ListedEntry> {
   test: string
   what: 'dictionary' | 'snippets'
   parse: (text: string, from: ImportMode) => Item[]
   /** Two entries with the same key are one. */
   keyOf: (item: Item) => string
   known: (view: LibraryView) => string[]
-  add: (item: Item, visibility: Visibility) => Promise<LibraryAnswer>
   /** How a new entry shows before it is imported. */
   chip?: (item: Item) => string
   texts: () => {
@@ -32,7 +32,7 @@ export interface ImportKind<Item> {
   }
 }
 
-interface Props<Item> {
+interface Props<Item extends ListedEntry> {
   kind: ImportKind<Item>
   view: LibraryView
   shareAtFirst: boolean
@@ -40,18 +40,21 @@ interface Props<Item> {
   onClose: () => void
 }
 
-interface Outcome {
-  imported: number
-  failed: number
+interface Outcome extends ListOutcome {
   duplicates: number
-  error: string
 }
 
 const LARGEST_FILE = 3 * 1024 * 1024
 const MOST_CHIPS = 6
 
 /** Brings in a list from a file, from the clipboard, or from both. */
-export function ImportDialog<Item>({ kind, view, shareAtFirst, onInvite, onClose }: Props<Item>) {
+export function ImportDialog<Item extends ListedEntry>({
+  kind,
+  view,
+  shareAtFirst,
+  onInvite,
+  onClose,
+}: Props<Item>) {
   const [file, setFile] = useState<{ name: string; items: Item[] } | null>(null)
   const [pasted, setPasted] = useState('')
   const [shared, setShared] = useState(isTeam(view) && shareAtFirst)
@@ -89,21 +92,10 @@ export function ImportDialog<Item>({ kind, view, shareAtFirst, onInvite, onClose
     if (running || outcome || fresh.length === 0) return
     setRunning(true)
     const visibility = isTeam(view) && shared ? 'shared' : 'private'
-    const result: Outcome = { imported: 0, failed: 0, duplicates, error: '' }
-    await whileImporting(async () => {
-      for (const item of fresh) {
-        const answer = await kind
-          .add(item, visibility)
-          .catch(() => ({ ok: false, message: t('library.import.error.requestFailed') }) as const)
-        if (answer.ok) result.imported++
-        else {
-          result.failed++
-          result.error = answer.message
-        }
-      }
-    })
+    const lost = { imported: 0, failed: fresh.length, error: t('library.import.error.requestFailed') }
+    const result = await ravvel.library.import(fresh, visibility).catch(() => lost)
     setRunning(false)
-    setOutcome(result)
+    setOutcome({ ...result, duplicates })
   }
 
   const footer = outcome ? (
@@ -191,7 +183,7 @@ function Summary({
   texts,
 }: {
   outcome: Outcome
-  texts: ReturnType<ImportKind<unknown>['texts']>
+  texts: ReturnType<ImportKind<ListedEntry>['texts']>
 }) {
   return (
     <div role="status">

@@ -66,7 +66,6 @@ const IMPORT: ImportKind<ImportedSnippet> = {
   parse: (text, from) => parseSnippetImport(text, from === 'csv'),
   keyOf: ({ phrase }) => phrase.toLowerCase(),
   known: ({ snippets }) => snippets.map(({ phrase }) => phrase.trim().toLowerCase()),
-  add: ({ phrase, expansion }, visibility) => ravvel.library.addSnippet(phrase, expansion, visibility),
   texts: () => ({
     title: t('library.snippets.import.title'),
     hint: t('library.snippets.import.hint'),

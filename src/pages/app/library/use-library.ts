@@ -15,28 +15,9 @@ const EMPTY: LibraryView = {
   suggestedSnippets: [],
 }
 
-let importing = false
-/** Who has to read the library again once the import is over. */
-const waiting = new Set<() => void>()
-
-/** Every entry of an import changes the library, but it is read once, at the end. */
-export async function whileImporting<T>(work: () => Promise<T>): Promise<T> {
-  importing = true
-  try {
-    return await work()
-  } finally {
-    importing = false
-    for (const again of waiting) again()
-    waiting.clear()
-  }
-}
-
 const news = {
   gatherMs: 40,
-  changes: [
-    (again: () => void) => ravvel.library.onChanged(() => (importing ? waiting.add(again) : again())),
-    ravvel.account.onChanged,
-  ],
+  changes: [ravvel.library.onChanged, ravvel.account.onChanged],
 }
 
 export interface Library {
