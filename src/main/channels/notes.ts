@@ -35,7 +35,7 @@ export interface NotesChannelDeps {
   sync: { syncNow(timeoutMs?: number): Promise<unknown> }
   helper: Pick<HelperManager, 'call'>
   outside: Outside
-  copy(text: string): unknown
+  copyNote(markdown: string): Promise<void>
   platform: string
   appStore: boolean
   log(line: string): void
@@ -54,7 +54,7 @@ const GONE = (): Refusal => refuse(t('main.notes.gone'))
 
 /** Everything that the pages ask of notes; whatever they send is checked here. */
 export function notesAnswers(deps: NotesChannelDeps) {
-  const { notes, account, settings, outside, copy, log } = deps
+  const { notes, account, settings, outside, copyNote, log } = deps
   const { store, api, meeting, uploads, sharing, quickNotes, panel } = notes.engine
 
   const me = () => account().person()?.personId ?? null
@@ -326,10 +326,10 @@ export function notesAnswers(deps: NotesChannelDeps) {
     notesGetShare: (_asker, id) => sharing.getShare(String(id)),
     notesUpdateShare: (_asker, id, patch) => sharing.updateShare(String(id), cleanSharePatch(patch)),
     notesRotateShare: (_asker, id) => sharing.rotateShare(String(id)),
-    notesCopyEnhanced(_asker, id) {
+    async notesCopyEnhanced(_asker, id) {
       const note = store.get(String(id))
       if (!note) return GONE()
-      copy(enhancedMarkdown(note))
+      await copyNote(enhancedMarkdown(note))
       const hasLink = shareUrlOf(note) !== null && effectiveShareVisibility(note) !== 'private'
       return {
         ok: true,

@@ -6,6 +6,7 @@ const OWN_LINKS = [
   /^x-apple\.systempreferences:com\.apple\.(preference\.security|LoginItems-Settings\.extension)(\?|$)/,
   /^ms-settings:privacy-microphone$/,
   /^cursor:\/\//,
+  /^slack:\/\/open$/,
 ]
 
 /** Whether an address may leave for the system; one that the service sent must lead to a safe page. */

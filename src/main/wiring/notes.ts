@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises'
-import { join } from 'node:path'
-import { screen } from 'electron'
+import { extname, join } from 'node:path'
+import { clipboard, screen } from 'electron'
 import { t } from '../../shared/i18n'
 import type { BarView } from '../../shared/records/bar'
 import type { LocalNote } from '../../shared/records/notes'
@@ -10,6 +10,9 @@ import type { LocalCalendar } from '../channels/service-pages'
 import { systemClock } from '../dictation/deps'
 import { log } from '../log'
 import { HttpNotesApi, type NotesApi } from '../notes/api'
+import { type ExportDeps, type ExportFormat, exportNote } from '../notes/export'
+import { printPage } from '../notes/export-pdf'
+import { autosendNote, type SendDeps, sendNote } from '../notes/export-send'
 import { MeetingController, type StartContext } from '../notes/meeting'
 import { MeetingPanel } from '../notes/panel'
 import { newQuickNote, QuickNotes } from '../notes/quick-notes'
@@ -19,6 +22,7 @@ import { NoteUploads } from '../notes/uploads'
 import { ServiceClient } from '../service/client'
 import { type NotesCore, wrapNotesCoreForSync } from '../session/notes-core'
 import type { Rect } from '../windows/placement'
+import { chooseNoteFile } from './dialogs'
 import type { Parts } from './parts'
 import { shownSettings } from './settings'
 
@@ -221,6 +225,26 @@ export function wireNotes(parts: Parts): Notes {
     panel.sync(isMeeting())
   }
 
+  const exporting: ExportDeps = {
+    note: (id) => store.get(id),
+    api,
+    chooseFile: launch.testing ? namedFile : chooseNoteFile,
+    print: (html, id) => printPage(html, launch.dataDir, id),
+    log,
+  }
+
+  const sending: SendDeps = {
+    note: (id) => store.get(id),
+    api,
+    sharing,
+    serviceUrl: service.serviceUrl,
+    syncNow: () => parts.sync.syncNow(),
+    copy: (text) => clipboard.writeText(text),
+    open: outside.open,
+    autosent: (sent) => windows.broadcast('notesAutosent', sent),
+    log,
+  }
+
   const notes: Notes = {
     engine: { store, api, uploads, meeting, sharing, quickNotes, panel },
     get personId() {
@@ -244,9 +268,9 @@ export function wireNotes(parts: Parts): Notes {
     resume: () => meeting.resume(),
     suspend: () => meeting.suspend(),
     changed,
-    filed() {},
-    send: async () => ({ ok: false, message: t('notes.error.sendNote') }),
-    export: async () => ({ ok: false, message: t('main.export.writeFailed') }),
+    filed: (id) => void autosendNote(sending, id),
+    send: (id, to) => sendNote(sending, id, to),
+    export: (id, format) => exportNote(exporting, id, format),
     promptedStart: () => ({}),
     openLink: (url) => outside.open(url),
     async dockPanel(on) {
@@ -299,6 +323,13 @@ const isOnline = ({ service }: Parts): Promise<boolean> =>
   new ServiceClient(service, null)
     .read({ path: '/v1/languages', timeoutMs: ONLINE_MS }, async () => true)
     .catch(() => false)
+
+/** Test runs name the file beforehand. */
+async function namedFile(name: string, format?: ExportFormat): Promise<string | null> {
+  const path = process.env.RAVVEL_EXPORT_PATH
+  if (!path) return chooseNoteFile(name, format)
+  return format ? `${path.slice(0, path.length - extname(path).length)}.${format}` : path
+}
 
 /** Test runs: recordings in place of the microphone and of the computer's sound. */
 const testSound = (env: NodeJS.ProcessEnv) => ({

@@ -7,6 +7,7 @@ import { allAnswers, allListeners, type ChannelDeps } from '../channels/all'
 import { connectedKeyboards, keyboardSpec } from '../helper/keyboards'
 import { createCompetitorImportService } from '../library/competitor-import'
 import { log } from '../log'
+import { copyNote } from '../notes/export-copy'
 import { FAKE_FORMATTED } from '../service/fakes'
 import { appMember, wordsMember } from '../service/metadata'
 import { repolishDictation } from '../service/repolish'
@@ -88,6 +89,7 @@ export function answerPages(parts: Parts): void {
     localCalendar: notes.localCalendar,
     calendarChanged: () => calendarChanged(parts),
     copy: (text) => clipboard.writeText(text),
+    copyNote,
     chooseExportFile,
     choosePictureFile,
     openDownloadPage,

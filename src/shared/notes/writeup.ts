@@ -70,10 +70,13 @@ const MARKDOWN_LINE: Record<EnhancedLine['kind'], string> = { ...PLAIN_LINE, hea
 /** The write-up as Markdown. Whoever may open the note's share link finds it at the end. */
 export function enhancedMarkdown(note: LocalNote, { includeShareFooter = true } = {}): string {
   const footer = includeShareFooter ? shareFooter(note) : ''
-  if (!note.enhancedLines?.length) return writeupText(note) + footer
+  if (!note.enhancedLines?.length) return (note.writeup ? writeupText(note) : typedMarkdown(note)) + footer
   const lines = note.enhancedLines.map(({ kind, text }) => MARKDOWN_LINE[kind] + text)
   return [`# ${titleOf(note)}`, ...lines, ...actionBlock(note)].join('\n') + footer
 }
+
+/** What the person wrote is Markdown already, and keeps its lists and paragraphs. */
+const typedMarkdown = (note: LocalNote): string => `# ${titleOf(note)}\n\n${note.typed.trim()}`.trim()
 
 /** The action items, unless the lines have them already. */
 function actionBlock({ writeup, enhancedLines = [], ticked }: LocalNote): string[] {

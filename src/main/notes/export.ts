@@ -1,0 +1,69 @@
+import { extname } from 'node:path'
+import type { TranscriptLine } from '@ravvel/contract/notes'
+import { t } from '../../shared/i18n'
+import { titleOf } from '../../shared/notes/titles'
+import { enhancedMarkdown } from '../../shared/notes/writeup'
+import type { LocalNote } from '../../shared/records/notes'
+import type { Result } from '../../shared/records/result'
+import { messageOf } from '../message-of'
+import { replaceFile } from '../store/files'
+import type { NotesApi } from './api'
+import { noteHtml } from './export-page'
+
+export type ExportFormat = 'md' | 'pdf' | 'docx'
+
+export interface ExportDeps {
+  note(id: string): LocalNote | null
+  api: Pick<NotesApi, 'exportDocx'>
+  /** Where the file goes; null when the person thinks better of it. */
+  chooseFile(name: string, format?: ExportFormat): Promise<string | null>
+  print(html: string, id: string): Promise<Uint8Array>
+  log(line: string): void
+}
+
+/** Writes a note to a file, whose ending decides what it becomes. */
+export async function exportNote(
+  deps: ExportDeps,
+  id: string,
+  format?: ExportFormat,
+): Promise<Result<{ path: string }>> {
+  const note = deps.note(id)
+  if (!note) return { ok: false, message: t('main.notes.gone') }
+  const title = titleOf(note)
+  const text = exportText(note)
+  const path = await deps.chooseFile(fileNameOf(title), format)
+  if (!path) return { ok: false, message: t('main.export.cancelled') }
+
+  const ending = extname(path).slice(1).toLowerCase() || format
+  if (ending === 'pdf') replaceFile(path, await deps.print(noteHtml(title, text), note.id))
+  else if (ending === 'docx') {
+    try {
+      replaceFile(path, await deps.api.exportDocx(note.workspaceId, title, text))
+    } catch (error) {
+      deps.log(`the Word file of note ${id}: ${messageOf(error)}`)
+      return { ok: false, message: t('main.notes.exportDocxFailed') }
+    }
+  } else replaceFile(path, text)
+  return { ok: true, path }
+}
+
+/** The write-up, and below it all that was said. */
+export function exportText(note: LocalNote): string {
+  const said = note.transcript ?? []
+  const transcript =
+    said.length > 0 ? ['', `## ${t('main.notes.transcriptHeading')}`, '', ...said.map(saidLine)] : []
+  return `${[enhancedMarkdown(note), ...transcript].join('\n')}\n`
+}
+
+function saidLine({ startMs, speaker, label, text }: TranscriptLine): string {
+  const seconds = Math.floor(startMs / 1000)
+  const time = `${Math.floor(seconds / 60)}:${String(seconds % 60).padStart(2, '0')}`
+  return `[${time}] ${label || speaker}: ${text}`
+}
+
+export const fileNameOf = (title: string): string =>
+  title
+    .replace(/[^\p{L}\p{M}\p{N}\s._-]/gu, '')
+    .replace(/\s+/g, ' ')
+    .slice(0, 80)
+    .trim() || 'Note'
