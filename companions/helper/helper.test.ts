@@ -66,6 +66,7 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
     const box = await openBox('Letter')
 
     await desktop.run('xdotool', 'keydown', RIGHT_ALT)
+    expect(await helper.next('key')).toMatchObject({ name: 'rightAlt', down: true })
     expect(await helper.next('gesture')).toMatchObject({ kind: 'pressStart' })
     const path = join(desktop.folder, 'dictation.wav')
     const dir = join(desktop.folder, 'dictation-seg')
@@ -79,6 +80,7 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
     await desktop.speak('hello there')
     expect(await helper.next('gesture')).toMatchObject({ kind: 'holdStart' })
     await desktop.run('xdotool', 'keyup', RIGHT_ALT)
+    expect(await helper.next('key')).toMatchObject({ name: 'rightAlt', down: false })
     expect(await helper.next('gesture')).toMatchObject({ kind: 'release' })
     expect(await helper.next('gesture')).toMatchObject({ kind: 'holdEnd' })
 

@@ -10,6 +10,7 @@ import {
   ESCAPE,
   HOLD_MS,
   HOTKEYS,
+  isExactly,
   isShortcut,
   type KeyInput,
   NOTHING_PRESSED,
@@ -216,6 +217,10 @@ export class Keyboard {
     const before = this.state.press
     const watched = { hotkey: HOTKEYS[this.hotkey]!, shortcuts: this.watched }
     const { state, out } = nextKeys(this.state, input, watched)
+    const isDown = isExactly(watched.hotkey, state.held)
+    if (isDown !== isExactly(watched.hotkey, this.state.held)) {
+      this.say('key', { name: this.hotkey, down: isDown })
+    }
     this.state = state
     for (const said of out) {
       if ('gesture' in said) this.say('gesture', { kind: said.gesture })

@@ -146,7 +146,7 @@ export function completes(shortcut: HelperShortcut, key: Key, held: Modifier[]):
 }
 
 /** Whether one key of every group is down, and no modifier besides. */
-function isExactly(groups: Modifier[][], held: Modifier[]): boolean {
+export function isExactly(groups: Modifier[][], held: Modifier[]): boolean {
   return (
     groups.length > 0 &&
     groups.length === held.length &&

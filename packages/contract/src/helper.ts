@@ -170,7 +170,7 @@ export interface HelperEvents {
   gesture: { kind: Gesture }
   shortcut: { name: string; down: boolean }
   escape: None
-  /** A single key, while shortcuts are being recorded. */
+  /** The dictation key, by its setting's name; while shortcuts are being recorded, every single key instead. */
   key: { name: string; down: boolean }
   /** AltGr types other characters now, so `keyboardLayout` has a new answer. */
   layoutChanged: None
