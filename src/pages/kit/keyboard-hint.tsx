@@ -41,7 +41,7 @@ export function KeycapHint({ keys = [], hotkey, twice, mouse, hoverOnly = false,
   }
   const hover = { onPointerEnter: soon(true), onPointerLeave: soon(false) }
   const popover = open && (
-    <HintPopover id={id} onClose={now(false)} {...hover}>
+    <HintPopover id={id} narrow={mouse !== undefined} onClose={now(false)} {...hover}>
       {mouse ? (
         <MouseHint button={mouse} />
       ) : (
@@ -49,7 +49,8 @@ export function KeycapHint({ keys = [], hotkey, twice, mouse, hoverOnly = false,
       )}
     </HintPopover>
   )
-  const shared = { className: 'key-hint', 'data-open': open || undefined, ...hover }
+  // Another hint may still be open.
+  const shared = { className: 'key-hint', style: { anchorName: `--hint-${id}` }, ...hover }
   const caps = children ?? keys.map((key, place) => <KeyCap key={place}>{key}</KeyCap>)
   if (hoverOnly)
     return (
@@ -79,17 +80,25 @@ export function KeycapHint({ keys = [], hotkey, twice, mouse, hoverOnly = false,
 
 interface PopoverProps {
   id: string
+  narrow: boolean
   onClose: () => void
   onPointerEnter: () => void
   onPointerLeave: () => void
   children: ReactNode
 }
 
-function HintPopover({ id, onClose, children, ...hover }: PopoverProps) {
+function HintPopover({ id, narrow, onClose, children, ...hover }: PopoverProps) {
   useLayerKeys(onClose)
   return createPortal(
     // biome-ignore lint/a11y/noStaticElementInteractions lint/a11y/useKeyWithClickEvents: a press in it isn't one on the control that it explains.
-    <div id={id} className="key-hint-popover" onClick={(event) => event.stopPropagation()} {...hover}>
+    <div
+      id={id}
+      className="key-hint-popover"
+      data-narrow={narrow || undefined}
+      style={{ positionAnchor: `--hint-${id}` }}
+      onClick={(event) => event.stopPropagation()}
+      {...hover}
+    >
       {children}
     </div>,
     document.body,

@@ -92,7 +92,7 @@ export function comboMatchesEvent(keys: string[], event: PressedCombination): bo
 }
 
 /** Windows masks a key that it has used itself with an empty press. */
-const isMask = ({ code, key, keyCode }: PressedKey, platform: string): boolean =>
+export const isMask = ({ code, key, keyCode }: PressedKey, platform: string): boolean =>
   platform === 'win32' && (keyCode === 232 || (key === 'Unidentified' && code === ''))
 
 type ByPlatform<T> = Record<'darwin' | 'win32' | 'linux', T>

@@ -16,6 +16,7 @@ import {
   dictationKeyCapture,
   HELPER_KEY_CODES,
   hotkeyOfCode,
+  isMask,
   letGo,
   newKeyCapture,
   type PressedKey,
@@ -142,7 +143,9 @@ function recordHotkey(platform: string, { hold, pick, cancel }: Listener<string 
     if (result) pick(result === 'invalid' ? null : result)
   }
   return recordKeys({
-    onKey({ code, key }, down) {
+    onKey(event, down) {
+      const { code, key } = event
+      if (isMask(event, platform)) return
       if (!isMac) step(code, down, key)
       else if (down) pick(key === 'Fn' ? 'fn' : hotkeyOfCode(code, platform))
     },
