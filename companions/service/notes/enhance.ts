@@ -87,7 +87,7 @@ async function written(service: Service, meeting: MeetingRow, wanted: Wanted): P
   await hearTheRest(service, meeting)
   const { typedNotes: typed = meeting.typed, template = meeting.template ?? 'auto', attendees = [] } = wanted
   const title = wanted.title?.trim() || meeting.title
-  if (wanted.guests) mailLater(service, meeting, wanted.guests)
+  if (meeting.status === 'recording') mailLater(service, meeting, wanted.guests ?? [])
   const transcript = labelled(transcriptOf(service, meeting), JSON.parse(meeting.names))
   const result = writeUp({ transcript, typed, title, template, attendees })
   service.db.run(

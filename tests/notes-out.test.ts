@@ -1,0 +1,92 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { AttendeeSendState, SendNoteResult } from '@ravvel/contract/notes'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
+import type { LocalNote } from '../src/shared/records/notes'
+import { type RunningApp, startApp } from './control'
+import { SpeakingService } from './service'
+
+const missing = missingPrograms(['flite', 'ffmpeg', 'pocketsphinx_continuous'])
+const PATIENCE = { timeout: 60_000, interval: 300 }
+
+describe.skipIf(missing.length > 0)('a finished meeting', { timeout: 90_000 }, () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-notes-out-'))
+  let desktop: VirtualDesktop
+  let service: SpeakingService
+  let app: RunningApp
+  let id: string
+
+  const ask = <T>(call: string, ...args: unknown[]) =>
+    app.eval<T>('app', `ravvel.${call}(...${JSON.stringify(args)})`)
+  /** The page that the application has opened in the browser. */
+  const openedPage = async (part: string): Promise<string> => {
+    const page = async () => (await app.opened()).find((it) => it.includes(part))
+    await expect.poll(page, PATIENCE).toBeTruthy()
+    return (await page())!
+  }
+
+  beforeAll(async () => {
+    ;[desktop, service] = await Promise.all([VirtualDesktop.start(), SpeakingService.start()])
+    const say = (voice: string, words: string, file: string) =>
+      desktop.run('flite', '-voice', voice, '-t', words, join(desktop.folder, file))
+    await say('slt', 'We decided to meet on Friday.', 'mine.wav')
+    await say('rms', 'Can you send me the numbers?', 'theirs.wav')
+    const env = {
+      RAVVEL_MEETING_MIC_FILE: join(desktop.folder, 'mine.wav'),
+      RAVVEL_MEETING_SYSTEM_FILE: join(desktop.folder, 'theirs.wav'),
+      RAVVEL_MEETING_SEGMENT_SECONDS: '4',
+    }
+    app = await startApp({ desktop, dataDir, fake: false, env, settings: { serviceUrl: service.address } })
+    await app.openApp('home')
+    await app.logged(/helper .* ready/)
+    const { devCode } = await ask<{ devCode: string }>('account.emailStart', 'ada@example.com')
+    await ask('account.emailVerify', 'ada@example.com', devCode)
+  }, 60_000)
+
+  afterAll(async () => {
+    await app?.quit()
+    await service?.close()
+    await desktop?.close()
+    rmSync(dataDir, { recursive: true, force: true })
+  })
+
+  it('goes to the calendar’s guests, unless it is called off in time', async () => {
+    await ask('calendar.connect')
+    const stamp = (minutes: number) =>
+      new Date(Date.now() + minutes * 60_000).toISOString().replace(/[-:]|\.\d+/g, '')
+    const event = ['UID:launch', 'SUMMARY:Launch', `DTSTART:${stamp(-1)}`, `DTEND:${stamp(30)}`]
+    const guest = 'ATTENDEE;CN=Tom Reed:mailto:tom@acme.com'
+    const file = ['BEGIN:VCALENDAR', 'BEGIN:VEVENT', ...event, guest, 'END:VEVENT', 'END:VCALENDAR'].join(
+      '\r\n',
+    )
+    const form = new FormData()
+    form.set('file', new File([file], 'Work.ics'))
+    await fetch(await openedPage('/calendar?'), { method: 'POST', body: form })
+
+    const started = await ask<{ id: string }>('notes.start', 'meeting', 'Launch')
+    id = started.id
+    const note = () => ask<LocalNote>('notes.get', id)
+    await expect.poll(async () => (await note()).transcript.length, PATIENCE).toBe(2)
+    await ask('notes.stop')
+    await expect.poll(async () => (await note()).status, PATIENCE).toBe('done')
+
+    const state = await ask<AttendeeSendState>('notes.attendeeSend', id)
+    expect(state).toMatchObject({ status: 'scheduled', recipients: ['Tom Reed'] })
+    expect(await ask('notes.cancelAttendeeSend', id)).toMatchObject({ status: 'cancelled' })
+  })
+
+  it('is posted where the person picks', async () => {
+    expect(await ask('notes.connect', 'slack')).toMatchObject({ ok: true })
+    await fetch(`${await openedPage('/connect/slack')}&team=Acme`)
+    expect(await ask('notes.connections')).toMatchObject({
+      list: { connections: [{ team: 'Acme' }, {}, {}] },
+    })
+    const { result } = await ask<{ result: SendNoteResult }>('notes.sendTo', id, 'slack', {
+      id: 'C02',
+      name: '#product',
+    })
+    expect(await (await fetch(result.url!)).text()).toContain('Meet on Friday')
+  })
+})
