@@ -149,6 +149,22 @@ describe.skipIf(missing.length > 0)('a meeting', { timeout: 120_000 }, () => {
     expect((await note(quick.id))!.typed).toMatch(/^Milk\. And bread\.\n\nWe decided to meet on Friday\./)
   })
 
+  it('goes on in the same note after the disk was full', async () => {
+    const id = await start('Long')
+    // Whatever is written there finds no space.
+    symlinkSync('/dev/full', join(dataDir, 'meetings', id, 'm2.wav'))
+    await app.eval('app', 'window.stopped = []; ravvel.notes.onAutoStopped((it) => stopped.push(it)); true')
+    await app.waitFor('app', `stopped.some((it) => it?.reason === 'interrupted')`, PATIENCE.timeout)
+    const before = await finished(id)
+    expect(await ask('notes.resumeAfterAutoStop', id)).toEqual({ ok: true, id })
+    await expect.poll(async () => (await note(id))?.transcript.length, PATIENCE).toBe(8)
+    await ask('notes.stop')
+    await expect.poll(async () => (await note(id))?.status, PATIENCE).toBe('done')
+    const { transcript } = (await note(id))!
+    expect(transcript).toHaveLength(8)
+    expect(transcript[4]!.startMs).toBeGreaterThanOrEqual(before.recordedMs)
+  })
+
   const drills: Record<string, (id: string) => Promise<unknown>> = {
     'the service refuses, is gone, comes back, and breaks off': async () => {
       await service.fault({
@@ -187,12 +203,6 @@ describe.skipIf(missing.length > 0)('a meeting', { timeout: 120_000 }, () => {
       await pause(3000)
       expect(await ask('notes.current')).toBeNull()
       await app.inMain(`electron.powerMonitor.emit('resume')`)
-    },
-    'the disk is full': async (id) => {
-      // Whatever is written there finds no space.
-      symlinkSync('/dev/full', join(dataDir, 'meetings', id, 'm2.wav'))
-      await app.eval('app', 'window.stopped = []; ravvel.notes.onAutoStopped((it) => stopped.push(it)); true')
-      await app.waitFor('app', `stopped.some((it) => it?.reason === 'interrupted')`, PATIENCE.timeout)
     },
     'somebody else signs in': async () => {
       await listen()

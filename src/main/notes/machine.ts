@@ -290,3 +290,7 @@ export const chunkCount = ({
   expectedChunks = 0,
 }: Pick<LocalNote, 'chunks' | 'expectedChunks'>): number =>
   chunks.length > 0 ? chunks.at(-1)!.index + 1 : expectedChunks
+
+/** Of the next chunk, also while the last one is still to be told. */
+export const nextIndex = (note: Pick<LocalNote, 'chunks' | 'expectedChunks'>): number =>
+  Math.max(chunkCount(note), note.expectedChunks ?? 0)

@@ -1,7 +1,6 @@
-import { randomUUID } from 'node:crypto'
 import { mkdir, rm } from 'node:fs/promises'
-import type { HelperCall, HelperEvents } from '@ravvel/contract/helper'
-import { type MessageKey, t } from '../../shared/i18n'
+import type { HelperEvents } from '@ravvel/contract/helper'
+import { t } from '../../shared/i18n'
 import type { NoteCalendarEvent } from '../../shared/records/calendar'
 import type { AutoStoppedInfo, MeetingLiveState, StartNoteAnswer } from '../../shared/records/meeting'
 import type { LocalNote, NoteChunk, NoteKind } from '../../shared/records/notes'
@@ -10,6 +9,7 @@ import type { Clock } from '../dictation/deps'
 import type { HelperLink } from '../helper/manager'
 import { messageOf } from '../message-of'
 import type { NotesApi } from './api'
+import { CallWindow, mergeNames } from './call-window'
 import {
   begin,
   capturePrefix,
@@ -19,6 +19,7 @@ import {
   endOf,
   inactivityWarning,
   isUnderLid,
+  nextIndex,
   PATIENCE,
   type Patience,
   type Recording,
@@ -28,6 +29,8 @@ import {
   type StopReason,
   withChunk,
 } from './machine'
+import { emptyNote } from './new-note'
+import { startRefusal } from './start-refusal'
 import type { NotesStore } from './store'
 import type { NoteUploads } from './uploads'
 
@@ -66,16 +69,12 @@ export interface StartContext {
 const HELPER_MS = 15_000
 const LIVE_EVERY_MS = 100
 const CALL_NAMES_EVERY_MS = 45_000
-const NAMES_MS = 3000
-const MOST_NAMES = 30
 const RESUME_WINDOW_MS = 30 * 60_000
 const NEAR_EVENT_END_MS = 5 * 60_000
 const TAIL_WORDS = 100
 const WAKE_PROBE_MS = 15_000
 /** A helper that doesn't answer is ended by then, and its last file complete. */
 const HELPER_GONE_MS = 3000
-/** Their windows show who is in the call. */
-const NAMED_CALL_PLATFORMS = ['google_meet', 'zoom', 'msteams']
 
 const OK = { ok: true } as const
 
@@ -86,10 +85,8 @@ export class MeetingController {
   /** The last stop, until the helper has answered it. */
   private stopping: Promise<Result<{ id?: string }>> | null = null
   private lidClosed = false
-  /** The application in which a call goes on. */
-  callBundleId: string | null = null
-  /** One whose window shows who is in the call. */
-  private callApp: Pick<HelperCall, 'bundleId' | 'platform'> | null = null
+  /** The call beside it. */
+  readonly call: CallWindow
   private namesReadAt = 0
   private shown: MeetingLiveState | null = null
   private stopTicking = () => {}
@@ -100,6 +97,7 @@ export class MeetingController {
 
   constructor(private readonly deps: MeetingDeps) {
     const { helper, platform } = deps
+    this.call = new CallWindow(helper)
     this.patience = deps.patience ?? PATIENCE
     this.offs = [
       helper.on('meetingSegment', (chunk) => this.onSegment(chunk)),
@@ -115,7 +113,10 @@ export class MeetingController {
       helper.on('meetingLane', (lane) => this.dispatch({ ...lane, type: 'lane', platform })),
       helper.on('meetingStopped', ({ reason = '', message = '' }) => this.onStoppedByHelper(reason, message)),
       helper.on('ready', () => this.dispatch({ type: 'helperReady' })),
-      helper.on('meetingApps', ({ apps, clamshellClosed }) => this.followCalls(apps, clamshellClosed)),
+      helper.on('meetingApps', ({ apps, clamshellClosed }) => {
+        if (typeof clamshellClosed === 'boolean') this.setClamshellClosed(clamshellClosed)
+        if (this.call.follow(apps)) void this.readCallNames()
+      }),
     ]
   }
 
@@ -153,11 +154,7 @@ export class MeetingController {
     calendarEvent?: NoteCalendarEvent | null,
     context: StartContext = {},
   ): Promise<StartNoteAnswer> {
-    if (this.recording) return Promise.resolve({ ok: true, id: this.recording.id })
-    this.starting ??= this.startNote(kind, title, calendarEvent, context).finally(() => {
-      this.starting = null
-    })
-    return this.starting
+    return this.once(() => this.startNote(kind, title, calendarEvent, context))
   }
 
   async pause(): Promise<Result> {
@@ -218,38 +215,8 @@ export class MeetingController {
   }
 
   /** Goes on with a recording that stopped by itself, in the same note. */
-  async resumeAfterAutoStop(id: string): Promise<Result<{ id: string }>> {
-    const { store, uploads, dirOf, who } = this.deps
-    if (this.recording) return { ok: true, id: this.recording.id }
-    if (!who()) return { ok: false, message: t('notes.error.signInRequired') }
-    if (!store.get(id)) return { ok: false, message: t('notes.error.gone') }
-    const stopped = this.currentAutoStopped
-    if (stopped?.id !== id || stopped.reason === 'longest') {
-      return { ok: false, message: t('notes.meeting.error.resumeExpired') }
-    }
-    await this.stopping
-    uploads.abort(id)
-    const note = store.get(id)!
-    const firstIndex = chunkCount(note)
-    try {
-      await mkdir(dirOf(id), { recursive: true })
-      await this.capture(note, capturePrefix('r', firstIndex, 0))
-    } catch (error) {
-      this.deps.log(`startMeeting: ${messageOf(error)}`)
-      return { ok: false, message: t('notes.meeting.error.resumeFailed') }
-    }
-    this.setAutoStopped(null)
-    store.record(id, (it) => ({
-      ...it,
-      status: 'recording',
-      endedAt: null,
-      expectedChunks: firstIndex,
-      problem: null,
-    }))
-    const calendarEventId = note.calendarEvent?.id ?? null
-    const { kind, recordedMs: beforeMs } = note
-    this.begin({ id, kind, meetingId: null, calendarEventId, beforeMs, firstIndex, captures: 1 })
-    return { ok: true, id }
+  resumeAfterAutoStop(id: string): Promise<Result<{ id: string }>> {
+    return this.once(() => this.resumeNote(id))
   }
 
   /** A call application is in use. */
@@ -308,7 +275,7 @@ export class MeetingController {
   /** The person leaves: what was recorded stays on this computer for them. */
   async suspend(): Promise<void> {
     this.setAutoStopped(null)
-    const stopped = this.stop({ deferEnhance: true })
+    const stopped = this.stop()
     this.deps.uploads.cancelTimers()
     await stopped
   }
@@ -330,6 +297,14 @@ export class MeetingController {
     this.deps.uploads.dispose()
   }
 
+  private once(start: () => Promise<StartNoteAnswer>): Promise<StartNoteAnswer> {
+    if (this.recording) return Promise.resolve({ ok: true, id: this.recording.id })
+    this.starting ??= start().finally(() => {
+      this.starting = null
+    })
+    return this.starting
+  }
+
   private sendWaiting(): void {
     for (const { id, status } of this.deps.store.pending) {
       if (status === 'writing' || id === this.current) void this.deps.uploads.pump(id)
@@ -342,12 +317,17 @@ export class MeetingController {
     calendarEvent: NoteCalendarEvent | null | undefined,
     context: StartContext,
   ): Promise<StartNoteAnswer> {
-    const { store, who, dirOf, clock, helper, log } = this.deps
+    const { store, who, dirOf, clock, helper, platform, bundleChanged, log } = this.deps
     await this.stopping
     const person = who()
     if (!person) return { ok: false, message: t('notes.error.signInRequired') }
-    const id = randomUUID()
-    const note = newNote({ id, kind, title, calendarEvent, startedAt: clock.now(), ...person, ...context })
+    const note: LocalNote = {
+      ...emptyNote(person, kind, clock.now()),
+      title: title?.trim() ?? '',
+      folderId: context.folderId ?? null,
+      ...(calendarEvent && { calendarEvent }),
+    }
+    const { id } = note
     const undo = () => rm(dirOf(id), { recursive: true, force: true }).catch(() => {})
     try {
       await mkdir(dirOf(id), { recursive: true })
@@ -355,7 +335,7 @@ export class MeetingController {
     } catch (error) {
       log(`startMeeting: ${messageOf(error)}`)
       await undo()
-      return this.startRefusal(error)
+      return startRefusal(error, platform, bundleChanged)
     }
     try {
       if (who()?.personId !== person.personId) throw new Error('the person has signed out')
@@ -377,22 +357,37 @@ export class MeetingController {
     return { ok: true, id }
   }
 
-  private startRefusal(error: unknown): StartNoteAnswer {
-    const { platform, bundleChanged } = this.deps
-    const { code = '' } = error as { code?: string }
-    const refuse = (key: MessageKey) => ({ ok: false as const, message: t(key) })
-    const state = AUDIO_STATES[code]
-    if (state) {
-      const needs = { permission: 'systemAudio', state } as const
-      return { ...refuse('notes.meeting.error.needsSystemAudio'), needs }
+  private async resumeNote(id: string): Promise<Result<{ id: string }>> {
+    const { store, uploads, dirOf, who } = this.deps
+    if (!who()) return { ok: false, message: t('notes.error.signInRequired') }
+    if (!store.get(id)) return { ok: false, message: t('notes.error.gone') }
+    const stopped = this.currentAutoStopped
+    if (stopped?.id !== id || stopped.reason === 'longest') {
+      return { ok: false, message: t('notes.meeting.error.resumeExpired') }
     }
-    if (code === 'permissionDenied') {
-      return refuse(bundleChanged() ? 'bar.toast.updating' : 'notes.meeting.error.micDenied')
+    await this.stopping
+    uploads.abort(id)
+    const note = store.get(id)!
+    const firstIndex = nextIndex(note)
+    try {
+      await mkdir(dirOf(id), { recursive: true })
+      await this.capture(note, capturePrefix('r', firstIndex, 0))
+    } catch (error) {
+      this.deps.log(`startMeeting: ${messageOf(error)}`)
+      return { ok: false, message: t('notes.meeting.error.resumeFailed') }
     }
-    if (code === 'unsupportedOS') {
-      return refuse(`notes.meeting.error.unsupportedOs.${platform === 'darwin' ? 'mac' : 'other'}`)
-    }
-    return refuse('notes.meeting.error.startFailed')
+    this.setAutoStopped(null)
+    store.record(id, (it) => ({
+      ...it,
+      status: 'recording',
+      endedAt: null,
+      expectedChunks: firstIndex,
+      problem: null,
+    }))
+    const calendarEventId = note.calendarEvent?.id ?? null
+    const { kind, recordedMs: beforeMs } = note
+    this.begin({ id, kind, meetingId: null, calendarEventId, beforeMs, firstIndex, captures: 1 })
+    return { ok: true, id }
   }
 
   /** Has the helper record into files that begin with `prefix`. */
@@ -419,7 +414,7 @@ export class MeetingController {
     await uploads.takeIn(recording)
     const note = store.get(id)
     if (!note) return
-    const firstIndex = Math.max(chunkCount(note), note.expectedChunks ?? 0)
+    const firstIndex = nextIndex(note)
     await this.capture(note, capturePrefix('h', firstIndex, recording.captures + 1))
     if (!this.isCurrent(recording)) {
       await helper.call('stopMeeting', {}, HELPER_MS).catch(() => {})
@@ -542,28 +537,13 @@ export class MeetingController {
     uploads.added(id)
   }
 
-  private followCalls(apps: HelperCall[], isLidClosed?: boolean): void {
-    if (typeof isLidClosed === 'boolean') this.setClamshellClosed(isLidClosed)
-    const before = this.callApp
-    const calls = (Array.isArray(apps) ? apps : []).filter(
-      ({ bundleId, presence }) => bundleId && presence !== 'lobby' && presence !== 'ended',
-    )
-    this.callBundleId = calls[0]?.bundleId ?? null
-    this.callApp = calls.find(({ platform }) => NAMED_CALL_PLATFORMS.includes(platform)) ?? null
-    if (this.callApp && !before) void this.readCallNames()
-  }
-
   /** The names in the call's window help the person to name the voices; nothing else is made of them. */
   async readCallNames(): Promise<void> {
-    const { helper, store, clock } = this.deps
-    const { recording, callApp } = this
+    const { store, clock } = this.deps
+    const { recording } = this
     this.namesReadAt = clock.elapsed()
-    if (!callApp || recording?.kind !== 'meeting' || recording.pausedAt !== null) return
-    const { bundleId, platform } = callApp
-    const answer = await helper
-      .call('meetingParticipants', { bundleId, platform }, NAMES_MS)
-      .catch(() => null)
-    const names = (answer?.names ?? []).filter((name) => typeof name === 'string' && name.trim())
+    if (recording?.kind !== 'meeting' || recording.pausedAt !== null) return
+    const names = await this.call.names()
     if (names.length === 0) return
     store.record(recording.id, (note) => ({ ...note, callNames: mergeNames(note.callNames ?? [], names) }))
   }
@@ -630,54 +610,6 @@ export class MeetingController {
 
 /** What was made of a call's end. */
 export type CallDrop = 'none' | 'too_short' | 'near_end' | 'did_end_bye' | 'did_end_stay'
-
-const AUDIO_STATES: Partial<Record<string, 'notDetermined' | 'denied' | 'unknown'>> = {
-  systemAudioNotDetermined: 'notDetermined',
-  systemAudioDenied: 'denied',
-  systemAudioUnknown: 'unknown',
-}
-
-interface NewNote extends StartContext {
-  id: string
-  kind: NoteKind
-  title?: string
-  calendarEvent?: NoteCalendarEvent | null
-  startedAt: number
-  personId: string
-  workspaceId: string
-}
-
-const newNote = (given: NewNote): LocalNote => ({
-  id: given.id,
-  workspaceId: given.workspaceId,
-  ownerId: given.personId,
-  kind: given.kind,
-  title: given.title?.trim() ?? '',
-  typed: '',
-  status: 'recording',
-  startedAt: given.startedAt,
-  endedAt: null,
-  recordedMs: 0,
-  chunks: [],
-  transcript: [],
-  writeup: null,
-  ticked: [],
-  folderId: given.folderId ?? null,
-  ...(given.calendarEvent && { calendarEvent: given.calendarEvent }),
-  created: false,
-  problem: null,
-  updatedAt: given.startedAt,
-})
-
-/** Each name once, in its first spelling. */
-function mergeNames(known: readonly string[], more: readonly string[]): string[] {
-  const names = new Map<string, string>()
-  for (const name of [...known, ...more.map((it) => it.trim())]) {
-    const key = name.toLowerCase()
-    if (!names.has(key)) names.set(key, name)
-  }
-  return [...names.values()].slice(0, MOST_NAMES)
-}
 
 const lastWords = ({ transcript }: LocalNote): string =>
   transcript

@@ -1,4 +1,3 @@
-import { randomUUID } from 'node:crypto'
 import { t } from '../../shared/i18n'
 import { appendParagraph, defaultQuickNoteTitle, quickNoteTitle } from '../../shared/notes/titles'
 import type { BarView } from '../../shared/records/bar'
@@ -6,34 +5,23 @@ import type { LocalNote, NewQuickNote, QuickDictation } from '../../shared/recor
 import type { Refusal, Result } from '../../shared/records/result'
 import type { Clock, DictationPractice } from '../dictation/deps'
 import { TYPED_LENGTH } from './api'
+import { type Author, emptyNote } from './new-note'
 import type { NotesStore } from './store'
 
 /** A note of typed or dictated text, which is finished from the start. */
 export function newQuickNote(
-  { personId, workspaceId }: { personId: string; workspaceId: string },
+  author: Author,
   { typed = '', title = '', folderId = null }: NewQuickNote,
-  now = Date.now(),
 ): LocalNote {
+  const note = emptyNote(author, 'voice')
   return {
-    id: randomUUID(),
-    workspaceId,
-    ownerId: personId,
-    kind: 'voice',
+    ...note,
     title: title || quickNoteTitle(typed),
     typed,
     status: 'done',
-    startedAt: now,
-    endedAt: now,
-    recordedMs: 0,
-    chunks: [],
-    transcript: [],
-    writeup: null,
-    ticked: [],
+    endedAt: note.startedAt,
     folderId,
     visibility: 'private',
-    created: false,
-    problem: null,
-    updatedAt: now,
   }
 }
 

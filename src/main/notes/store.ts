@@ -216,7 +216,11 @@ export class NotesStore {
     const saved = { ...note, updatedAt: Date.now() }
     const before = this.content.pending.find(({ id }) => id === note.id)
     const core = this.core()
-    if (!core) {
+    if (typing && before && saved.status !== 'done') {
+      this.keep(saved)
+      this.file.writeTyped(saved)
+      if (core) this.flushLater(note.id)
+    } else if (!core) {
       const { notes } = this.content
       const at = before ? -1 : notes.findIndex(({ id }) => id === note.id)
       if (at >= 0) this.content.notes = notes.with(at, saved)
@@ -233,11 +237,6 @@ export class NotesStore {
       }
     } else {
       this.keep(saved)
-      if (typing && before) {
-        this.file.writeTyped(saved)
-        this.flushLater(note.id)
-        return saved
-      }
       this.save()
       const { status, title, folderId } = saved
       const isSame = before?.status === status && before.title === title && before.folderId === folderId

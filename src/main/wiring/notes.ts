@@ -218,7 +218,7 @@ export function wireNotes(parts: Parts): Notes {
     if (isMeeting()) {
       if (!settings.get().meetingPanelDock) return
       isLooking = true
-      callArea = await areaOfCall(parts, meeting.callBundleId)
+      callArea = await areaOfCall(parts, meeting.call.bundleId)
       isLooking = false
       if (isMeeting() && !windows.app) windows.openApp('notes', 'inactive')
     }
