@@ -212,6 +212,20 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 60_000 }, () => {
     expect(await field.send()).toBe(THANKS)
   })
 
+  it('reaches History by itself, with its own time, once the service is back', async () => {
+    await openField('Train')
+    await say(LATE)
+    await service.stop('SIGKILL')
+    const stoppedAt = Date.now()
+    await tap(RIGHT_ALT)
+    await noticed('Couldn’t reach Ravvel')
+    await barIs({ toast: null })
+    await service.start()
+    const newest = async () => (await app.history())[0]
+    await expect.poll(newest, { timeout: 40_000 }).toMatchObject({ formatted: LATE, appBundleId: 'zenity' })
+    expect((await newest())!.createdAt).toBeLessThan(stoppedAt)
+  }, 90_000)
+
   it('survives answers that are cut off', async () => {
     const field = await openField('Cut')
     await service.fault({ route: 'GET /v1/dictation/stream', cutAfterBytes: 100 })
