@@ -7,14 +7,21 @@ import {
   type Item,
   markdownToDoc,
 } from '@ravvel/markdown'
+import { t } from '../../shared/i18n'
 
-/** A note as a page to print, with its title on top unless the text begins with it. */
-export function noteHtml(title: string, markdown: string): string {
+/**
+ * A note as a page to print, with its title on top unless the text begins with it. What was said follows as it is:
+ * three hours of it are too long to look for Markdown in them.
+ */
+export function noteHtml(title: string, markdown: string, said: string[] = []): string {
   const { content } = markdownToDoc(markdown)
   const [first] = content
   const hasTitle = first?.type === 'heading' && textOf(first.content) === title
   const doc: Doc = { type: 'doc', content: content.map(forPaper) }
   const heading = hasTitle ? '' : `<h1>${escapeHtml(title)}</h1>`
+  const transcript = said.length
+    ? `<h2>${escapeHtml(t('main.notes.transcriptHeading'))}</h2><p>${escapeHtml(said.join('\n'))}</p>`
+    : ''
   return `<!doctype html>
 <html>
 <head>
@@ -23,7 +30,7 @@ export function noteHtml(title: string, markdown: string): string {
 <title>${escapeHtml(title)}</title>
 <style>${STYLE}</style>
 </head>
-<body>${heading}${docToHtml(doc, { interactive: false })}</body>
+<body>${heading}${docToHtml(doc)}${transcript}</body>
 </html>`
 }
 
@@ -46,7 +53,8 @@ function forPaper<Node extends Block | Item>(node: Node): Node {
 
 function withAddress(node: Inline, place: number, line: Inline[]): Inline[] {
   const href = hrefOf(node)
-  const isWhole = !href || hrefOf(line[place + 1]) === href || href.endsWith(textOf([node]))
+  const isWhole =
+    !href || hrefOf(line[place + 1]) === href || href.replace(/^mailto:/i, '') === textOf([node])
   return isWhole ? [node] : [node, { type: 'text', text: ` (${href})` }]
 }
 
@@ -59,7 +67,7 @@ h1, h2, h3 { margin: 1.2em 0 0.4em; line-height: 1.3; break-after: avoid; }
 h1 { margin-top: 0; font-size: 20pt; }
 h2 { font-size: 15pt; }
 h3 { font-size: 13pt; }
-p { margin: 0 0 0.6em; }
+p { margin: 0 0 0.6em; white-space: pre-line; }
 ul, ol { margin: 0 0 0.6em; padding-inline-start: 18pt; }
 li > p, li > div > p { margin: 0 0 0.2em; }
 li ul, li ol { margin: 0; }

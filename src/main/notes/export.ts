@@ -21,7 +21,7 @@ export interface ExportDeps {
   log(line: string): void
 }
 
-/** Writes a note to a file, whose ending decides what it becomes. */
+/** Writes a note, and below it all that was said, to a file whose ending decides what it becomes. */
 export async function exportNote(
   deps: ExportDeps,
   id: string,
@@ -30,29 +30,26 @@ export async function exportNote(
   const note = deps.note(id)
   if (!note) return { ok: false, message: t('main.notes.gone') }
   const title = titleOf(note)
-  const text = exportText(note)
+  const body = enhancedMarkdown(note)
+  const said = (note.transcript ?? []).map(saidLine)
+  const transcript = said.length > 0 ? ['', `## ${t('main.notes.transcriptHeading')}`, '', ...said] : []
+  const text = `${[body, ...transcript].join('\n')}\n`
   const path = await deps.chooseFile(fileNameOf(title), format)
   if (!path) return { ok: false, message: t('main.export.cancelled') }
 
   const ending = extname(path).slice(1).toLowerCase() || format
-  if (ending === 'pdf') replaceFile(path, await deps.print(noteHtml(title, text), note.id))
+  let content: string | Uint8Array = text
+  if (ending === 'pdf') content = await deps.print(noteHtml(title, body, said), note.id)
   else if (ending === 'docx') {
     try {
-      replaceFile(path, await deps.api.exportDocx(note.workspaceId, title, text))
+      content = await deps.api.exportDocx(note.workspaceId, title, text)
     } catch (error) {
       deps.log(`the Word file of note ${id}: ${messageOf(error)}`)
       return { ok: false, message: t('main.notes.exportDocxFailed') }
     }
-  } else replaceFile(path, text)
+  }
+  replaceFile(path, content)
   return { ok: true, path }
-}
-
-/** The write-up, and below it all that was said. */
-export function exportText(note: LocalNote): string {
-  const said = note.transcript ?? []
-  const transcript =
-    said.length > 0 ? ['', `## ${t('main.notes.transcriptHeading')}`, '', ...said.map(saidLine)] : []
-  return `${[enhancedMarkdown(note), ...transcript].join('\n')}\n`
 }
 
 function saidLine({ startMs, speaker, label, text }: TranscriptLine): string {

@@ -90,7 +90,7 @@ test('pasted Markdown becomes what it means, inside the line where it is pasted'
 })
 
 test('the bar formats what is selected, and the caret stays', async () => {
-  await write('one two\n\n`​`\n\n```\ncode\n```')
+  await write('one two\n\n```\ncode\n```')
   const bar = page.getByRole('toolbar', { name: 'Format' })
   await page
     .getByText('one two')
@@ -98,9 +98,12 @@ test('the bar formats what is selected, and the caret stays', async () => {
     .dblclick({ position: { x: 5, y: 5 } })
   await bar.getByRole('button', { name: 'Bold' }).click()
   await expect.poll(() => stored()).toMatch(/^\*\*one\*\* two/)
-  expect(await bar.getByRole('button', { pressed: true }).count()).toBe(1)
+  await expect.poll(() => bar.getByRole('button', { pressed: true }).count()).toBe(1)
+  // The keyboard reaches the bar, too.
+  await type('<Tab><Tab><Enter>')
+  await expect.poll(() => stored()).toMatch(/^\*\*\*one\*\*\* two/)
   await bar.getByRole('button', { name: 'Checklist' }).click()
-  await expect.poll(() => stored()).toMatch(/^- \[ \] \*\*one\*\* two/)
+  await expect.poll(() => stored()).toMatch(/^- \[ \] \*\*\*one\*\*\* two/)
   expect(await selected()).toBe('one')
 
   await page.locator('.ProseMirror pre').dblclick()

@@ -414,7 +414,12 @@ const SECTIONS: Record<string, () => ReactNode> = {
           />
           <MarkdownView testId="note-view" value={value} />
         </div>
-        <textarea data-test="note-markdown" value={value} onChange={(it) => setValue(it.target.value)} />
+        <textarea
+          className="input"
+          data-test="note-markdown"
+          value={value}
+          onChange={(it) => setValue(it.target.value)}
+        />
       </>
     )
   },
