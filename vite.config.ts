@@ -37,7 +37,7 @@ function contentPolicy(): Plugin {
         `script-src ${own}`,
         `style-src ${own}`,
         "font-src 'self' data:",
-        "img-src 'self' data: blob: https: http://127.0.0.1:*",
+        "img-src 'self' data: blob: ravvel-listen: https: http://127.0.0.1:*",
         "media-src 'self' data: blob: ravvel-listen:",
         `connect-src 'self' ravvel-listen: ${env.VITE_ANALYTICS_HOST ?? ''}`.trim(),
         "base-uri 'none'",

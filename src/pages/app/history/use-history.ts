@@ -1,12 +1,12 @@
-import { useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useState } from 'react'
 import type { HistoryItem } from '../../../shared/records/history'
 import { ravvel } from '../../kit/bridge'
 import { type Live, useLive } from '../../kit/live'
 import { type Page, usePagedList } from '../../kit/paged-list'
+import { useApplied, useLastLoaded } from '../../kit/searched'
 import { useFading } from '../../kit/use-fading'
 
 const PAGE_SIZE = 50
-const SEARCH_DELAY_MS = 150
 const COPIED_MS = 1600
 const NO_PAGE: Page<HistoryItem> = { items: [], nextCursor: null }
 
@@ -57,33 +57,7 @@ export function useHistory(scope: string | null, typed: string, openId: string |
   }
 }
 
-interface Results {
-  scope: string | null
-  items: HistoryItem[] | null
-}
-
-/** While a new search loads, the results of the one before stay, so that nothing blinks at every letter. */
-function useLastLoaded<Found extends Results>(found: Found): Found {
-  const last = useRef(found)
-  useEffect(() => {
-    if (found.items) last.current = found
-  })
-  return found.items || last.current.scope !== found.scope ? found : last.current
-}
-
 export type History = ReturnType<typeof useHistory>
-
-/** The query to search for: the typed one when the typing pauses, an empty one at once. */
-function useApplied(typed: string): string {
-  const wanted = typed.trim()
-  const [applied, setApplied] = useState(wanted)
-  useEffect(() => {
-    if (!wanted) return setApplied('')
-    const timer = setTimeout(() => setApplied(wanted), SEARCH_DELAY_MS)
-    return () => clearTimeout(timer)
-  }, [wanted])
-  return wanted && applied
-}
 
 /** Counted again whenever the History changes. */
 function useTotal(query: string, key: string): number | undefined {

@@ -1,0 +1,189 @@
+import './add-dialog.css'
+import { type DragEvent, useEffect, useRef, useState } from 'react'
+import { t } from '../../../shared/i18n'
+import { extractWebHost, looksLikeLink } from '../../../shared/listen/links'
+import type { Result } from '../../../shared/records/result'
+import { ravvel } from '../../kit/bridge'
+import { Button, Field } from '../../kit/controls'
+import { Dialog } from '../../kit/dialog'
+import { Icon } from '../../kit/icons'
+import { useFading } from '../../kit/use-fading'
+import { ListenArt } from './art'
+
+interface Props {
+  onClose: () => void
+  onAdded: () => void
+  /** Where the person's mails go to be read aloud. */
+  inbox: string | null
+}
+
+const FILE_TYPES =
+  '.epub,.mobi,.azw3,.azw,.kf8,.pdf,.docx,.odt,.rtf,.txt,.md,.markdown,.html,.htm,.jpg,.jpeg,.png,.webp,.heic,application/epub+zip,application/pdf,image/*'
+const PREVIEW_AFTER_MS = 300
+const COPIED_MS = 1600
+
+/** One field takes a link or the text itself; files are dropped or chosen. */
+export function ListenAddDialog({ onClose, onAdded, inbox }: Props) {
+  const [text, setText] = useState('')
+  const [busy, setBusy] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  const host = useLinkHost(text)
+  const isBlank = text.trim() === ''
+
+  async function add(answer: () => Promise<Result<{ id: string }>>, failure: string) {
+    if (busy) return
+    setBusy(true)
+    setError(null)
+    try {
+      const added = await answer()
+      if (!added.ok) setError(added.message)
+      else if (added.id) onAdded()
+      else setError(t('listen.add.error.generic'))
+    } catch {
+      setError(failure)
+    }
+    setBusy(false)
+  }
+  const addText = () => {
+    if (!isBlank) add(() => ravvel.listen.addLinkOrText(text), t('listen.add.error.connection'))
+  }
+
+  return (
+    <Dialog
+      title={t('listen.add.title')}
+      test="listen-add-dialog"
+      cancel={t('common.cancel')}
+      onClose={onClose}
+      onSubmit={addText}
+      footer={
+        <Button look="primary" test="listen-add-go" disabled={isBlank && !busy} busy={busy} onClick={addText}>
+          {t(busy ? 'listen.add.adding' : 'listen.add.submit')}
+        </Button>
+      }
+    >
+      <Field
+        label={t('listen.add.fieldLabel')}
+        placeholder={t('listen.add.placeholder')}
+        value={text}
+        onChange={(typed) => {
+          setError(null)
+          setText(typed)
+        }}
+        multiline
+        autoFocus
+        test="listen-add-field"
+      />
+      {host && (
+        <p className="listen-preview" data-test="listen-link-preview">
+          <ListenArt kind="article" host={host} size={28} />
+          <strong>{host}</strong>
+          <small>{t('listen.add.webArticle')}</small>
+        </p>
+      )}
+      <FileDrop busy={busy} onFile={(file) => add(() => addFile(file), t('listen.add.error.fileRead'))} />
+      <p className="dialog-help" data-test="listen-formats">
+        {t('listen.add.formats')}
+      </p>
+      {inbox && <InboxAddress address={inbox} />}
+      {error && (
+        <p className="dialog-error" role="alert" data-test="listen-error">
+          {error}
+        </p>
+      )}
+    </Dialog>
+  )
+}
+
+export const addFile = async (file: File) =>
+  ravvel.listen.addFile(file.name, new Uint8Array(await file.arrayBuffer()))
+
+/** The website of a link. It shows once the typing pauses, and goes with the link. */
+function useLinkHost(text: string): string | null {
+  const host = looksLikeLink(text) ? extractWebHost(text) : null
+  const [shown, setShown] = useState(host)
+  useEffect(() => {
+    if (!host) return setShown(null)
+    const timer = setTimeout(() => setShown(host), PREVIEW_AFTER_MS)
+    return () => clearTimeout(timer)
+  }, [host, text])
+  return host && shown
+}
+
+function FileDrop({ busy, onFile }: { busy: boolean; onFile: (file: File) => void }) {
+  const chooser = useRef<HTMLInputElement>(null)
+  const { over, ...drop } = useFileDrop(onFile)
+  return (
+    <div className="listen-add-drop" data-over={over || undefined} data-test="listen-drop" {...drop}>
+      <Icon name="file" size={18} />
+      <span>{t('listen.add.dropHint')}</span>
+      <Button small disabled={busy} onClick={() => chooser.current?.click()}>
+        {t('listen.add.chooseFile')}
+      </Button>
+      <input
+        ref={chooser}
+        type="file"
+        accept={FILE_TYPES}
+        hidden
+        data-test="listen-file"
+        onChange={({ target }) => {
+          const chosen = target.files?.[0]
+          if (chosen) onFile(chosen)
+          // So that the same file can be chosen again.
+          target.value = ''
+        }}
+      />
+    </div>
+  )
+}
+
+/** Lets an element take a file that is dragged onto it. */
+export function useFileDrop(onFile: (file: File) => void) {
+  const [over, setOver] = useState(false)
+  const drag = (inside: boolean) => (event: DragEvent) => {
+    if (!event.dataTransfer.types.includes('Files')) return
+    event.preventDefault()
+    setOver(inside)
+  }
+  const onDragLeave = (event: DragEvent) => {
+    // Leaving one of its parts for another isn't leaving.
+    if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setOver(false)
+  }
+  const onDrop = (event: DragEvent) => {
+    drag(false)(event)
+    const dropped = event.dataTransfer.files[0]
+    if (dropped) onFile(dropped)
+  }
+  return { over, onDragOver: drag(true), onDragLeave, onDrop }
+}
+
+function InboxAddress({ address }: { address: string }) {
+  const [copied, showCopied] = useFading<true>(COPIED_MS)
+  const copy = () =>
+    ravvel.history.copy(address).then(
+      () => showCopied(true),
+      () => {},
+    )
+  return (
+    <div className="listen-inbox" data-test="listen-inbox">
+      <p>
+        {t('listen.inbox.label')}{' '}
+        <code className="selectable" data-test="listen-inbox-address">
+          {address}
+        </code>
+      </p>
+      <Button small test="listen-inbox-copy" onClick={copy}>
+        {t(copied ? 'common.copied' : 'listen.inbox.copy')}
+      </Button>
+    </div>
+  )
+}
+
+let known: { person: string; address: string } | null = null
+
+/** Each person's address stays the same, so the service is asked for it once. */
+export async function inboxAddress(person: string): Promise<string | null> {
+  if (known?.person === person) return known.address
+  const address = await ravvel.listen.inbox()
+  if (address) known = { person, address }
+  return address
+}

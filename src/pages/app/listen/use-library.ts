@@ -1,0 +1,55 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { localeTag, t } from '../../../shared/i18n'
+import type { ListenRow } from '../../../shared/records/listen'
+import type { Result } from '../../../shared/records/result'
+import { ravvel } from '../../kit/bridge'
+import { usePagedList } from '../../kit/paged-list'
+import { useApplied, useLastLoaded } from '../../kit/searched'
+
+/** The person's items as they are listed. `scope` says whose they are. */
+export function useListenLibrary(
+  scope: string | null,
+  typed: string,
+  onError: (message: string | null) => void,
+) {
+  const query = useApplied(typed)
+  const [access, setAccess] = useState({ signedIn: false, available: true })
+  const list = usePagedList<ListenRow>(
+    {
+      async fetch(cursor) {
+        const page = await ravvel.listen.page({ query, ...(cursor && { cursor }) })
+        setAccess({ signedIn: page.signedIn, available: page.available })
+        return { items: page.rows, nextCursor: page.nextCursor }
+      },
+      // The main process orders them: a row may belong elsewhere from one moment to the next.
+      order: () => 0,
+      keyOf: ({ id }) => id,
+    },
+    `${scope}:${localeTag()}:${query}`,
+  )
+  const refresh = useEffectEvent(() => list.refresh())
+  useEffect(() => ravvel.listen.onChanged(() => refresh()), [])
+
+  async function guarded(change: Promise<Result>, failure: string): Promise<void> {
+    onError(null)
+    const answer = await change.catch(() => ({ ok: false, message: failure }) as const)
+    if (answer.ok) return
+    onError(answer.message || failure)
+    list.refresh()
+  }
+
+  return {
+    ...useLastLoaded({ scope, query, items: list.items, hasMore: list.hasMore, loading: list.loading }),
+    ...access,
+    more: list.more,
+    update: list.update,
+    restart: (id: string) => guarded(ravvel.listen.restart(id), t('listen.action.restartFailed')),
+    /** The row goes at once; should that fail, it comes back. */
+    remove(id: string) {
+      list.remove(id)
+      guarded(ravvel.listen.remove(id), t('listen.action.removeFailed'))
+    },
+  }
+}
+
+export type ListenLibrary = ReturnType<typeof useListenLibrary>
