@@ -1,5 +1,5 @@
 /** A stretch of time that a question names, from its first millisecond to before its last. */
-export interface Period {
+interface Period {
   name: string
   from: number
   to: number

@@ -32,7 +32,7 @@ const COMMON = new Set(
 const ENDINGS = /(?:['’]s|ings?|edly|ed|es|s|ly|e)$/
 
 /** Words alike for "launch", "launches" and "launching". */
-export const stemOf = (word: string): string =>
+const stemOf = (word: string): string =>
   word.length > 4 ? word.replace(ENDINGS, (ending) => (word.length - ending.length < 3 ? ending : '')) : word
 
 /** What a text is about: its words without the little ones, in their common form. */

@@ -184,7 +184,7 @@ ${chat ? `<script nonce="${nonce}">${SCRIPT}</script>` : ''}
 const LEVELS: Record<EnhancedLine['kind'], number> = { heading: 0, text: 0, bullet: 1, subbullet: 2 }
 
 /** The write-up, with lists as deep as its lines. */
-export function linesHtml(lines: EnhancedLine[]): string {
+function linesHtml(lines: EnhancedLine[]): string {
   let depth = 0
   const moved = (level: number) => {
     const tags = level > depth ? '<ul>'.repeat(level - depth) : '</ul>'.repeat(depth - level)

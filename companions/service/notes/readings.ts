@@ -63,7 +63,6 @@ function noteOf(service: Service, meeting: MeetingRow): Note {
   return {
     ...synced,
     transcript: recorded.transcript.length > 0 ? recorded.transcript : synced.transcript,
-    text: synced.text || recorded.text,
     lines: synced.lines.length > 0 ? synced.lines : recorded.lines,
   }
 }

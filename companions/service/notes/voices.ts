@@ -4,7 +4,7 @@ import type { MeetingSpeaker, TranscriptLine } from '@ravvel/contract/notes'
 export type Names = Record<string, { name: string | null; personId: string | null }>
 
 /** Voices are told apart by their channel alone: whoever is heard from the computer is one. */
-export const OTHER_SIDE = 's1'
+const OTHER_SIDE = 's1'
 const UNNAMED = 'Speaker 2'
 
 export const nameOf = (names: Names): string => names[OTHER_SIDE]?.name ?? UNNAMED

@@ -9,7 +9,7 @@ import {
   topicOf,
 } from '../answers/sentences'
 
-export interface Material {
+interface Material {
   /** The transcript with its speakers' names. */
   transcript: TranscriptLine[]
   typed: string
@@ -25,7 +25,7 @@ export interface WrittenUp {
 
 type Said = Sentence<TranscriptLine>
 
-export const spokenIn = (transcript: TranscriptLine[]): Said[] =>
+const spokenIn = (transcript: TranscriptLine[]): Said[] =>
   transcript.flatMap((line) =>
     sentencesIn(line.text).map((text) => ({ text, speaker: line.label ?? line.speaker, source: line })),
   )
