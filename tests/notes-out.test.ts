@@ -1,10 +1,10 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { AttendeeSendState, SendNoteResult } from '@ravvel/contract/notes'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
-import type { LocalNote } from '../src/shared/records/notes'
+import type { Autosent, LocalNote, NoteFolder } from '../src/shared/records/notes'
 import { type RunningApp, startApp } from './control'
 import { SpeakingService } from './service'
 
@@ -13,6 +13,7 @@ const PATIENCE = { timeout: 60_000, interval: 300 }
 
 describe.skipIf(missing.length > 0)('a finished meeting', { timeout: 90_000 }, () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-notes-out-'))
+  const exported = join(dataDir, 'note.docx')
   let desktop: VirtualDesktop
   let service: SpeakingService
   let app: RunningApp
@@ -37,6 +38,7 @@ describe.skipIf(missing.length > 0)('a finished meeting', { timeout: 90_000 }, (
       RAVVEL_MEETING_MIC_FILE: join(desktop.folder, 'mine.wav'),
       RAVVEL_MEETING_SYSTEM_FILE: join(desktop.folder, 'theirs.wav'),
       RAVVEL_MEETING_SEGMENT_SECONDS: '4',
+      RAVVEL_EXPORT_PATH: exported,
     }
     app = await startApp({ desktop, dataDir, fake: false, env, settings: { serviceUrl: service.address } })
     await app.openApp('home')
@@ -77,7 +79,12 @@ describe.skipIf(missing.length > 0)('a finished meeting', { timeout: 90_000 }, (
     expect(await ask('notes.cancelAttendeeSend', id)).toMatchObject({ status: 'cancelled' })
   })
 
-  it('is posted where the person picks', async () => {
+  it('becomes a Word document', async () => {
+    expect(await ask('notes.exportNote', id, 'docx')).toEqual({ ok: true, path: exported })
+    expect(readFileSync(exported).subarray(0, 2).toString()).toBe('PK')
+  })
+
+  it('is posted by hand, and by its folder', async () => {
     expect(await ask('notes.connect', 'slack')).toMatchObject({ ok: true })
     await fetch(`${await openedPage('/connect/slack')}&team=Acme`)
     expect(await ask('notes.connections')).toMatchObject({
@@ -88,5 +95,14 @@ describe.skipIf(missing.length > 0)('a finished meeting', { timeout: 90_000 }, (
       name: '#product',
     })
     expect(await (await fetch(result.url!)).text()).toContain('Meet on Friday')
+
+    await app.eval('app', 'window.sent = []; ravvel.notes.onAutosent((it) => sent.push(it)); true')
+    const { folder } = await ask<{ folder: NoteFolder }>('notes.createFolder', 'Sales')
+    const to = { provider: 'slack', id: 'C03', name: '#sales' }
+    expect(await ask('notes.setFolderSend', folder.id, to)).toMatchObject({ ok: true })
+    expect(await ask('notes.move', id, 'Sales')).toMatchObject({ ok: true })
+    await expect
+      .poll(() => app.eval<Autosent[]>('app', 'sent'), PATIENCE)
+      .toMatchObject([{ id, provider: 'slack', targetName: '#sales', error: null }])
   })
 })

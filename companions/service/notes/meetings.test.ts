@@ -1,4 +1,4 @@
-import { EnhanceTemplateId, type Meeting, type Speaker } from '@ravvel/contract/notes'
+import { type AskAnswer, EnhanceTemplateId, type Meeting, type Speaker } from '@ravvel/contract/notes'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Someone } from '../accounts/testing'
 import { withoutEcho } from './hearing'
@@ -188,4 +188,24 @@ describe('a write-up', () => {
       'Bottom line, Risks',
     ])
   })
+})
+
+it('answers while the meeting goes on, and for a note whose recording is lost', async () => {
+  const ask = (id: string, body: object) => anna.call<AskAnswer>(`POST /v1/notes/${id}/ask`, body)
+  const live = await meetings.record(anna, TALK)
+  expect(await ask(live, { question: 'What did I miss?' })).toMatchObject({
+    answer: expect.stringContaining('lower price'),
+    sources: [
+      { startMs: 10_000, quote: 'The customers want a lower price than last year.' },
+      { startMs: 5000 },
+    ],
+  })
+  const typedNotes = 'The printer is in room twelve'
+  const { answer, sources } = await ask(live, { question: 'Where is the printer?', typedNotes })
+  expect([answer, sources]).toEqual([typedNotes, []])
+
+  const lost = await meetings.record(anna, [])
+  const context = 'Launch\n\nTranscript:\nYou: I will call the printer.\nThem: Thank you.'
+  const found = await ask(lost, { question: 'List my action items', typedNotes: context })
+  expect(found.answer).toContain('Call the printer')
 })
