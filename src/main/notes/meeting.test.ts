@@ -139,3 +139,71 @@ describe('a note has every word after', () => {
     await until(() => !rig.hasRecording(id))
   })
 })
+
+describe('a call that ends', () => {
+  const bye = { ended: false, verdict: 'SAID_BYE' }
+  const stay = { ended: false, verdict: 'DID_NOT_SAY_BYE' }
+
+  it.each([
+    ['in its first minute is nothing', 30, bye, 'too_short', undefined],
+    ['with a goodbye counts down', 90, bye, 'did_end_bye', 10],
+    ['without one is waited for', 90, stay, 'did_end_stay', undefined],
+    ['while the service is silent, too', 90, null, 'none', undefined],
+  ])('%s', async (_name, seconds, verdict, drop, countdown) => {
+    await rig.record(0)
+    rig.clock.pass(seconds * 1000)
+    if (verdict) rig.service.verdict = verdict
+    else rig.service.refuse = { didEnd: refused(500) }
+    expect(await rig.meeting.handleActiveAppsDropped()).toBe(drop)
+    expect(rig.live.at(-1)?.autoStopCountdownSecs).toBe(countdown)
+    rig.clock.pass(31_000)
+    expect(rig.meeting.current === null).toBe(drop !== 'too_short')
+  })
+
+  it('close to the end of its event counts down without a question', async () => {
+    const endsAt = rig.clock.now() + 5 * MINUTE
+    await rig.meeting.start('meeting', '', { title: 'Weekly', endsAt })
+    rig.clock.pass(2 * MINUTE)
+    expect(await rig.meeting.handleActiveAppsDropped()).toBe('near_end')
+    rig.meeting.cancelAutoStop()
+    rig.clock.pass(MINUTE)
+    expect(rig.meeting.current).not.toBeNull()
+  })
+
+  it('and begins again goes on, whatever the service says then', async () => {
+    await rig.record(0)
+    rig.clock.pass(2 * MINUTE)
+    rig.service.verdict = bye
+    const dropped = rig.meeting.handleActiveAppsDropped()
+    rig.meeting.handleActiveAppsActive()
+    expect(await dropped).toBe('none')
+    rig.clock.pass(MINUTE)
+    expect(rig.meeting.current).not.toBeNull()
+  })
+})
+
+describe('a start', () => {
+  it('that is pressed twice records once', async () => {
+    const [first, second] = await Promise.all([rig.meeting.start('meeting'), rig.meeting.start('voice')])
+    expect(first).toEqual(second)
+    expect(rig.helper.asked('startMeeting')).toHaveLength(1)
+  })
+
+  it.each([
+    ['systemAudioDenied', { needs: { permission: 'systemAudio', state: 'denied' } }],
+    ['permissionDenied', { message: expect.stringContaining('microphone') }],
+    ['noSoundServer', { message: 'Recording did not start. Try again.' }],
+  ])('that the helper refuses with %s leaves nothing behind', async (code, answer) => {
+    rig.helper.answers.startMeeting = () => {
+      throw new HelperError(code, code)
+    }
+    expect(await rig.meeting.start('meeting')).toMatchObject({ ok: false, ...answer })
+    expect(rig.store.all()).toEqual([])
+  })
+
+  it('whose note can’t be kept doesn’t record', async () => {
+    rig.store.open(null)
+    expect(await rig.meeting.start('meeting')).toMatchObject({ ok: false })
+    expect(rig.helper.asked('stopMeeting')).toHaveLength(1)
+  })
+})

@@ -167,6 +167,7 @@ class FakeNotesService {
   down = false
   /** Refuses the next calls of a name. */
   refuse: Partial<Record<string, AccountFailure>> = {}
+  verdict = { ended: false, verdict: 'DID_NOT_SAY_BYE' }
   readonly calls: string[] = []
   readonly notes = new Map<string, Kept>()
   /** Resolves the write-up when the test says so. */
@@ -212,7 +213,7 @@ class FakeNotesService {
 
   async didEnd() {
     this.check('didEnd')
-    return { ended: false, verdict: 'DID_NOT_SAY_BYE' }
+    return this.verdict
   }
 
   private check(call: string): void {
