@@ -3,6 +3,7 @@ import type { TranscriptLine } from '@ravvel/contract/notes'
 import { NOTE_TITLE } from '../../shared/notes/titles'
 import { writeupText } from '../../shared/notes/writeup'
 import type { LocalNote } from '../../shared/records/notes'
+import { jsonWithLines } from './lines-json'
 
 /** What a note has beyond its row's own columns; it travels with the row, in the place of the transcript. */
 interface NoteEnvelope
@@ -31,13 +32,13 @@ interface NoteEnvelope
   recordedMs: number
 }
 
-function envelopeOf(note: LocalNote): NoteEnvelope {
-  const { transcript, writeup, typed, ticked, recordedMs, status } = note
-  const isLive = status === 'recording' || status === 'paused'
-  return {
+function envelopeOf(note: LocalNote): string {
+  const { transcript, writeup, typed, ticked, recordedMs, status, enhancedLines } = note
+  // They grow all the time, and each change of the row would send them all again.
+  const isUnwritten = status !== 'done' && !enhancedLines
+  const envelope: NoteEnvelope & { lines: never[] } = {
     v: 1,
-    // They grow all the time, and each change of the row would send them all again.
-    lines: isLive ? [] : transcript,
+    lines: [],
     writeup,
     typed,
     ticked,
@@ -55,6 +56,7 @@ function envelopeOf(note: LocalNote): NoteEnvelope {
     shareShowTranscript: note.shareShowTranscript,
     expectedChunks: note.expectedChunks,
   }
+  return jsonWithLines(envelope, 'lines', isUnwritten ? [] : transcript)
 }
 
 /** The note as its row keeps it. */
@@ -65,7 +67,7 @@ export function rowChange(
   return {
     title,
     bodyText: writeupText({ ...note, title }),
-    transcript: JSON.stringify(envelopeOf(note)),
+    transcript: envelopeOf(note),
     folderId: note.folderId ?? '',
   }
 }

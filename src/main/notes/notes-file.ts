@@ -2,6 +2,7 @@ import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { LocalNote, NoteFolder } from '../../shared/records/notes'
 import { replaceFile } from '../store/files'
+import { jsonWithLines } from './lines-json'
 
 /** Notes that the database doesn't hold yet. Folders, and whole notes, only from a time without one. */
 export interface NotesContent {
@@ -47,8 +48,10 @@ export class NotesFile {
     const ids = new Set(pending.map(({ id }) => id))
     const whole = [...notes.filter(({ id }) => !ids.has(id)), ...pending]
     const content =
-      notes.length + folders.length > 0 ? { version: 1, notes: whole, folders } : { version: 2, pending }
-    replaceFile(this.path, JSON.stringify(content), { flush: false })
+      notes.length + folders.length > 0
+        ? `{"version":1,"notes":${listJson(whole)},"folders":${JSON.stringify(folders)}}`
+        : `{"version":2,"pending":${listJson(pending)}}`
+    replaceFile(this.path, content, { flush: false })
     if (Object.keys(this.typed).length === 0) return
     this.typed = {}
     rmSync(this.typedPath, { force: true })
@@ -91,6 +94,9 @@ export class NotesFile {
     }
   }
 }
+
+const listJson = (notes: LocalNote[]): string =>
+  `[${notes.map((note) => jsonWithLines({ ...note, transcript: [] }, 'transcript', note.transcript)).join(',')}]`
 
 function recordsIn<T extends { id: string }>(value: unknown): T[] {
   return Array.isArray(value) ? value.filter((record) => typeof record?.id === 'string') : []

@@ -38,8 +38,6 @@ export class NotesStore {
   private content: NotesContent = { ...NOTHING }
   private saveAgain: NodeJS.Timeout | undefined
   private readonly typing = new Map<string, NodeJS.Timeout>()
-  /** Whether the database has a row for an unfinished note. */
-  private readonly known = new Map<string, boolean>()
   /** Finished notes that the database refused; it is asked again when it is opened again. */
   private readonly refused = new Set<string>()
   /** Notes as lists need them, by id, for as long as their rows stay the same. */
@@ -68,7 +66,7 @@ export class NotesStore {
     if (personId === this.person) return
     if (this.saveAgain) this.attempt('saving the notes', () => this.save())
     for (const timer of this.typing.values()) clearTimeout(timer)
-    for (const memory of [this.typing, this.known, this.refused, this.light]) memory.clear()
+    for (const memory of [this.typing, this.refused, this.light]) memory.clear()
     this.person = personId
     this.file =
       personId === null
@@ -345,19 +343,12 @@ export class NotesStore {
   private writeCore(core: NotesCore, note: LocalNote): void {
     const { id, workspaceId, ownerId, kind, startedAt, endedAt, visibility } = note
     const change = { ...rowChange(note), ...(endedAt && { endedAt }) }
-    if (this.isInCore(core, id)) {
+    if (rowIn(core, id)) {
       core.updateNote(id, { ...change, ...(visibility && visibility !== 'people' && { visibility }) })
     } else {
       core.addNote({ workspaceId, ownerId }, { ...change, kind, ...(startedAt && { startedAt }) }, id)
       if (visibility === 'shared') core.updateNote(id, { visibility })
     }
-    this.known.set(id, true)
-  }
-
-  private isInCore(core: NotesCore, id: string): boolean {
-    const isKnown = this.known.get(id) ?? rowIn(core, id) !== null
-    this.known.set(id, isKnown)
-    return isKnown
   }
 
   private heads(core: NotesCore, scope: Scope, wish: NotesPageWish): CorePage<CoreNoteHead> {
@@ -395,9 +386,7 @@ export class NotesStore {
     const core = this.core()
     if (!core?.countNotes || !workspaceId) return null
     const scope = scopeIn(core, workspaceId)
-    const missing = this.content.pending.filter(
-      (note) => isIn(workspaceId)(note) && !this.isInCore(core, note.id),
-    )
+    const missing = this.content.pending.filter((note) => isIn(workspaceId)(note) && !rowIn(core, note.id))
     return (kind: NoteKind | null, folderId: string | null): number =>
       core.countNotes!(scope, kind, folderId) +
       missing.filter(
