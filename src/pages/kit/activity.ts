@@ -9,7 +9,7 @@ const INPUTS = ['keydown', 'pointerdown', 'wheel'] as const
 const told: Pick<ActivityReport, 'listenPlaying' | 'noteUnsaved'> = {}
 
 /** For any view that an update must not interrupt: a playing item, an unsaved note. */
-function reportPageActivity(report: Partial<ActivityReport>): void {
+export function reportPageActivity(report: Partial<ActivityReport>): void {
   const news = { ...report }
   for (const key of ['listenPlaying', 'noteUnsaved'] as const) {
     if (!(key in news)) continue

@@ -47,7 +47,11 @@ class SimulatedAudio extends EventTarget {
   set src(source: string) {
     this.source = source
     this.playbackRate = this.defaultPlaybackRate || 1
-    if (source) setTimeout(() => this.tell('loadedmetadata'))
+    if (!source) return
+    setTimeout(() => {
+      this.tell('loadedmetadata')
+      this.tell('canplay')
+    })
   }
 
   get currentTime(): number {
@@ -64,6 +68,7 @@ class SimulatedAudio extends EventTarget {
     this.paused = false
     playing.add(this)
     this.tell('play')
+    this.tell('playing')
   }
 
   pause(): void {

@@ -5,6 +5,7 @@ import { t } from '../../../shared/i18n'
 import { Button, Spinner } from '../../kit/controls'
 import type { App } from '../app'
 import { Crumbs, Frame } from '../frame'
+import { ItemPlayer } from './item-player'
 import type { SleepSetting } from './sleep'
 import { clipTitle } from './titles'
 import type { Opened } from './use-opened'
@@ -23,8 +24,8 @@ interface Props {
   onBack: () => void
 }
 
-export function OpenItem({ app, opened, onBack }: Props) {
-  const { answer, again } = opened
+export function OpenItem({ app, opened, onRename, onBack, ...player }: Props) {
+  const { answer, time, jumped, again, jump } = opened
   const frame = (title: string, tools: ReactNode, body: ReactNode) => (
     <Frame
       {...app.frame}
@@ -59,5 +60,15 @@ export function OpenItem({ app, opened, onBack }: Props) {
       </div>,
     )
   }
-  return frame(answer.entry.title, null, null)
+  return (
+    <ItemPlayer
+      key={time}
+      {...player}
+      opened={answer}
+      jumped={jumped}
+      onJump={jump}
+      onRename={(title) => onRename(answer.entry, title)}
+      frame={(tools, body) => frame(answer.entry.title, tools, body)}
+    />
+  )
 }

@@ -1,0 +1,202 @@
+import { warmAheadCount } from '@ravvel/contract/listen-playback'
+import { seekTo } from '../../../shared/listen/place'
+import type { OpenedListenItem } from '../../../shared/records/listen'
+import { ravvel } from '../../kit/bridge'
+import { ChunkPlayer, type PlayerTick } from './chunk-player'
+import { offsetAt, type Span, spokenSpan, WordTimings, wordMs } from './word-timings'
+
+/** What is heard at a moment, as the page shows it. */
+export interface Heard extends PlayerTick {
+  /** Where in the open text. */
+  position: number
+  /** The word that is being spoken, when the times of its chunk's words are known. */
+  span: Span | null
+  /** Whether they are. */
+  exact: boolean
+  total: number
+  /** Why it doesn't play. */
+  error: string | null
+}
+
+const SAVE_EVERY_MS = 5000
+/** How far the clock and the bar may be behind, in seconds of sound. */
+const STEP = 0.2
+
+/** Plays what an item was opened with, knows which word is heard, and keeps the place. */
+export class Playback {
+  heard: Heard
+  onEnded: () => void = () => {}
+  private readonly player: ChunkPlayer
+  private readonly timings: WordTimings
+  private readonly listeners = new Set<() => void>()
+  /** Until then the place is where the item was opened, to the letter. */
+  private moved = false
+  private hasEnded = false
+  private savedAt = Number.NEGATIVE_INFINITY
+
+  constructor(
+    private readonly opened: OpenedListenItem,
+    private voice: string,
+    rate: number,
+    /** The person went to this place, which is therefore kept even when nothing is played. */
+    private readonly jumped: boolean,
+  ) {
+    const { chunks } = opened
+    this.timings = new WordTimings(ravvel.listen.timings, () => this.show(this.heard))
+    this.player = new ChunkPlayer(chunks, voice, {
+      warm: ravvel.listen.warm,
+      lastError: ravvel.listen.lastError,
+      onTick: (tick) => this.follow(tick),
+      onEnded: () => {
+        this.hasEnded = true
+        this.onEnded()
+      },
+      onError: (error) => this.set({ ...this.heard, error }),
+    })
+    this.player.rate = rate
+    const { index, fraction } = seekTo(chunks, this.start)
+    const idle = { playing: false, wantPlay: false, buffering: false, loading: chunks.length > 0 }
+    const place = { index, fraction, mediaMs: 0, played: 0, position: this.start }
+    this.heard = { ...idle, ...place, span: null, exact: false, total: this.player.total, error: null }
+  }
+
+  /** Where the item was left, in the open text. */
+  private get start(): number {
+    const { finishedAt, positionChars } = this.opened.entry
+    return finishedAt === null ? positionChars : 0
+  }
+
+  subscribe = (listener: () => void): (() => void) => {
+    this.listeners.add(listener)
+    return () => this.listeners.delete(listener)
+  }
+
+  async begin(play: boolean): Promise<void> {
+    const { index, fraction } = this.heard
+    if (play) this.moved = true
+    this.loadAhead(index)
+    const [words] = await Promise.all([this.loadTimings(index), this.player.load({ index, fraction }, play)])
+    const ms = words && wordMs(this.opened.chunks[index]!, words, this.start)
+    if (ms && !this.moved) this.player.seekChunk(index, ms)
+  }
+
+  play = (): void => {
+    this.touch()
+    this.player.play()
+  }
+
+  pause = (): void => {
+    this.player.pause()
+    this.save()
+  }
+
+  toggle = (): void => (this.player.playing || this.player.wantPlay ? this.pause() : this.play())
+
+  skip = (seconds: number): void => {
+    this.touch()
+    this.player.skip(seconds)
+  }
+
+  seekShare = (share: number): void => {
+    this.touch()
+    this.player.seekShare(share)
+  }
+
+  /** Goes to the word at a place of the open text. */
+  seekTo = (position: number): void => {
+    this.touch()
+    const { chunks } = this.opened
+    const { index, fraction } = seekTo(chunks, position)
+    const chunk = chunks[index]
+    if (!chunk) return
+    const words = this.timings.of(chunk.id, this.voice)
+    const exact = words && wordMs(chunk, words, position)
+    this.player.seekChunk(index, exact ?? fraction * this.player.seconds(index) * 1000)
+    this.loadTimings(index)
+  }
+
+  setRate(rate: number): void {
+    this.player.setRate(rate)
+  }
+
+  setVoice(voice: string): void {
+    this.voice = voice
+    this.set({ ...this.heard, error: null })
+    this.player.setVoice(voice)
+  }
+
+  /** `finished` also says that the end of the open text is the place. */
+  save(finished = false): void {
+    const { entry, book, chunks } = this.opened
+    if (chunks.length === 0) return
+    const sectionStart = book?.sectionStart ?? 0
+    const { position } = this.heard
+    this.savedAt = Date.now()
+    // What is known so far of a book that is still being read isn't its end.
+    const isLast = !book || (book.sectionIndex === book.sections.length - 1 && !book.processing)
+    const place = sectionStart + (finished ? entry.bodyText.length : position)
+    ravvel.listen.progress(entry.id, place, finished && isLast)
+  }
+
+  end(): void {
+    if ((this.moved || this.jumped) && !this.hasEnded) this.save()
+    this.player.dispose()
+    this.listeners.clear()
+  }
+
+  private touch(): void {
+    this.moved = true
+    this.hasEnded = false
+    if (this.heard.error) this.set({ ...this.heard, error: null })
+    this.loadTimings(this.heard.index)
+  }
+
+  private follow(tick: PlayerTick): void {
+    if (tick.index !== this.heard.index) this.loadAhead(tick.index)
+    this.show(tick)
+    if (tick.playing && Date.now() - this.savedAt > SAVE_EVERY_MS) this.save()
+  }
+
+  private loadAhead(index: number): void {
+    for (let ahead = 0; ahead <= warmAheadCount(this.player.rate); ahead++) this.loadTimings(index + ahead)
+  }
+
+  private async loadTimings(index: number) {
+    const chunk = this.opened.chunks[index]
+    return chunk ? this.timings.load(chunk.id, this.voice) : null
+  }
+
+  /** The page draws anew only when it would show something else. */
+  private show(tick: PlayerTick): void {
+    const { index, playing, wantPlay, loading, buffering, played } = tick
+    const before = this.heard
+    const place = this.placeOf(tick)
+    const isSame =
+      index === before.index &&
+      playing === before.playing &&
+      wantPlay === before.wantPlay &&
+      loading === before.loading &&
+      buffering === before.buffering &&
+      place.exact === before.exact &&
+      place.position === before.position &&
+      Math.abs(played - before.played) < STEP
+    if (isSame) return
+    // The chunk that failed while it was still to come has come after all.
+    const error = playing && index !== before.index ? null : before.error
+    this.set({ ...tick, ...place, total: this.player.total, error })
+  }
+
+  private placeOf({ index, fraction, mediaMs }: PlayerTick): Pick<Heard, 'position' | 'span' | 'exact'> {
+    const chunk = this.opened.chunks[index]
+    if (!this.moved || !chunk) return { position: this.start, span: null, exact: false }
+    const words = this.timings.of(chunk.id, this.voice)
+    if (!words) return { position: offsetAt(chunk, fraction), span: null, exact: false }
+    const span = spokenSpan(chunk, words, mediaMs)
+    return { position: span?.start ?? chunk.start, span, exact: true }
+  }
+
+  private set(heard: Heard): void {
+    this.heard = heard
+    for (const listener of [...this.listeners]) listener()
+  }
+}
