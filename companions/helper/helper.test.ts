@@ -1,4 +1,12 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { join } from 'node:path'
 import dbus from 'dbus-native'
 import { build } from 'esbuild'
@@ -348,14 +356,33 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
     await helper.call('stopMeeting')
   })
 
-  it('notices a call by its use of the microphone', async () => {
-    const zoom = join(desktop.folder, 'zoom')
-    copyFileSync(await desktop.run('which', 'pacat'), zoom)
-    const call = desktop.spawn(zoom, ['--record', '--device=mic'])
-    call.stdout!.resume()
+  it('notices a call by its use of the microphone, and a browser’s by its window', async () => {
+    /** A copy of a program under another name. */
+    const disguise = async (program: string, name: string) => {
+      const path = join(mkdtempSync(join(desktop.folder, 'as-')), name)
+      copyFileSync(await desktop.run('which', program), path)
+      return path
+    }
+    const listen = async (name: string) => {
+      const call = desktop.spawn(await disguise('pacat', name), ['--record', '--device=mic'])
+      call.stdout!.resume()
+      return call
+    }
+    const zoom = await listen('zoom')
     const apps = [{ bundleId: 'zoom', platform: 'zoom', presence: 'in_call' }]
     expect(await helper.next('meetingApps')).toMatchObject({ apps })
-    call.kill()
+    zoom.kill()
+    expect(await helper.next('meetingApps')).toMatchObject({ apps: [] })
+
+    const title = 'Meet - abc-defg-hij'
+    const look = ['-class', 'Google-chrome', '-T', title, '-e', 'sleep', '60']
+    const browser = desktop.spawn(await disguise('xterm', 'chrome'), look)
+    onTestFinished(() => void browser.kill())
+    await desktop.windowInFront(title)
+    const tab = await listen('chrome')
+    const page = { bundleId: 'google-chrome', platform: 'google_meet', meetingId: 'abc-defg-hij' }
+    expect(await helper.next('meetingApps')).toMatchObject({ apps: [page] })
+    tab.kill()
     expect(await helper.next('meetingApps')).toMatchObject({ apps: [] })
   })
 

@@ -70,22 +70,33 @@ export class CallWatch {
 }
 
 function callOf(properties: Record<string, string>, windows: Window[]): HelperCall | null {
-  const bundleId = properties['application.process.binary'] ?? ''
+  const executable = properties['application.process.binary'] ?? ''
   const pid = Number(properties['application.process.id'])
-  const own = windows.filter(({ app }) => app.pid === pid || app.bundleId === bundleId)
-  // A browser listens in a process of its own, which has no window.
-  const base = { bundleId, pid: own[0]?.app.pid ?? pid, meetingUrl: null, presence: 'in_call' } as const
-  const app = CALL_APPS.find(({ executable }) => executable.test(bundleId))
+  const own = windows.filter(({ app }) => app.pid === pid || app.bundleId === executable)
+  const app = CALL_APPS.find((it) => it.executable.test(executable))
+  const base = { meetingId: null, meetingUrl: null, presence: 'in_call' } as const
   if (app) {
-    return { ...base, name: app.name, platform: app.platform, title: own[0]?.title ?? null, meetingId: null }
+    const [window] = own
+    return {
+      ...base,
+      bundleId: window?.kind.toLowerCase() || executable,
+      pid: window?.app.pid ?? pid,
+      name: app.name,
+      platform: app.platform,
+      title: window?.title ?? null,
+    }
   }
-  if (!BROWSERS.test(bundleId)) return null
-  for (const { title, app: browser } of own) {
+  if (!BROWSERS.test(executable)) return null
+  for (const { title, kind, app: browser } of own) {
     for (const page of CALL_PAGES) {
       const found = page.title.exec(title)
       if (!found) continue
       return {
         ...base,
+        // People know an application by its window: many browsers run as "chrome".
+        bundleId: kind.toLowerCase() || executable,
+        // A browser listens in a process of its own, which has no window.
+        pid: browser.pid,
         name: browser.name,
         platform: page.platform,
         title,

@@ -332,6 +332,7 @@ export interface HelperApp {
 
 /** An application in a call. */
 export interface HelperCall {
+  /** On Linux the class of its window, which tells browsers apart that share an executable. */
   bundleId: string
   name: string
   platform: string

@@ -7,7 +7,7 @@ import { type HistoryChannelDeps, historyAnswers } from './history'
 import { type HomeChannelDeps, homeAnswers } from './home'
 import { type LibraryChannelDeps, libraryAnswers } from './library'
 import { type ListenChannelDeps, listenAnswers, listenListeners } from './listen'
-import { meetingPromptAnswers, meetingPromptListeners } from './meeting-prompt'
+import { type MeetingPromptDeps, meetingPromptAnswers, meetingPromptListeners } from './meeting-prompt'
 import { type NotesChannelDeps, notesAnswers } from './notes'
 import { type PermissionChannelDeps, permissionAnswers } from './permissions'
 import { type ServicePageDeps, servicePageAnswers } from './service-pages'
@@ -24,6 +24,7 @@ export type ChannelDeps = AccountChannelDeps &
   HomeChannelDeps &
   LibraryChannelDeps &
   ListenChannelDeps &
+  MeetingPromptDeps &
   NotesChannelDeps &
   PermissionChannelDeps &
   ServicePageDeps &
@@ -36,7 +37,7 @@ export type ChannelDeps = AccountChannelDeps &
 export const allAnswers = (deps: ChannelDeps): Answers[] => [
   listenAnswers(deps),
   notesAnswers(deps),
-  meetingPromptAnswers,
+  meetingPromptAnswers(deps),
   appAnswers(deps),
   settingsAnswers(deps),
   permissionAnswers(deps),
@@ -54,7 +55,7 @@ export const allAnswers = (deps: ChannelDeps): Answers[] => [
 /** What hears the pages' messages. */
 export const allListeners = (deps: ChannelDeps): Listeners[] => [
   listenListeners(deps),
-  meetingPromptListeners,
+  meetingPromptListeners(deps),
   appListeners(deps),
   barListeners(deps),
   updateListeners(deps),

@@ -127,7 +127,8 @@ export class Home {
     return this.pick && now - this.pick.at < OWN_PICK_MS ? this.pick.range : null
   }
 
-  private async nextMeeting(person: string | null): Promise<CalendarEvent | null> {
+  /** Read at most once a minute. */
+  async nextMeeting(person: string | null): Promise<CalendarEvent | null> {
     const ask = async () => (await this.deps.service.json({ path: '/v1/calendar/next' }, NextMeeting)).event
     return person ? this.meeting.get(person, ask) : null
   }

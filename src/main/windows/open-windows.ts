@@ -197,7 +197,7 @@ export class OpenWindows {
 }
 
 /** Pages hear nothing before their script runs; a window that has just been made has no address yet. */
-function whenLoaded({ webContents }: BrowserWindow, run: () => void): void {
+export function whenLoaded({ webContents }: BrowserWindow, run: () => void): void {
   if (webContents.isLoadingMainFrame() || !webContents.getURL()) webContents.once('did-finish-load', run)
   else run()
 }

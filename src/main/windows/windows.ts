@@ -301,6 +301,6 @@ export function placePrompt(window: BrowserWindow, height = 108, anchorToWindow 
   if (!sameBounds(window.getBounds(), bounds)) window.setBounds(bounds)
 }
 
-function placeNub(window: BrowserWindow): boolean {
+export function placeNub(window: BrowserWindow): boolean {
   return moveTo(window, nubBounds(workArea()))
 }

@@ -10,6 +10,7 @@ import type { LocalCalendar } from '../channels/service-pages'
 import { systemClock } from '../dictation/deps'
 import { log } from '../log'
 import { HttpNotesApi, type NotesApi } from '../notes/api'
+import { ComputerCalendar } from '../notes/detection/computer-calendar'
 import { type ExportDeps, type ExportFormat, exportNote } from '../notes/export'
 import { printPage } from '../notes/export-pdf'
 import { autosendNote, type SendDeps, sendNote } from '../notes/export-send'
@@ -23,6 +24,7 @@ import { ServiceClient } from '../service/client'
 import { type NotesCore, wrapNotesCoreForSync } from '../session/notes-core'
 import type { Rect } from '../windows/placement'
 import { chooseNoteFile } from './dialogs'
+import { type MeetingOffers, wireMeetingOffers } from './meeting-offers'
 import type { Parts } from './parts'
 import { shownSettings } from './settings'
 
@@ -40,6 +42,7 @@ export interface NotesEngine {
 /** Meeting notes as the shell and the channels use them. */
 export interface Notes {
   readonly engine: NotesEngine
+  readonly offers: MeetingOffers
   /** Whose notes are open. */
   readonly personId: string | null
   /** The id of the note that is being recorded. */
@@ -112,6 +115,7 @@ export function wireNotes(parts: Parts): Notes {
   const store = new NotesStore(launch.dataDir, notesCore(parts))
   store.log = log
   const api = new HttpNotesApi(service)
+  const localCalendar = new ComputerCalendar(helper.manager, process.platform)
 
   function changed(id: string): void {
     windows.broadcast('notesChanged', id)
@@ -128,7 +132,7 @@ export function wireNotes(parts: Parts): Notes {
     dirOf,
     personId: me,
     words: () => hub.words(),
-    guests: async () => [],
+    guests: (note) => localCalendar.guestsOf(note),
     changed,
     enhanceEvent(event) {
       windows.broadcast('notesEnhanceEvent', event)
@@ -150,7 +154,7 @@ export function wireNotes(parts: Parts): Notes {
     changed,
     live(state) {
       windows.broadcast('notesLive', state)
-      notes.pushNubState()
+      offers.nub.follow(state)
     },
     autoStopped: (info) => windows.broadcast('notesAutoStopped', info),
     onAutoStop: (id) => windows.openApp('notes', 'focus', id),
@@ -245,15 +249,20 @@ export function wireNotes(parts: Parts): Notes {
     log,
   }
 
+  const engine = { store, api, uploads, meeting, sharing, quickNotes, panel }
+  const offers = wireMeetingOffers(parts, engine, localCalendar)
+  const { detector, prompt, nub } = offers
+
   const notes: Notes = {
-    engine: { store, api, uploads, meeting, sharing, quickNotes, panel },
+    engine,
+    offers,
     get personId() {
       return store.personId
     },
     get current() {
       return meeting.current
     },
-    localCalendar: { status: 'notDetermined', eventCount: 0, refresh: async () => {} },
+    localCalendar,
     open: (personId) => store.open(personId),
     migrate: async () => store.migrate(),
     all: (workspaceId) => store.list(workspaceId, { isWhole: true }),
@@ -271,23 +280,26 @@ export function wireNotes(parts: Parts): Notes {
     filed: (id) => void autosendNote(sending, id),
     send: (id, to) => sendNote(sending, id, to),
     export: (id, format) => exportNote(exporting, id, format),
-    promptedStart: () => ({}),
-    openLink: (url) => outside.open(url),
+    promptedStart: offers.promptedStart,
+    openLink: (url) => (/^mailto:/i.test(url) ? outside.open(url) : offers.openLink(url)),
     async dockPanel(on) {
       setDocking(on)
       if (on && meeting.currentKind === 'meeting' && !panel.docked) panel.dock()
       if (!on && panel.docked) panel.undock()
     },
-    refresh() {},
-    refreshCalendar() {},
+    refresh: () => detector.refresh(),
+    refreshCalendar: () => void detector.refreshCalendar(),
     followQuickDictation: (view) => quickNotes.follow(view),
-    updateNubVisibility() {},
-    pushNubState() {},
-    hidePromptWindow() {},
+    updateNubVisibility: () => nub.update(),
+    pushNubState: () => nub.pushState(),
+    hidePromptWindow: () => prompt.hide(),
     onSystemSleep: () => meeting.onSystemSleep(),
     onSystemWake: () => void meeting.onSystemWake(),
-    onSystemResume() {},
-    dispose: () => meeting.dispose(),
+    onSystemResume: () => detector.onSystemResume(),
+    dispose() {
+      detector.dispose()
+      meeting.dispose()
+    },
   }
   return notes
 }

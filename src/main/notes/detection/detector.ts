@@ -1,0 +1,190 @@
+import type { HelperCall } from '@ravvel/contract/helper'
+import type { DetectedMeeting } from '../../../shared/records/meeting'
+import type { Clock } from '../../dictation/deps'
+import type { HelperLink } from '../../helper/manager'
+import { type DetectorCalendarEvent, mergeAndDeduplicateEvents } from './calendar-events'
+import { appKey, chooseMeeting, cleanCall, isLive, nextChange, type Situation } from './choice'
+
+export interface DetectorDeps {
+  helper: Pick<HelperLink, 'on'>
+  /** Null while nobody is signed in. */
+  personId(): string | null
+  /** The first run isn't over yet. */
+  isOnboarding(): boolean
+  wants(): Situation['wants']
+  silencedApps(): readonly string[]
+  recording(): Situation['recording']
+  calendarEvents(): Promise<DetectorCalendarEvent[]>
+  localCalendarEvents(): Promise<DetectorCalendarEvent[]>
+  /** `isNew`: this meeting hasn't been offered before. */
+  changed(meeting: DetectedMeeting | null, isNew: boolean): void
+  callsSeen(): void
+  callsGone(): void
+  clock: Clock
+}
+
+const CALENDAR_POLL_MS = 30_000
+const IMPROMPTU_COOLDOWN_MS = 120_000
+const SCHEDULED_COOLDOWN_MS = 30 * 60_000
+/** A timer can't be set for any later; the calendar is read again long before. */
+const FURTHEST_MS = 12 * 60 * 60_000
+
+const NOT_ONE: DetectorCalendarEvent[] = []
+
+/** Follows calls and calendars, and tells of the one meeting for which notes are worth offering. */
+export class MeetingDetectionController {
+  private current: DetectedMeeting | null = null
+  private calls: HelperCall[] = []
+  private events: DetectorCalendarEvent[] = []
+  private readonly since = new Map<string, number>()
+  /** By key: when the person waved it away. */
+  private readonly dismissed = new Map<string, number>()
+  private readonly offered = new Set<string>()
+  private isStarted = false
+  private stopWaiting = () => {}
+  private stopPolling = () => {}
+  private readonly stopHearing: () => void
+
+  constructor(private readonly deps: DetectorDeps) {
+    this.stopHearing = deps.helper.on('meetingApps', ({ apps }) => this.follow(apps))
+  }
+
+  get detected(): DetectedMeeting | null {
+    return this.current
+  }
+
+  get upcomingEvents(): readonly DetectorCalendarEvent[] {
+    return this.events
+  }
+
+  start(): void {
+    if (this.isStarted) return
+    this.isStarted = true
+    const read = () => {
+      void this.refreshCalendar()
+      this.stopPolling = this.deps.clock.after(CALENDAR_POLL_MS, read)
+    }
+    read()
+  }
+
+  /** Chooses again, now and whenever time alone may change the choice. */
+  refresh(): void {
+    this.forgetOldDismissals()
+    const situation = this.situation()
+    const meeting = this.mayOffer() ? chooseMeeting(situation) : null
+    this.stopWaiting()
+    const next = nextChange(situation)
+    const wait = next === null ? FURTHEST_MS : next - situation.now
+    if (wait < FURTHEST_MS) this.stopWaiting = this.deps.clock.after(wait, () => this.refresh())
+    if (!isSameOffer(meeting, this.current)) this.offer(meeting)
+  }
+
+  dismiss(key: string): void {
+    const at = this.deps.clock.now()
+    const { current } = this
+    this.dismissed.set(key, at)
+    // A second call of the same application is no better a moment.
+    if (current?.key === key && current.isImpromptu && current.bundleId) {
+      this.dismissed.set(appKey(current.bundleId), at)
+    }
+    this.refresh()
+  }
+
+  async refreshCalendar(): Promise<void> {
+    const { personId, localCalendarEvents, calendarEvents } = this.deps
+    const person = personId()
+    const none = () => NOT_ONE
+    const [local, cloud] =
+      person === null
+        ? [NOT_ONE, NOT_ONE]
+        : await Promise.all([localCalendarEvents().catch(none), calendarEvents().catch(none)])
+    // Somebody else's meetings are none of this person's business.
+    if (personId() !== person) return
+    this.events = mergeAndDeduplicateEvents(local, cloud)
+    this.refresh()
+  }
+
+  /** The computer slept, and timers with it. */
+  onSystemResume(): void {
+    this.refresh()
+    void this.refreshCalendar()
+  }
+
+  dispose(): void {
+    this.stopHearing()
+    this.stopPolling()
+    this.stopWaiting()
+  }
+
+  private follow(apps: HelperCall[]): void {
+    const { clock, callsSeen, callsGone } = this.deps
+    const hadCalls = this.calls.some(isLive)
+    this.calls = (Array.isArray(apps) ? apps : []).flatMap(cleanCall)
+    const live = new Set(this.calls.filter(isLive).map(({ bundleId }) => bundleId))
+    for (const bundleId of this.since.keys()) {
+      if (live.has(bundleId)) continue
+      this.since.delete(bundleId)
+      this.forgetOffers(appKey(bundleId))
+    }
+    for (const bundleId of live) {
+      if (!this.since.has(bundleId)) this.since.set(bundleId, clock.now())
+    }
+    if (live.size > 0) callsSeen()
+    else if (hadCalls || this.calls.length > 0) callsGone()
+    this.refresh()
+  }
+
+  private offer(meeting: DetectedMeeting | null): void {
+    const before = this.current
+    this.current = meeting
+    // The same call may be offered again when it comes back.
+    if (!meeting && before?.key.startsWith('app:') && !this.dismissed.has(before.key)) {
+      this.offered.delete(before.key)
+    }
+    const isNew = meeting !== null && !this.offered.has(meeting.key)
+    if (isNew) this.offered.add(meeting.key)
+    this.deps.changed(meeting, isNew)
+  }
+
+  private mayOffer(): boolean {
+    return this.deps.personId() !== null && !this.deps.isOnboarding()
+  }
+
+  private situation(): Situation {
+    const { clock, wants, silencedApps, recording } = this.deps
+    return {
+      now: clock.now(),
+      calls: this.calls,
+      since: this.since,
+      events: this.events,
+      offered: this.current?.key ?? null,
+      isDismissed: (key) => this.dismissed.has(key),
+      wants: wants(),
+      silenced: silencedApps(),
+      recording: recording(),
+    }
+  }
+
+  private forgetOldDismissals(): void {
+    const now = this.deps.clock.now()
+    for (const [key, at] of this.dismissed) {
+      const lasts = key.startsWith('app:') ? IMPROMPTU_COOLDOWN_MS : SCHEDULED_COOLDOWN_MS
+      if (now - at < lasts) continue
+      this.dismissed.delete(key)
+      this.forgetOffers(key)
+    }
+  }
+
+  private forgetOffers(key: string): void {
+    for (const offered of this.offered) {
+      if (offered === key || (key.startsWith('app:') && offered.startsWith(`${key}:`))) {
+        this.offered.delete(offered)
+      }
+    }
+  }
+}
+
+const SHOWN = ['key', 'title', 'source', 'appName', 'presence'] as const
+
+const isSameOffer = (a: DetectedMeeting | null, b: DetectedMeeting | null): boolean =>
+  a === b || (a !== null && b !== null && SHOWN.every((field) => a[field] === b[field]))

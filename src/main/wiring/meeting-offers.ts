@@ -1,0 +1,179 @@
+import { app } from 'electron'
+import { shouldAutoStart } from '../../shared/notes/meeting-apps'
+import type { DetectedMeeting, PromptAction } from '../../shared/records/meeting'
+import { systemClock } from '../dictation/deps'
+import { isZoomAppInstalled } from '../launch/zoom-app'
+import { log } from '../log'
+import { messageOf } from '../message-of'
+import { toNoteCalendarEvent } from '../notes/calendar-event'
+import { type DetectorCalendarEvent, parseCalendarEvents } from '../notes/detection/calendar-events'
+import type { ComputerCalendar } from '../notes/detection/computer-calendar'
+import { MeetingDetectionController } from '../notes/detection/detector'
+import { formatJoinUrl } from '../notes/detection/meeting-links'
+import { NubHost } from '../notes/detection/nub-host'
+import { buildPreviewMeeting, dispatchPromptAction } from '../notes/detection/prompt-actions'
+import { PromptHost } from '../notes/detection/prompt-host'
+import type { StartContext } from '../notes/meeting'
+import { personOnly } from '../service/auth'
+import { ServiceClient } from '../service/client'
+import { accountView } from './account'
+import type { NotesEngine } from './notes'
+import type { Parts } from './parts'
+import { changeSettings } from './settings'
+
+/** Notes are offered for calls and calendar meetings, and a recording stays in sight. */
+export interface MeetingOffers {
+  detector: MeetingDetectionController
+  prompt: PromptHost
+  nub: NubHost
+  act(action: PromptAction): void
+  silence(bundleId: string): void
+  /** Shows what the prompt looks like. */
+  preview(): Promise<void>
+  promptedStart(title: string, eventId: string | null): StartContext
+  openLink(url: string): Promise<void>
+}
+
+const CALENDAR_MS = 4000
+/** So long the app window may take to begin the notes that the person asked for on the prompt. */
+const START_MS = 15_000
+const CALLS = /^(https?|zoommtg|msteams):\/\//i
+
+export function wireMeetingOffers(
+  parts: Parts,
+  { meeting: recorder, store, panel }: NotesEngine,
+  calendar: ComputerCalendar,
+): MeetingOffers {
+  const { launch, settings, windows, helper, outside } = parts
+  const personId = () => parts.account.person()?.personId ?? null
+
+  const prompts = () => {
+    const { meetingNotifications, scheduledMeetingNotifications, autoDetectedMeetingNotifications } =
+      settings.get()
+    return {
+      scheduled: meetingNotifications && scheduledMeetingNotifications,
+      autoDetected: meetingNotifications && autoDetectedMeetingNotifications,
+    }
+  }
+  const isAnyPromptOn = () => prompts().scheduled || prompts().autoDetected
+
+  const detector = new MeetingDetectionController({
+    helper: helper.manager,
+    personId,
+    isOnboarding: () => windows.setup !== null || !settings.get().setupDone,
+    wants() {
+      const { scheduled, autoDetected } = prompts()
+      const { autoStartCalendarMeetings: starts } = settings.get()
+      return { scheduled: scheduled || starts, autoDetected: autoDetected || starts }
+    },
+    silencedApps: () => settings.get().silencedMeetingApps,
+    recording: () => (recorder.current === null ? null : { meetingId: recorder.currentMeetingId }),
+    calendarEvents: () => connectedCalendar(parts, personId()),
+    localCalendarEvents: calendar.events,
+    changed(meeting, isNew) {
+      windows.broadcast('notesDetected', meeting)
+      if (meeting && startsByItself(meeting)) return
+      const isWanted = meeting?.source === 'calendar' ? prompts().scheduled : isAnyPromptOn()
+      if (meeting && isNew && isWanted) prompt.show(meeting)
+      else prompt.follow(meeting)
+    },
+    callsSeen: () => recorder.handleActiveAppsActive(),
+    callsGone: () => void recorder.handleActiveAppsDropped(),
+    clock: systemClock,
+  })
+
+  const prompt = new PromptHost({
+    windows,
+    isWanted: isAnyPromptOn,
+    testing: launch.testing,
+    startNotes: (meeting) => act({ kind: 'open-only', meeting }),
+    log,
+  })
+  const nub = new NubHost({ windows, meeting: recorder, store, panel, testing: launch.testing })
+
+  /** The events whose notes have begun by themselves: whoever stops such a recording doesn't want it again. */
+  const started = new Set<string>()
+
+  function startsByItself(meeting: DetectedMeeting): boolean {
+    const { calendarEventId, meetingId, title } = meeting
+    const isRecording = recorder.current !== null
+    const enabled = settings.get().autoStartCalendarMeetings
+    if (!calendarEventId || !shouldAutoStart(meeting, { enabled, isRecording, started })) return false
+    started.add(calendarEventId)
+    prompt.hide()
+    const event = toNoteCalendarEvent(meeting)
+    void recorder.start('meeting', title, event, { meetingId, calendarEventId }).then((answer) => {
+      log(`auto-start ${answer.ok ? 'started' : `refused: ${answer.message}`} for a calendar meeting`)
+      nub.update()
+    })
+    return true
+  }
+
+  let pressed: { title: string; context: StartContext; at: number } | null = null
+
+  const openLink = async (link: string) => {
+    const { email } = accountView(parts)
+    const address = formatJoinUrl(link, { email, hasZoomApp: isZoomAppInstalled() })
+    if (CALLS.test(address)) await outside.open(address)
+  }
+
+  function silence(given: string): void {
+    const bundleId = given.trim()
+    const { silencedMeetingApps: silenced } = settings.get()
+    if (!bundleId || silenced.includes(bundleId)) return
+    void changeSettings(parts, { silencedMeetingApps: [...silenced, bundleId] })
+  }
+
+  const act = (action: PromptAction) =>
+    dispatchPromptAction(action, {
+      shown: () => prompt.shown?.key ?? null,
+      hide: () => prompt.hide(),
+      dismiss: (key) => detector.dismiss(key),
+      silence,
+      openSettings: () => windows.openApp('settings', 'focus', 'notifications'),
+      openNotes: () => windows.openApp('notes'),
+      openLink: (url) => void openLink(url).catch((error) => log(`joining a call: ${messageOf(error)}`)),
+      startNotes(meeting) {
+        const { title, meetingId, calendarEventId } = meeting
+        pressed = { title, context: { meetingId, calendarEventId }, at: systemClock.elapsed() }
+        const calendarEvent = toNoteCalendarEvent(meeting)
+        windows.openApp('notes', 'focus', 'new-meeting', { title, calendarEvent })
+      },
+    })
+
+  void app.whenReady().then(() => detector.start())
+
+  return {
+    detector,
+    prompt,
+    nub,
+    act,
+    silence,
+    openLink,
+    async preview() {
+      await detector.refreshCalendar()
+      prompt.show(buildPreviewMeeting(detector.upcomingEvents, systemClock.now()))
+    },
+    promptedStart(title, eventId) {
+      if (!pressed || systemClock.elapsed() - pressed.at >= START_MS) return {}
+      const { context } = pressed
+      if (title !== pressed.title && !(eventId && eventId === context.calendarEventId)) return {}
+      pressed = null
+      return context
+    },
+  }
+}
+
+/** The events at the service; from one that can't list them, at least the next. */
+async function connectedCalendar(
+  { service, home }: Parts,
+  personId: string | null,
+): Promise<DetectorCalendarEvent[]> {
+  if (personId === null) return []
+  const client = new ServiceClient(service, personOnly(service.auth))
+  const call = { path: '/v1/calendar/events', timeoutMs: CALENDAR_MS }
+  const answer = await client.json<{ events?: unknown }>(call).catch(() => null)
+  if (Array.isArray(answer?.events)) return parseCalendarEvents(answer.events)
+  const next = await home.nextMeeting(personId)
+  return next ? [next] : []
+}

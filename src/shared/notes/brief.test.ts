@@ -1,0 +1,54 @@
+import type { TranscriptLine } from '@ravvel/contract/notes'
+import { expect, it } from 'vitest'
+import type { DetectedMeeting } from '../records/meeting'
+import { calendarColor, meetingBrief } from './brief'
+import { mergeTurns } from './turns'
+
+const line = (speaker: 'You' | 'Them', startMs: number, text: string, voice?: string) =>
+  ({ speaker, startMs, endMs: startMs + 1000, text, chunk: 0, ...(voice && { voice }) }) as TranscriptLine
+
+it('reads as turns: one for each speaker, until they pause for two seconds', () => {
+  const lines = [
+    line('Them', 3999, 'is ours.', 's1'),
+    line('Them', 1000, ' The date', 's1'),
+    line('Them', 6999, 'Good.', 's1'),
+    line('Them', 7100, 'Fine.', 's2'),
+    line('You', 7200, 'Yes.'),
+  ]
+  expect(mergeTurns(lines).map(({ text }) => text)).toEqual(['The date is ours.', 'Good.', 'Fine.', 'Yes.'])
+})
+
+const people = (...names: string[]) => ({ attendees: names })
+const ZOOM = 'Ana brings samples.<br>See https://x.org/a<p>Join Zoom Meeting</p>Ana dials in'
+
+it.each<[Partial<DetectedMeeting>, string | null]>([
+  [{ ...people('Ana'), description: ZOOM }, '*Ana* brings samples. See'],
+  [{ ...people('Ana', 'Ben'), description: '<a>https://x.org/j</a>' }, 'With *Ana* and *Ben*.'],
+  [people('Ana', 'Ben', 'Cleo', 'Dan', 'Eve'), 'With *Ana*, *Ben*, *Cleo* and 2 more.'],
+  [
+    {
+      attendeeDetails: [
+        { name: 'Me', org: 'Mine', self: true },
+        { name: 'Ana', org: 'Fernhill' },
+      ],
+      location: 'Room 2',
+    },
+    'With *Ana* at *Fernhill* · Room 2.',
+  ],
+  [{ location: 'https://x.org' }, null],
+  [{ isImpromptu: true }, 'Active call detected in *Zoom*. Open Ravvel to record and transcribe live.'],
+])('tells what a meeting is about', (given, expected) => {
+  const meeting = { appName: 'Zoom', isImpromptu: false, ...given } as DetectedMeeting
+  const brief = meetingBrief(meeting)?.map(({ text, isBold }) => (isBold ? `*${text}*` : text))
+  expect(brief?.join('') ?? null).toBe(expected)
+})
+
+it.each([
+  ['#0B8043', '#0B8043'],
+  ['#f80', '#f80'],
+  ['#8e24aa', '#0ea5e9'],
+  ['purple', '#0ea5e9'],
+  [null, '#0ea5e9'],
+])('draws a calendar’s colour %s as %s', (given, expected) => {
+  expect(calendarColor(given)).toBe(expected)
+})
