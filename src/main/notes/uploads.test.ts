@@ -94,6 +94,13 @@ it('another person’s note isn’t sent', async () => {
   expect(rig.service.calls.filter((call) => call.startsWith('upload'))).toEqual([])
 })
 
+it('sound that the service can’t use costs nothing but itself', async () => {
+  rig.service.refuse = { 'upload m1.wav': refused(400) }
+  const id = await rig.record(3)
+  await rig.meeting.stop()
+  expect(await rig.saidIn(id)).toBe('word 0 word 2')
+})
+
 it('nothing recorded and nothing said is no reason to ask the service', async () => {
   const id = await rig.record(0, 'voice')
   await rig.meeting.stop()

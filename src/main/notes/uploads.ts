@@ -1,6 +1,6 @@
 import { rm } from 'node:fs/promises'
 import { AccountFailure } from '@ravvel/contract/errors'
-import type { EnhancedLine, EnhanceTemplateId, MeetingAttendee } from '@ravvel/contract/notes'
+import type { EnhancedLine, EnhanceTemplateId, MeetingAttendee, TranscriptLine } from '@ravvel/contract/notes'
 import { t } from '../../shared/i18n'
 import { enhancedLinesFromWriteup } from '../../shared/notes/writeup'
 import type { EnhanceEvent, LocalNote, NoteChunk } from '../../shared/records/notes'
@@ -42,8 +42,9 @@ const GUESTS_MS = 4000
 /** How often the service may miss the same chunks before the person has to decide. */
 const MOST_CONFLICTS = 6
 const TRANSIENT_TRIES = 3
-/** The service will never take this piece of sound. */
+/** The service won't take this piece of sound: after a few tries, the rest of the meeting goes on without it. */
 const UNUSABLE = [400, 413, 415, 422]
+const UNUSABLE_TRIES = 3
 
 export const retryWaitMs = (tries: number): number => Math.min(2000 * 2 ** Math.max(0, tries - 1), 60_000)
 
@@ -180,8 +181,8 @@ export class NoteUploads {
     const chunk = note.chunks.find(({ uploaded }) => !uploaded)
     if (chunk) return this.upload(note, chunk)
     if (note.status !== 'writing' || this.closing.has(id)) return false
-    const isShort = chunkCount(note) < (note.expectedChunks ?? 0)
-    if (isShort && this.deps.clock.now() - (note.endedAt ?? 0) < LAST_CHUNK_MS) {
+    const arrived = (note.chunks.at(-1)?.index ?? -1) + 1
+    if (arrived < (note.expectedChunks ?? 0) && this.deps.clock.now() - (note.endedAt ?? 0) < LAST_CHUNK_MS) {
       this.later(id, 1)
       return false
     }
@@ -225,9 +226,7 @@ export class NoteUploads {
         ...it,
         chunks: asSent(it),
         problem: null,
-        transcript: [...it.transcript.filter((line) => line.chunk !== index), ...lines].sort(
-          (a, b) => a.startMs - b.startMs,
-        ),
+        transcript: withLines(it.transcript, lines, index),
       }))
       if (!saved) return false
       await rm(path, { force: true }).catch(() => {})
@@ -237,7 +236,8 @@ export class NoteUploads {
     } catch (error) {
       const isGone = (error as NodeJS.ErrnoException).code === 'ENOENT'
       const status = error instanceof AccountFailure ? error.status : null
-      if (isGone || (status !== null && UNUSABLE.includes(status))) {
+      const isUnusable = status !== null && UNUSABLE.includes(status) && chunk.tries + 1 >= UNUSABLE_TRIES
+      if (isGone || isUnusable) {
         if (!isGone) log(`chunk ${index} of note ${id} can’t be used: ${messageOf(error)}`)
         return store.record(id, (it) => ({ ...it, chunks: asSent(it) })) !== null
       }
@@ -275,7 +275,7 @@ export class NoteUploads {
   private async finish(id: string): Promise<boolean> {
     const note = this.deps.store.get(id)
     if (note?.status !== 'writing') return false
-    if (chunkCount(note) === 0 && !hasWords(note)) {
+    if (note.chunks.length === 0 && !hasWords(note)) {
       this.change(id, { status: 'done', problem: null })
       this.removeRecording(id)
       return false
@@ -441,6 +441,13 @@ export class NoteUploads {
 }
 
 const hasWords = ({ transcript }: LocalNote): boolean => transcript.some(({ text }) => text.trim())
+
+/** A chunk that had arrived before may come back without its lines, which are here then. */
+function withLines(transcript: TranscriptLine[], lines: TranscriptLine[], chunk: number): TranscriptLine[] {
+  if (lines.length === 0) return transcript
+  const others = transcript.filter((line) => line.chunk !== chunk)
+  return [...others, ...lines].sort((a, b) => a.startMs - b.startMs)
+}
 
 /** "Ana Silva <ana@example.com>". */
 const attendeesOf = ({ calendarEvent }: LocalNote): string[] =>

@@ -219,7 +219,7 @@ class FakeNotesService {
   private check(call: string): void {
     this.calls.push(call)
     if (this.down) throw offlineFailure('no network')
-    const refusal = this.refuse[call.split(' ')[0]!]
+    const refusal = this.refuse[call] ?? this.refuse[call.split(' ')[0]!]
     if (refusal) throw refusal
   }
 }
