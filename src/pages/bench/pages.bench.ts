@@ -75,19 +75,22 @@ async function firstRows(page: Page): Promise<{ work: number; clock: number }> {
 /** What a long note costs until it can be read, until the caret can stand in it, and with each key. */
 async function openedNote(page: Page): Promise<{ shown: number; ready: number; keys: number[] }> {
   const session = await threadTime(page)
-  const work = () => workOf(session, ['TaskDuration'])
   const rounds: Array<{ shown: number; ready: number }> = []
-  for (let round = 0; round < 7; round++) {
+  for (let round = 0; round < 12; round++) {
     if (round) await page.click('[data-test="open-note"]')
-    const before = await work()
-    await page.evaluate(async () => {
+    await page.waitForTimeout(200)
+    const times = await page.evaluate(async () => {
+      const painted = () => new Promise((done) => requestAnimationFrame(() => setTimeout(done)))
+      const start = performance.now()
+      // Asked for before the press, so that it is told before the editor is built.
+      const first = painted().then(() => performance.now() - start)
       document.querySelector<HTMLElement>('[data-test="open-note"]')!.click()
-      while (!document.querySelector('.rv-md')) await new Promise(requestAnimationFrame)
+      const shown = await first
+      while (!document.querySelector('.ProseMirror')) await painted()
+      await painted()
+      return { shown, ready: performance.now() - start }
     })
-    const shown = (await work()) - before
-    await page.waitForSelector('.ProseMirror')
-    await page.waitForTimeout(100)
-    rounds.push({ shown, ready: (await work()) - before })
+    rounds.push(times)
   }
   await page.locator('.ProseMirror p').nth(9).click()
   const keys: number[] = []

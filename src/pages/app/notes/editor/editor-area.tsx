@@ -26,9 +26,20 @@ export default function EditorArea(props: MarkdownEditorProps) {
   })
 
   useEffect(() => {
-    const made = create()
-    setText(made)
-    return () => made.end()
+    let made: SharedText | null = null
+    let timer = 0
+    // A long note takes a moment: it is on the screen before its editor is built.
+    const frame = requestAnimationFrame(() => {
+      timer = window.setTimeout(() => {
+        made = create()
+        setText(made)
+      })
+    })
+    return () => {
+      cancelAnimationFrame(frame)
+      clearTimeout(timer)
+      made?.end()
+    }
   }, [])
 
   const editor = text?.editor
