@@ -1,4 +1,6 @@
 import * as z from 'zod'
+import { booksOf } from '../listen/books'
+import { marksOf } from '../listen/marks'
 import { meetingsOf } from '../notes/meetings'
 import type { Area } from '../server'
 import { rowsOwnedBy } from '../sync/rows'
@@ -16,5 +18,6 @@ export const dataExport: Area = (service) => {
     workspaces: workspacesOf(service, person.id).map((it) => summaryOf(service, it)),
     ...rowsOwnedBy(service, person.id),
     meetings: meetingsOf(service, person.id),
+    listen: { books: booksOf(service, person.id), marks: marksOf(service, person.id) },
   }))
 }

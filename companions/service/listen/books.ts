@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { setImmediate as othersFirst } from 'node:timers/promises'
 import { LISTEN_FORMAT_LABEL, type ListenFileFormat, listenSourceOf } from '@ravvel/contract/listen'
 import {
   ListenBook,
@@ -131,6 +132,28 @@ export function bookRecord({ db }: Service, book: BookRow): ListenBook {
   }
 }
 
+/** A person's books with their whole texts, for their export. */
+export const booksOf = (service: Service, personId: string) =>
+  service.db
+    .all<BookRow>('SELECT * FROM listen_book WHERE person_id = ? ORDER BY created_at', personId)
+    .map((book) => {
+      const sections = service.db.all<{ text: string }>(
+        'SELECT text FROM listen_section WHERE book_id = ? ORDER BY start',
+        book.id,
+      )
+      return { ...bookRecord(service, book), text: sections.map(({ text }) => text).join('') }
+    })
+
+/** Forgets the books of items that are gone: the device that removed one may have been offline. */
+function forgetRemoved({ db }: Service, personId: string): void {
+  db.run(
+    `DELETE FROM listen_book WHERE person_id = ?1 AND id IN (
+       SELECT substr(json_extract(row, '$.source_url'), -36) FROM sync_row
+       WHERE entity = 'listen_item' AND owner_id = ?1 AND deleted_at IS NOT NULL)`,
+    personId,
+  )
+}
+
 /** Each chapter ends where the next one begins, whatever its depth. */
 const chaptersOf = (headings: Heading[], chars: number): ListenBookChapter[] =>
   headings.map((heading, at) => ({ ...heading, end: headings[at + 1]?.start ?? chars }))
@@ -163,39 +186,46 @@ function cutBefore(text: string, from: number, to: number): number {
 }
 
 /** Keeps a text as a book. */
-export function keepBook(
+export async function keepBook(
   service: Service,
   personId: string,
   found: Read,
   { language, fileName }: { language: string; fileName: string },
-): BookRow {
+): Promise<BookRow> {
   const { db, now } = service
   const id = randomUUID()
   const { title, author, format, headings, cover, thumb, pagesLeft } = found
+  forgetRemoved(service, personId)
   db.write(() => {
     const values = [id, personId, title, author, format, language, fileName, 0, 0, '[]', 1, now()]
     db.run(`INSERT INTO listen_book VALUES (${values.map(() => '?')})`, ...values)
     for (const [size, picture] of Object.entries({ cover, thumb }))
       if (picture)
         db.run('INSERT INTO listen_cover VALUES (?, ?, ?)', id, size, Buffer.from(picture).toString('base64'))
-    appendToBook(service, id, { text: found.text, headings, isLast: !pagesLeft })
   })
+  await appendToBook(service, id, { text: found.text, headings, isLast: !pagesLeft })
   return db.get<BookRow>('SELECT * FROM listen_book WHERE id = ?', id)!
 }
 
 /** Adds what was read next. The sections that are there stay as they are. */
-export function appendToBook(
+export async function appendToBook(
   { db }: Service,
   id: string,
   { text, headings, isLast }: { text: string; headings: Heading[]; isLast: boolean },
-): void {
+): Promise<void> {
   const book = db.get<BookRow>('SELECT * FROM listen_book WHERE id = ?', id)
   if (!book) return
   const offset = book.chars
   // What follows begins with a new paragraph.
   const whole = isLast ? text : `${text}\n\n`
+  const sections = sectionsOf(whole, headings)
+  let { words } = book
+  for (const { start, end } of sections) {
+    words += countWords(whole.slice(start, end))
+    await othersFirst()
+  }
   db.write(() => {
-    for (const { start, end } of sectionsOf(whole, headings)) {
+    for (const { start, end } of sections) {
       const values = [id, start + offset, end + offset, whole.slice(start, end)]
       db.run('INSERT INTO listen_section VALUES (?, ?, ?, ?)', ...values)
     }
@@ -206,7 +236,7 @@ export function appendToBook(
     db.run(
       'UPDATE listen_book SET chars = ?, words = ?, headings = ?, processing = ? WHERE id = ?',
       offset + whole.length,
-      book.words + countWords(text),
+      words,
       JSON.stringify(all),
       isLast ? 0 : 1,
       id,
@@ -246,27 +276,46 @@ const MOST_HITS = 200
 const SNIPPET = 120
 
 /** Where the words of a query stand side by side, or else each of them. */
-function hitsIn({ db }: Service, book: BookRow, query: string): ListenBookSearch {
+async function hitsIn(service: Service, book: BookRow, query: string): Promise<ListenBookSearch> {
   const phrase = search.prepare(query.trim()).n
-  if (!phrase) return { hits: [], more: false }
-  const sections = db.all<{ start: number; text: string }>(
-    'SELECT start, text FROM listen_section WHERE book_id = ? ORDER BY start',
-    book.id,
-  )
-  const fields = sections.map(({ start, text }) => ({ start, text, field: search.prepare(text) }))
-  const headings: Heading[] = JSON.parse(book.headings)
-  const found = (terms: string[]) =>
-    fields.flatMap(({ start: offset, text, field }) =>
-      terms.some((term) => field.n.includes(term))
-        ? search.ranges(field, terms).map((range) => hit(text, range, offset, headings))
-        : [],
-    )
-  const together = found([phrase])
-  const hits = together.length > 0 ? together : found(search.terms(query))
+  const together = await occurrences(service, book, phrase ? [phrase] : [])
+  const hits = together.length > 0 ? together : await occurrences(service, book, search.terms(query))
   return { hits: hits.slice(0, MOST_HITS), more: hits.length > MOST_HITS }
 }
 
-function hit(text: string, [start, end]: Range, offset: number, headings: Heading[]) {
+async function occurrences({ db }: Service, book: BookRow, terms: string[]): Promise<Hit[]> {
+  const headings: Heading[] = JSON.parse(book.headings)
+  const hits: Hit[] = []
+  for (let at = 0; hits.length <= MOST_HITS && terms.length > 0; ) {
+    const section = db.get<Span & { text: string }>(
+      'SELECT * FROM listen_section WHERE book_id = ? AND start >= ? ORDER BY start LIMIT 1',
+      book.id,
+      at,
+    )
+    if (!section) break
+    const { text, start, end } = section
+    const roughly = folded(text)
+    if (terms.some((term) => roughly.includes(folded(term))))
+      hits.push(
+        ...search.ranges(search.prepare(text), terms).map((range) => hit(text, range, start, headings)),
+      )
+    at = end
+    await othersFirst()
+  }
+  return hits
+}
+
+/** What the search does character by character, in one go: it tells where to look. */
+const folded = (text: string): string =>
+  text
+    .normalize('NFKD')
+    .toLowerCase()
+    .replace(/[\u0300-\u036f]/g, '')
+    .replaceAll('ß', 'ss')
+
+type Hit = ListenBookSearch['hits'][number]
+
+function hit(text: string, [start, end]: Range, offset: number, headings: Heading[]): Hit {
   const around = Math.max(0, Math.round((SNIPPET - (end - start)) / 2))
   const from = Math.max(0, text.lastIndexOf(' ', start - around) + 1)
   const to = text.indexOf(' ', end + around)

@@ -122,11 +122,11 @@ export const items: Area = (service) => {
       for (let left = pages; left > 0; ) {
         const found = await file.read(left)
         left = found.pagesLeft ?? 0
-        appendToBook(service, bookId, { ...found, isLast: left === 0 })
+        await appendToBook(service, bookId, { ...found, isLast: left === 0 })
       }
     } catch (error) {
       console.error('The rest of a PDF:', error)
-      appendToBook(service, bookId, { text: '', headings: [], isLast: true })
+      await appendToBook(service, bookId, { text: '', headings: [], isLast: true })
     } finally {
       await file.close()
     }
@@ -158,7 +158,7 @@ export const items: Area = (service) => {
     const reading = await readingOf(call, text, voice)
     const { language } = reading.terms
     if (isFile || found.pagesLeft || text.length > LISTEN_MAX_CHARS) {
-      const book = keepBook(service, call.caller.person.id, found, { language, fileName })
+      const book = await keepBook(service, call.caller.person.id, found, { language, fileName })
       return bookDraft(service, call, book, reading)
     }
     const words = countWords(text)

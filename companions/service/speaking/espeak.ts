@@ -1,5 +1,5 @@
 import koffi from 'koffi'
-import type { Sound } from './mouth'
+import type { Encode, Heard } from './mouth'
 import type { SpokenWord } from './speaker'
 
 const SYNCHRONOUS = 2
@@ -21,7 +21,7 @@ export class Espeak {
     this.call.onSound(koffi.register(this.take, koffi.pointer('EspeakSound')))
   }
 
-  say(text: string, speaker: string): Sound {
+  say(text: string, speaker: string, encode: Encode): Heard {
     this.sound = []
     this.heard = []
     this.call.choose(speaker)
@@ -30,7 +30,8 @@ export class Espeak {
     const size = Buffer.byteLength(plain) + 1
     this.call.synthesize(plain, size, 0, BY_CHARACTERS, 0, UTF8, null, null)
     const samples = Buffer.concat(this.sound)
-    return { samples, rate: this.rate, words: this.words(samples.length / 2 / (this.rate / 1000)) }
+    const count = samples.length >> 1
+    return { mp3: encode(samples, count, this.rate), words: this.words(count / (this.rate / 1000)) }
   }
 
   /** Called while it speaks, with the next samples and the words that begin in them. */

@@ -1,5 +1,5 @@
 import koffi from 'koffi'
-import type { Sound } from './mouth'
+import type { Encode, Heard } from './mouth'
 import type { SpokenWord } from './speaker'
 
 /** Sounds that English lacks, by the letter that comes nearest. */
@@ -19,32 +19,34 @@ export function inAscii(text: string): string {
 /** Debian's `flite`: English, in voices that were recorded from people. */
 export class Flite {
   private readonly call = bindings()
-  private readonly voices = new Map<string, unknown>()
+  private readonly voices = new Map<string, { voice: unknown; library: unknown }>()
 
   constructor() {
     this.call.init()
   }
 
-  say(text: string, speaker: string): Sound {
+  say(text: string, speaker: string, encode: Encode): Heard {
     const { synthesize, waveOf, release } = this.call
     const plain = inAscii(text)
     const spoken = synthesize(plain, this.voice(speaker))
     try {
-      const wave = koffi.decode(waveOf(spoken), 'FliteWave') as Wave
-      const samples = koffi.decode(wave.samples, koffi.array('uint8', wave.count * 2, 'Typed')) as Uint8Array
-      return { samples: samples.slice(), rate: wave.rate, words: [...this.words(spoken, plain)] }
+      const { samples, count, rate } = koffi.decode(waveOf(spoken), 'FliteWave') as Wave
+      return { mp3: encode(samples, count, rate), words: [...this.words(spoken, plain)] }
     } finally {
       release(spoken)
     }
   }
 
   private voice(speaker: string): unknown {
-    const known = this.voices.get(speaker)
-    if (known) return known
-    const library = koffi.load(`libflite_cmu_us_${speaker}.so.1`)
-    const voice = library.func(`void *register_cmu_us_${speaker}(const char *)`)(null)
-    this.voices.set(speaker, voice)
-    return voice
+    let open = this.voices.get(speaker)
+    if (!open) {
+      const library = koffi.load(`libflite_cmu_us_${speaker}.so.1`)
+      const voice = library.func(`void *register_cmu_us_${speaker}(const char *)`)(null)
+      // A library that nothing holds is unloaded, with the voice in it.
+      open = { voice, library }
+      this.voices.set(speaker, open)
+    }
+    return open.voice
   }
 
   /** A number is one token and several words; the token has a place in the text. */

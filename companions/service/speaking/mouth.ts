@@ -2,15 +2,16 @@ import { refuse } from '../refusal'
 import { work } from '../worker'
 import type { Said, Sentence, SpokenWord } from './speaker'
 
-/** What a library makes of a sentence: 16-bit samples, mono. */
-export interface Sound {
-  samples: Uint8Array
-  rate: number
+/** Makes MP3 of a library's samples. */
+export type Encode = (samples: unknown, count: number, rate: number) => Uint8Array
+
+export interface Heard {
+  mp3: Uint8Array
   words: SpokenWord[]
 }
 
 interface Library {
-  say(text: string, speaker: string): Sound
+  say(text: string, speaker: string, encode: Encode): Heard
 }
 
 /** Loaded here alone, so that the service starts where a library can't. */
@@ -21,20 +22,18 @@ const LIBRARIES: Record<Sentence['library'], () => Promise<Library>> = {
 
 /** The life of a speaking process. */
 export function speak(): void {
-  const encoder = import('./mp3')
   const open = async (library: Sentence['library']) => {
     try {
-      const { Mp3, MP3_BYTES_PER_MS, MP3_DELAY_MS } = await encoder
-      const [mp3, voice] = [new Mp3(), await LIBRARIES[library]()]
+      const { Mp3, MP3_BYTES_PER_MS, MP3_DELAY_MS } = await import('./mp3')
+      const [encoder, voice] = [new Mp3(), await LIBRARIES[library]()]
       return (text: string, speaker: string): Said => {
-        const { samples, rate, words } = voice.say(text, speaker)
-        const sound = mp3.encoded(samples, rate)
+        const { mp3, words } = voice.say(text, speaker, (...samples) => encoder.encoded(...samples))
         const heard = words.map((word) => ({
           ...word,
           fromMs: word.fromMs + MP3_DELAY_MS,
           toMs: word.toMs + MP3_DELAY_MS,
         }))
-        return { mp3: sound, ms: sound.length / MP3_BYTES_PER_MS, words: heard }
+        return { mp3, ms: mp3.length / MP3_BYTES_PER_MS, words: heard }
       }
     } catch (error) {
       const why = error instanceof Error ? error.message : String(error)

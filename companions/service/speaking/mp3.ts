@@ -15,14 +15,14 @@ export const MP3_DELAY_MS = 46
 export class Mp3 {
   private readonly call = bindings()
 
-  encoded(samples: Uint8Array, rate: number): Uint8Array {
+  /** Takes 16-bit samples, mono, from a buffer or from a library's own memory. */
+  encoded(samples: unknown, count: number, rate: number): Uint8Array {
     const { open, prepare, encode, flush, close } = this.call
     const encoder = open()
     try {
       for (const [set, value] of this.call.settings) set(encoder, value)
       this.call.setRate(encoder, rate)
       if (prepare(encoder) < 0) throw new Error('The MP3 encoder refuses its settings')
-      const count = samples.length >> 1
       const sound = Buffer.alloc(Math.ceil(count * (MP3_RATE / rate)) * 2 + 16_384)
       const size = encode(encoder, samples, samples, count, sound, sound.length)
       return sound.subarray(0, size + flush(encoder, sound.subarray(size), sound.length - size))

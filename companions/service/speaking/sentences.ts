@@ -8,6 +8,9 @@ const SENTENCES = new Intl.Segmenter(undefined, { granularity: 'sentence' })
 /** Points after these end no sentence. */
 const ABBREVIATION = /\b(?:Mr|Mrs|Ms|Dr|Prof|St|vs|No|e\.g|i\.e)\.\s+$/
 
+/** A long line whose sentence goes on in the next was broken by a program. */
+const BROKEN_LINE = /(?<=[^\n]{45})\n(?=\p{Ll})/gu
+
 /** No sentence is spoken in one go that is longer: it ends at a blank. */
 const LONGEST = 300
 
@@ -15,13 +18,27 @@ const LONGEST = 300
 export function sentencesOf(text: string): Span[] {
   const sentences: Span[] = []
   let start = 0
-  for (const { segment, index } of SENTENCES.segment(text)) {
-    const end = index + segment.length
-    if (ABBREVIATION.test(segment.slice(-10)) && end < text.length) continue
+  for (const end of endsIn(text.replace(BROKEN_LINE, ' '))) {
+    if (ABBREVIATION.test(text.slice(end - 10, end)) && end < text.length) continue
     sentences.push(...pieces(text, start, end))
     start = end
   }
   return sentences
+}
+
+/** The segmenter takes minutes for a text that it takes milliseconds for in pieces. */
+const WINDOW = 4000
+
+function* endsIn(text: string): Generator<number> {
+  for (let from = 0; from < text.length; ) {
+    const ends = [...SENTENCES.segment(text.slice(from, from + WINDOW))].map(
+      ({ segment, index }) => from + index + segment.length,
+    )
+    // The last sentence of a piece may go on in the next.
+    if (from + WINDOW < text.length && ends.length > 1) ends.pop()
+    yield* ends
+    from = ends.at(-1)!
+  }
 }
 
 function* pieces(text: string, start: number, end: number): Generator<Span> {
