@@ -9,8 +9,8 @@ interface Props {
   title: string
   /** A picture over the title. */
   lead?: ReactNode
-  /** Where the person is among several steps. */
-  step?: string
+  /** Where the person is among several steps, or what the dialog is about. */
+  step?: ReactNode
   /** The words on the button that only closes it; it stands before the others. */
   cancel?: string
   /** Gives it a cross in its corner, with this test id, for a dialog that asks for nothing. */

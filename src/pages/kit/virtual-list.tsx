@@ -1,4 +1,5 @@
 import { memo, type ReactNode, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { smoothly } from './motion'
 import { RowOffsets } from './row-offsets'
 
 interface Row {
@@ -227,6 +228,5 @@ export function scrollerOf(list: Element): Element {
 }
 
 export function scrollToTop(element: Element): void {
-  const still = window.matchMedia('(prefers-reduced-motion: reduce)').matches
-  scrollerOf(element).scrollTo({ top: 0, behavior: still ? 'instant' : 'smooth' })
+  scrollerOf(element).scrollTo({ top: 0, behavior: smoothly() })
 }

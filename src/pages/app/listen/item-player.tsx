@@ -11,6 +11,7 @@ import { ravvel } from '../../kit/bridge'
 import { Button } from '../../kit/controls'
 import { useLive } from '../../kit/live'
 import { readStored, writeStored } from '../../kit/storage'
+import { ListenAskWindow } from './ask-window'
 import { BookBar, chapterBefore } from './book-bar'
 import { formatClock, ListenDock } from './dock'
 import { type Heard, Playback } from './playback'
@@ -48,6 +49,7 @@ export function ItemPlayer(props: Props) {
   const download = useLive(() => ravvel.listen.downloadState(entry.id), {
     changes: [ravvel.listen.onChanged],
   }).value
+  const [asking, setAsking] = useState(false)
   const { kind, source } = listenSourceLabel(entry.sourceUrl)
   const place = (book?.sectionStart ?? 0) + heard.position
   const jump = (at: number, play = heard.wantPlay) => {
@@ -108,7 +110,7 @@ export function ItemPlayer(props: Props) {
         },
         onBeforePreview: () => heard.playing && playback.pause(),
       }}
-      onAsk={() => {}}
+      onAsk={() => setAsking(true)}
       download={download}
       onDownload={() => {
         if (download?.state === 'downloading') ravvel.listen.downloadStop(entry.id)
@@ -158,6 +160,18 @@ export function ItemPlayer(props: Props) {
         onSeek={playback.seekShare}
         sleep={book ? undefined : { setting: sleep, onChange: onSleep }}
       />
+      {asking && (
+        <ListenAskWindow
+          title={book?.title ?? entry.title}
+          text={entry.bodyText}
+          offset={book?.sectionStart ?? 0}
+          onJump={({ start }) => {
+            playback.seekTo(Math.max(0, start - (book?.sectionStart ?? 0)))
+            playback.play()
+          }}
+          onClose={() => setAsking(false)}
+        />
+      )}
     </div>,
   )
 }

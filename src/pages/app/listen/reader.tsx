@@ -2,6 +2,7 @@ import './reader.css'
 import type { ListenKind } from '@ravvel/contract/listen'
 import { type MouseEvent, memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { t } from '../../../shared/i18n'
+import { smoothly } from '../../kit/motion'
 import { ListenArt } from './art'
 import type { Heard } from './playback'
 import { ListenTitleField } from './titles'
@@ -104,7 +105,7 @@ function useFollowedWord(
   }
   useLayoutEffect(() => follow('instant'), [])
   useEffect(() => {
-    if (playing) follow('smooth')
+    if (playing) follow(smoothly())
   }, [spoken, playing])
 }
 

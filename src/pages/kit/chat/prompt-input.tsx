@@ -1,0 +1,71 @@
+import './chat.css'
+import { type KeyboardEvent, useState } from 'react'
+import { t } from '../../../shared/i18n'
+import { Spinner } from '../controls'
+import { Icon } from '../icons'
+
+/** What the service reads of a question. */
+const MOST_CHARS = 1000
+
+interface Props {
+  placeholder: string
+  hint: string
+  /** An answer is on its way. The next question can be typed, but not sent. */
+  busy: boolean
+  onAsk: (question: string) => void
+  test: string
+}
+
+/** The field for the next question, which grows with what is typed. */
+export function PromptInput({ placeholder, hint, busy, onAsk, test }: Props) {
+  const [text, setText] = useState('')
+  const question = text.trim()
+  const send = () => {
+    if (!question || busy) return
+    onAsk(question)
+    setText('')
+  }
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
+    event.preventDefault()
+    send()
+  }
+  return (
+    <form
+      className="prompt"
+      onSubmit={(event) => {
+        event.preventDefault()
+        send()
+      }}
+    >
+      <textarea
+        rows={1}
+        dir="auto"
+        value={text}
+        placeholder={placeholder}
+        aria-label={placeholder}
+        maxLength={MOST_CHARS}
+        spellCheck
+        data-test={test}
+        // biome-ignore lint/a11y/noAutofocus: people open a conversation to type.
+        autoFocus
+        onChange={(event) => setText(event.target.value)}
+        onKeyDown={onKeyDown}
+      />
+      <footer>
+        <small>{hint}</small>
+        <button
+          type="submit"
+          className="prompt-send"
+          title={t('notes.sendTo.send')}
+          aria-label={t('notes.ask.sendQuestion')}
+          aria-busy={busy}
+          disabled={!question || busy}
+          data-test="chat-send"
+        >
+          {busy ? <Spinner /> : <Icon name="arrowUp" />}
+        </button>
+      </footer>
+    </form>
+  )
+}
