@@ -55,8 +55,14 @@ export function Menu({ trigger, at = null, onClose, label, modal = false, childr
       setPlace(placeMenu(at ? pointBox(at, size) : anchorOf(anchor), size, viewSize()))
     }
     follow()
+    // What a menu offers may still be on its way.
+    const size = new ResizeObserver(follow)
+    size.observe(menu.current!)
     window.addEventListener('resize', follow)
-    return () => window.removeEventListener('resize', follow)
+    return () => {
+      size.disconnect()
+      window.removeEventListener('resize', follow)
+    }
   }, [trigger, at])
 
   const placed = place !== null
@@ -215,7 +221,7 @@ interface Size {
   width: number
   height: number
 }
-interface MenuPlace {
+export interface MenuPlace {
   left: number
   top: number
   flipped: boolean
@@ -225,7 +231,7 @@ const GAP = 4
 const MARGIN = 8
 
 /** Below the anchor and right-aligned with it; above when only there is room; always inside the window. */
-function placeMenu(anchor: Box, menu: Size, view: Size): MenuPlace {
+export function placeMenu(anchor: Box, menu: Size, view: Size): MenuPlace {
   const lowest = view.height - MARGIN - menu.height
   const below = anchor.bottom + GAP
   const above = anchor.top - GAP - menu.height
@@ -244,10 +250,10 @@ const pointBox = ({ x, y }: Point, { width }: Size): Box => ({
   bottom: y - GAP,
 })
 
-const viewSize = (): Size => ({ width: window.innerWidth, height: window.innerHeight })
+export const viewSize = (): Size => ({ width: window.innerWidth, height: window.innerHeight })
 
 /** A menu of the top bar hangs below the whole bar, so that it covers none of the bar's other controls. */
-function anchorOf(trigger: HTMLElement): Box {
+export function anchorOf(trigger: HTMLElement): Box {
   const { right, top, bottom } = trigger.getBoundingClientRect()
   const bar = trigger.closest('.top-bar')?.getBoundingClientRect()
   return { right, top, bottom: bar ? bar.bottom + 2 : bottom }

@@ -18,6 +18,8 @@ interface Props<R extends Row> {
   overscan?: number
   /** A list that is left and shown again under the same key comes back to the same place. */
   memoryKey?: string
+  /** The key of a row to show in the middle; another `seq` goes there once more. */
+  goTo?: { key: string; seq: number } | null
   /** What a screen reader calls the list. */
   label?: string
   test?: string
@@ -135,6 +137,19 @@ export function VirtualList<R extends Row>(props: Props<R>) {
     const { top } = visiblePart(list.current!)
     if (!returning.current && top > 0) scrollerOf(list.current!).scrollTop = 0
   }, [])
+
+  const goTo = useEffectEvent((key: string) => {
+    const index = rows.findIndex((it) => it.key === key)
+    if (index < 0) return
+    const height = offsets.of(index + 1) - offsets.of(index)
+    returning.current = { key, index, above: (height - visiblePart(list.current!).height) / 2 }
+    returnTo(returning.current)
+    follow()
+  })
+  const { key: target, seq } = props.goTo ?? {}
+  useLayoutEffect(() => {
+    if (target !== undefined) goTo(target)
+  }, [target, seq])
 
   // Ends before the list leaves the page: a late size would find nothing to measure.
   useLayoutEffect(() => {
