@@ -1,11 +1,10 @@
 import { rm } from 'node:fs/promises'
 import { extname, join } from 'node:path'
-import { clipboard, screen } from 'electron'
+import { clipboard } from 'electron'
 import { t } from '../../shared/i18n'
 import type { BarView } from '../../shared/records/bar'
 import type { LocalNote } from '../../shared/records/notes'
 import type { Result } from '../../shared/records/result'
-import { push } from '../channels'
 import type { LocalCalendar } from '../channels/service-pages'
 import { systemClock } from '../dictation/deps'
 import { log } from '../log'
@@ -15,18 +14,17 @@ import { type ExportDeps, type ExportFormat, exportNote } from '../notes/export'
 import { printPage } from '../notes/export-pdf'
 import { autosendNote, type SendDeps, sendNote } from '../notes/export-send'
 import { MeetingController, type StartContext } from '../notes/meeting'
-import { MeetingPanel } from '../notes/panel'
+import type { MeetingPanel } from '../notes/panel'
 import { newQuickNote, QuickNotes } from '../notes/quick-notes'
 import { NoteSharing } from '../notes/sharing'
 import { NotesStore } from '../notes/store'
 import { NoteUploads } from '../notes/uploads'
 import { ServiceClient } from '../service/client'
 import { type NotesCore, wrapNotesCoreForSync } from '../session/notes-core'
-import type { Rect } from '../windows/placement'
 import { chooseNoteFile } from './dialogs'
 import { type MeetingOffers, wireMeetingOffers } from './meeting-offers'
+import { wireMeetingPanel } from './meeting-panel'
 import type { Parts } from './parts'
-import { shownSettings } from './settings'
 
 /** What records, keeps and sends notes. */
 export interface NotesEngine {
@@ -98,11 +96,10 @@ export interface Notes {
 /** A call that ended in its first minute doesn't end the recording. */
 const MIN_AUTO_STOP_MS = 60_000
 const ONLINE_MS = 2500
-const FRAME_MS = 1500
 const LATEST = { query: '', kind: null, folderId: null, unfiled: false, cursor: null, limit: 50 }
 
 export function wireNotes(parts: Parts): Notes {
-  const { launch, service, helper, store: hub, windows, settings, outside } = parts
+  const { launch, service, helper, store: hub, windows, outside } = parts
 
   const who = () => {
     const personId = parts.account.person()?.personId
@@ -123,7 +120,7 @@ export function wireNotes(parts: Parts): Notes {
     notes.refresh()
     if (id === meeting.current) notes.pushNubState()
     notes.updateNubVisibility()
-    void syncPanel()
+    void beside.sync()
   }
 
   const uploads = new NoteUploads({
@@ -195,39 +192,7 @@ export function wireNotes(parts: Parts): Notes {
     clock: systemClock,
   })
 
-  const panel = new MeetingPanel({
-    window: () => windows.app,
-    workArea: () => callArea ?? areaUnderPointer(),
-    isWanted: () => settings.get().meetingPanelDock,
-    giveUp: () => setDocking(false),
-    changed(isDocked) {
-      push(windows.app, 'notesMeetingPanel', isDocked)
-      notes.updateNubVisibility()
-    },
-  })
-
-  function setDocking(on: boolean): void {
-    settings.set({ meetingPanelDock: on })
-    windows.broadcast('settingsChanged', shownSettings(parts))
-  }
-
-  /** The screen that holds the call, where its window can be found. */
-  let callArea: Rect | null = null
-  let isLooking = false
-
-  /** Follows the recording with the app window. */
-  async function syncPanel(): Promise<void> {
-    const isMeeting = () => meeting.currentKind === 'meeting'
-    if (launch.headless || isLooking || isMeeting() === panel.docked) return
-    if (isMeeting()) {
-      if (!settings.get().meetingPanelDock) return
-      isLooking = true
-      callArea = await areaOfCall(parts, meeting.call.bundleId)
-      isLooking = false
-      if (isMeeting() && !windows.app) windows.openApp('notes', 'inactive')
-    }
-    panel.sync(isMeeting())
-  }
+  const { panel, ...beside } = wireMeetingPanel(parts, meeting)
 
   const exporting: ExportDeps = {
     note: (id) => store.get(id),
@@ -282,11 +247,7 @@ export function wireNotes(parts: Parts): Notes {
     export: (id, format) => exportNote(exporting, id, format),
     promptedStart: offers.promptedStart,
     openLink: (url) => (/^mailto:/i.test(url) ? outside.open(url) : offers.openLink(url)),
-    async dockPanel(on) {
-      setDocking(on)
-      if (on && meeting.currentKind === 'meeting' && !panel.docked) panel.dock()
-      if (!on && panel.docked) panel.undock()
-    },
+    dockPanel: beside.dock,
     refresh: () => detector.refresh(),
     refreshCalendar: () => void detector.refreshCalendar(),
     followQuickDictation: (view) => quickNotes.follow(view),
@@ -320,15 +281,6 @@ function notesCore({ store, refreshes }: Parts): () => NotesCore | null {
     }
     return last.core
   }
-}
-
-const areaUnderPointer = (): Rect => screen.getDisplayNearestPoint(screen.getCursorScreenPoint()).workArea
-
-/** Only a Mac tells where another application's window stands. */
-async function areaOfCall({ helper }: Parts, bundleId: string | null): Promise<Rect | null> {
-  if (process.platform !== 'darwin' || !bundleId) return null
-  const answer = await helper.manager.call('appWindowFrame', { bundleId }, FRAME_MS).catch(() => null)
-  return answer ? screen.getDisplayMatching(answer.frame).workArea : null
 }
 
 const isOnline = ({ service }: Parts): Promise<boolean> =>
