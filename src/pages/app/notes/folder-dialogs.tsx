@@ -1,9 +1,15 @@
+import './folder-dialogs.css'
 import { useState } from 'react'
 import { t } from '../../../shared/i18n'
 import type { NoteFolder } from '../../../shared/records/notes'
 import type { Result } from '../../../shared/records/result'
+import { ravvel } from '../../kit/bridge'
+import { RadioGroup } from '../../kit/choice'
 import { Button, Field } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
+import { Icon, type IconName } from '../../kit/icons'
+import { formatCount } from '../../kit/numbers'
+import type { Subject } from './note-actions'
 
 type Folder = Pick<NoteFolder, 'id' | 'name'>
 
@@ -14,14 +20,14 @@ function validateFolderName(name: string, folders: Folder[], exceptId?: string):
   const wanted = name.trim()
   if (!wanted) return t('notes.folder.error.empty')
   if (wanted.length > LONGEST_NAME) return t('notes.folder.error.tooLong')
-  const taken = folders.some(
-    (it) => it.id !== exceptId && it.name.toLocaleLowerCase() === wanted.toLocaleLowerCase(),
-  )
+  const taken = folders.some((it) => it.id !== exceptId && isSameText(it.name, wanted))
   return taken ? t('notes.folder.error.exists', { name: wanted }) : null
 }
 
-/** Runs a change of the folders; a refusal stays in sight until the person goes on. */
-function useChange(failure: string) {
+const isSameText = (a: string, b: string) => a.toLocaleLowerCase() === b.toLocaleLowerCase()
+
+/** Runs what a dialog is for; a refusal stays in sight until the person goes on. */
+export function useChange(failure: string, onDone?: () => void) {
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   async function change(request: () => Promise<Result>) {
@@ -30,7 +36,8 @@ function useChange(failure: string) {
     setError(null)
     const answer = await request().catch(() => ({ ok: false as const, message: failure }))
     setBusy(false)
-    if (!answer.ok) setError(answer.message)
+    if (answer.ok) onDone?.()
+    else setError(answer.message || failure)
   }
   return { busy, error, clearError: () => setError(null), change }
 }
@@ -120,3 +127,135 @@ export function DeleteFolderDialog({ name, count, onDelete, onClose }: DeletePro
     </Dialog>
   )
 }
+
+interface MoveProps {
+  note: Subject
+  folders: Folder[]
+  /** How many notes each folder has, by its id. */
+  counts: Record<string, number>
+  onClose: () => void
+}
+
+const FOLDERS_IN_SIGHT = 5
+
+/** Files a note: in a folder, in a new one whose name is typed here, or in none. */
+export function MoveToFolderDialog({ note, folders, counts, onClose }: MoveProps) {
+  const current = folders.find((it) => it.id === note.folderId) ?? null
+  const [chosen, setChosen] = useState<Folder | null>(current)
+  const [newName, setNewName] = useState('')
+  const [find, setFind] = useState('')
+  const { busy, error, clearError, change } = useChange(t('notes.error.moveNote'), onClose)
+
+  const typed = newName.trim()
+  const match = folders.find((it) => isSameText(it.name, typed))
+  const target = typed ? (match ?? typed) : chosen
+  const allowed = target !== current
+  // An id, as two folders may share a name; a new folder has only that.
+  const save = () =>
+    allowed &&
+    change(() => ravvel.notes.move(note.id, typeof target === 'string' ? target : (target?.id ?? null)))
+
+  const query = find.trim()
+  const fits = (text: string) => text.toLocaleLowerCase().includes(query.toLocaleLowerCase())
+  const shown = folders.filter(({ name }) => fits(name))
+  const choose = (folder: Folder | null) => {
+    setChosen(folder)
+    setNewName('')
+    clearError()
+  }
+
+  return (
+    <Dialog
+      title={t('notes.action.moveToFolder')}
+      width={420}
+      test="note-name-dialog"
+      onClose={onClose}
+      onSubmit={save}
+      cancel={t('common.cancel')}
+      footer={
+        <Button look="primary" disabled={!allowed} busy={busy} test="note-name-save" onClick={save}>
+          {t(typed && !match ? 'notes.move.createAndMove' : 'notes.move.confirm')}
+        </Button>
+      }
+    >
+      {folders.length > FOLDERS_IN_SIGHT && (
+        <input
+          className="input"
+          dir="auto"
+          spellCheck={false}
+          placeholder={t('notes.move.findPlaceholder')}
+          aria-label={t('notes.move.findPlaceholder')}
+          value={find}
+          data-test="move-folder-find"
+          onChange={(event) => setFind(event.target.value)}
+        />
+      )}
+      <RadioGroup label={t('notes.action.moveToFolder')} className="folder-choices" test="move-folder-list">
+        {fits(`${t('notes.meta.myNotes')} ${t('notes.move.noFolder')}`) && (
+          <FolderChoice
+            icon="notes"
+            test="move-folder-none"
+            name={t('notes.meta.myNotes')}
+            hint={t('notes.move.noFolder')}
+            on={!typed && !chosen}
+            onPick={() => choose(null)}
+          />
+        )}
+        {shown.map((folder) => (
+          <FolderChoice
+            key={folder.id}
+            icon="folder"
+            test={`move-folder-opt-${folder.name}`}
+            name={folder.name}
+            hint={folder === current ? t('notes.move.current') : undefined}
+            count={counts[folder.id] ?? 0}
+            on={!typed && chosen?.id === folder.id}
+            onPick={() => choose(folder)}
+          />
+        ))}
+      </RadioGroup>
+      {query && !shown.length && <p className="dialog-help">{t('notes.move.noMatch', { query })}</p>}
+      <input
+        className="input"
+        dir="auto"
+        spellCheck={false}
+        placeholder={t('notes.move.createNewPlaceholder')}
+        aria-label={t('notes.move.newFolderAria')}
+        value={newName}
+        data-test="note-name-field"
+        onChange={(event) => {
+          setNewName(event.target.value)
+          clearError()
+        }}
+      />
+      {error && (
+        <p className="dialog-error" role="alert" data-test="note-name-error">
+          {error}
+        </p>
+      )}
+    </Dialog>
+  )
+}
+
+interface ChoiceProps {
+  icon: IconName
+  name: string
+  hint?: string
+  count?: number
+  on: boolean
+  onPick: () => void
+  test: string
+}
+
+const FolderChoice = ({ icon, name, hint, count, on, onPick, test }: ChoiceProps) => (
+  // biome-ignore lint/a11y/useSemanticElements: a row holds more than an input can.
+  <button type="button" role="radio" aria-checked={on} data-test={test} onClick={onPick}>
+    <Icon name={icon} />
+    <span className="label" dir="auto">
+      {name}
+    </span>
+    {hint && <small>{hint}</small>}
+    {count !== undefined && <small className="folder-choice-count">{formatCount(count)}</small>}
+    {on && <Icon name="check" />}
+  </button>
+)

@@ -1,10 +1,17 @@
+import { t } from '../../../shared/i18n'
 import type { MeetingContext } from '../../../shared/records/meeting'
+import type { NoteFolder } from '../../../shared/records/notes'
 import type { PlaceRules } from '../app'
 
 /** Which notes the page lists: every note, those in no folder, or a folder by its id. */
 export type FolderScope = string
 export const ALL_NOTES: FolderScope = 'all'
 export const UNFILED: FolderScope = 'unfiled'
+
+export function scopeName(scope: FolderScope, folders: NoteFolder[]): string {
+  if (scope === UNFILED) return t('notes.scope.unfiled')
+  return folders.find(({ id }) => id === scope)?.name ?? t('notes.title')
+}
 
 /** A dialog about folders, opened by the sidebar or by the screen. */
 export interface FolderDialog {
