@@ -26,9 +26,11 @@ const PREVIEWS: Record<string, string> = {
 
 /** Everything that is heard: texts and chunks as MP3, when their words are heard, and the voices. */
 export const audio: Area = (service) => {
-  const { route, onClose } = service
+  const { route, onClose, testing } = service
   const speaker = new Speaker()
   onClose(() => speaker.close())
+  // The first text should be heard as soon as any other.
+  if (!testing) speaker.warm()
 
   const chunkSpeech = (personId: string, id: string, wanted: string | null) => {
     const { text, voice } = chunkFor(service, personId, id, wanted)
