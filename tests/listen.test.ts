@@ -36,6 +36,12 @@ async function open(first: boolean): Promise<void> {
 const ask = <T>(call: string, ...args: unknown[]) =>
   app.eval<T>('app', `ravvel.${call}(...${JSON.stringify(args)})`)
 
+const press = (id: string) => app.eval('app', `document.querySelector('[data-test="${id}"]').click()`)
+const shows = (selector: string) => app.waitFor('app', `document.querySelector('${selector}') !== null`)
+/** The word that the open text marks, by its place among all words. */
+const marked = () =>
+  app.eval<number>('app', `Number(document.querySelector('[data-on][data-word]')?.dataset.word ?? -1)`)
+
 /** Plays the last chunk of an item as the page does; answers how far it got, and the word heard there. */
 const play = ({ chunks, voice }: OpenedListenItem) =>
   app.eval<{ length: number; at: number; word: string; error?: string }>(
@@ -94,3 +100,31 @@ it('what was downloaded opens and plays with its words after a restart without a
   expect(CZECH).toContain(spoken.word)
   await service.start()
 }, 120_000)
+
+it('the page marks the word that is heard, plays a pressed one, and comes back to the same word', async () => {
+  for (const [text, language] of [
+    [TEXT, 'en'],
+    [CZECH, 'cs'],
+  ]) {
+    const { id } = await ask<{ id: string }>('listen.addLinkOrText', `${text} ${language}`)
+    await app.openApp('listen')
+    await shows(`[data-test="listen-row-${id}"]`)
+    await press(`listen-row-${id}`)
+    await shows('[data-test="listen-play"][aria-busy="false"]')
+    await press('listen-play')
+    await app.waitFor('app', `document.querySelector('[data-on][data-word]')?.dataset.word >= 4`)
+    await press('listen-play')
+    const word = await marked()
+    await press('back')
+    await shows(`[data-test="listen-row-${id}"]`)
+    await press(`listen-row-${id}`)
+    await shows('[data-test="listen-play"][aria-busy="false"]')
+    expect(await marked()).toBe(word)
+
+    await app.eval('app', `document.querySelector('[data-word="12"]').click()`)
+    await until('the pressed word', async () => expect(await marked()).toBe(12))
+    await press('listen-play')
+    await until('the next words', async () => expect(await marked()).toBeGreaterThan(13))
+    await press('back')
+  }
+}, 60_000)

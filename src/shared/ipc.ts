@@ -472,7 +472,7 @@ export interface Invokes {
   listenMarks(itemId: string): ListenMark[]
   /** Adds a bookmark; `at` is an offset into the whole item. */
   listenAddMark(itemId: string, at: number, text: string): ListenMark | Refusal
-  listenRemoveMark(id: string): void
+  listenRemoveMark(id: string): Result
   /** Makes an item of the note with this id. */
   listenAddNote(id: string): Result<{ id: string }>
   /** `next`: the chunks that follow, so that their audio is made in time. */

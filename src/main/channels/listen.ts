@@ -126,7 +126,11 @@ export function listenAnswers({ listen, setVoice, launch, log }: ListenChannelDe
         return refused('mark', error)
       }
     },
-    listenRemoveMark: (_asker, id) => api.removeMark(text(id)).catch(() => {}),
+    listenRemoveMark: (_asker, id) =>
+      api.removeMark(text(id)).then(
+        () => ({ ok: true }),
+        (error) => refused('removing a mark', error),
+      ),
 
     async listenAudio(_asker, chunkId, voice, next) {
       if (!isSound(chunkId, voiceOr(voice))) return { ok: false, message: t('listen.error.generic') }

@@ -305,6 +305,7 @@ export function listenAnswers(wish: URLSearchParams, changed: () => void): Answe
     },
     listenRemoveMark: (id) => {
       marks = marks.filter((it) => it.id !== id)
+      return { ok: true }
     },
     listenAudio: () => new Uint8Array(1),
     listenPreview: () => new Uint8Array(1),

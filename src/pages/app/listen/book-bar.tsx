@@ -242,9 +242,9 @@ function Bookmarks({ itemId, chapters, onJump }: BookmarksProps) {
   }, [itemId])
 
   async function remove(id: string) {
-    await ravvel.listen.removeMark(id).catch(() => {})
-    // A bookmark that the service kept comes back with the next reading of the list.
-    setMarks((all) => all?.filter((it) => it.id !== id) ?? null)
+    const answer = await ravvel.listen.removeMark(id).catch(() => null)
+    // One that the service still keeps stays here, too.
+    if (answer?.ok) setMarks((all) => all?.filter((it) => it.id !== id) ?? null)
   }
 
   if (!marks) return <Note test="listen-bookmarks">{t('listen.book.loading')}</Note>

@@ -6,6 +6,12 @@ import { ravvel } from '../../kit/bridge'
 import { usePagedList } from '../../kit/paged-list'
 import { useApplied, useLastLoaded } from '../../kit/searched'
 
+/**
+ * The main process ends a page with its group. Only the first page is read again after a change, though, and that may
+ * have moved an item from one group to another.
+ */
+const FEWEST_ROWS = 200
+
 /** The person's items as they are listed. `scope` says whose they are. */
 export function useListenLibrary(
   scope: string | null,
@@ -17,9 +23,15 @@ export function useListenLibrary(
   const list = usePagedList<ListenRow>(
     {
       async fetch(cursor) {
-        const page = await ravvel.listen.page({ query, ...(cursor && { cursor }) })
-        setAccess({ signedIn: page.signedIn, available: page.available })
-        return { items: page.rows, nextCursor: page.nextCursor }
+        const items: ListenRow[] = []
+        let next = cursor
+        do {
+          const page = await ravvel.listen.page({ query, ...(next && { cursor: next }) })
+          setAccess({ signedIn: page.signedIn, available: page.available })
+          items.push(...page.rows)
+          next = page.nextCursor
+        } while (next && items.length < FEWEST_ROWS)
+        return { items, nextCursor: next }
       },
       // The main process orders them: a row may belong elsewhere from one moment to the next.
       order: () => 0,
