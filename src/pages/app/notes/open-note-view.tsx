@@ -4,6 +4,7 @@ import { titleOf } from '../../../shared/notes/titles'
 import type { LocalNote } from '../../../shared/records/notes'
 import { ravvel } from '../../kit/bridge'
 import { AskWindow } from './ask/ask-window'
+import { nextQuestions } from './ask/next-questions'
 import { LiveMeeting } from './live/live-meeting'
 import { FinishedNote } from './note/finished-note'
 import type { Jump, OpenNote } from './open-note'
@@ -75,14 +76,19 @@ export function OpenNoteView({ act, show, wanted, onSeen, onOpen, ...shared }: P
   }
 
   if (note.status === 'recording' || note.status === 'paused') return <LiveMeeting open={open} />
+  const view = isPlainQuickNote(note) ? <QuickNote open={open} /> : <FinishedNote open={open} />
   return (
     <>
-      {isPlainQuickNote(note) ? <QuickNote open={open} /> : <FinishedNote open={open} />}
+      {ask.view !== 'full' && view}
       {ask.view !== 'closed' && (
         <AskWindow
           app={app}
           ask={ask}
           back={titleOf(note)}
+          next={nextQuestions(
+            note,
+            ask.turns.map(({ question }) => question),
+          )}
           onSource={(ms) => {
             ask.show('closed')
             see(ms)

@@ -1,19 +1,51 @@
 import { t } from '../../../../shared/i18n'
-import { ravvel } from '../../../kit/bridge'
 import { Button } from '../../../kit/controls'
-import { MarkdownEditor } from '../editor/markdown-editor'
+import { momentWord } from '../../../kit/times'
+import { MetaPills } from '../note/meta-pills'
+import { NotePage } from '../note/note-page'
+import { PaneSwitch } from '../note/pane-switch'
+import { ProblemBanner } from '../note/problem'
+import { Transcript } from '../note/transcript'
+import { TypedNotes } from '../note/typed-notes'
 import { NoteFrame } from '../note-frame'
 import type { OpenNote } from '../open-note'
+import { LiveDock } from './live-dock'
+import { useRecording } from './recording-state'
 
 /** A meeting while it is recorded, or paused. */
 export function LiveMeeting({ open }: { open: OpenNote }) {
-  const { text, attempt } = open
+  const { note, pane, jump } = open
+  const lane = useRecording(note.id, (it) => it.lane)
   return (
-    <NoteFrame open={open} full canvas={false}>
-      <MarkdownEditor value={text.value} onChange={text.change} onBlur={text.save} testId="note-editor" />
-      <Button test="live-stop" onClick={() => attempt(ravvel.notes.stop(), t('notes.error.stopRecording'))}>
-        {t('notes.live.stopAndWriteUp')}
-      </Button>
+    <NoteFrame open={open} full middle={<PaneSwitch open={open} />}>
+      <NotePage open={open} test="note-live" dock={<LiveDock open={open} />}>
+        <p className="note-meta" data-test="panel-meta">
+          {momentWord(note.startedAt)}
+        </p>
+        <MetaPills open={open} />
+        <ProblemBanner text={lane} />
+        {pane === 'notes' ? <LiveNotes open={open} /> : <Transcript live note={note} jump={jump} />}
+      </NotePage>
     </NoteFrame>
+  )
+}
+
+function LiveNotes({ open }: { open: OpenNote }) {
+  const isQuiet = useRecording(open.note.id, (it) => it.quiet !== null) ?? false
+  return (
+    <>
+      <TypedNotes open={open} quiet={isQuiet} />
+      {open.text.value.trim() && (
+        <Button
+          small
+          look="quiet"
+          className="button write-on"
+          test="panel-type-hint"
+          onClick={() => document.querySelector<HTMLElement>('.note-typed [contenteditable]')?.focus()}
+        >
+          {t('notes.editor.placeholder')}
+        </Button>
+      )}
+    </>
   )
 }

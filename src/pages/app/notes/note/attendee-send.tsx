@@ -1,0 +1,61 @@
+import type { AttendeeSendState } from '@ravvel/contract/notes'
+import { useEffect } from 'react'
+import { t } from '../../../../shared/i18n'
+import { ravvel } from '../../../kit/bridge'
+import { useLive } from '../../../kit/live'
+import { clockTime } from '../../../kit/times'
+import type { OpenNote } from '../open-note'
+import { attendeeRefreshDelay, attendeeSendLine } from './attendee-line'
+
+/** Says whether the meeting's guests get its notes, and keeps them from going while they still wait. */
+export function AttendeeSend({ open: { note, mine } }: { open: OpenNote }) {
+  const { id, kind, status } = note
+  const isWanted = mine && kind === 'meeting' && status === 'done'
+  const { value, again, take } = useLive(
+    async () => (isWanted ? ravvel.notes.attendeeSend(id) : null),
+    {},
+    `${id} ${isWanted}`,
+  )
+  const sendAt = value?.status === 'scheduled' ? value.sendAt : null
+  useEffect(() => {
+    if (!sendAt) return
+    const timer = setTimeout(again, attendeeRefreshDelay(sendAt, Date.now()))
+    return () => clearTimeout(timer)
+  }, [sendAt, again])
+
+  /** Shows the change at once, and takes it back when it failed. */
+  async function change(shown: AttendeeSendState | null, request: Promise<AttendeeSendState | null>) {
+    take(shown)
+    take((await request.catch(() => null)) ?? value)
+  }
+
+  const line = attendeeSendLine(value, clockTime)
+  if (!line || !value) return null
+  return (
+    <p className="note-meta" data-test="attendee-send-line" data-kind={line.kind}>
+      {line.text}
+      {' · '}
+      {line.action === 'cancel' && (
+        <button
+          type="button"
+          className="link"
+          data-test="attendee-send-cancel"
+          onClick={() => change(null, ravvel.notes.cancelAttendeeSend(id))}
+        >
+          {t('notes.attendees.dontSend')}
+        </button>
+      )}
+      {line.action === 'linksOff' && (
+        <button
+          type="button"
+          className="link"
+          data-test="attendee-links-off"
+          onClick={() => change({ ...value, linksOn: false }, ravvel.notes.attendeeLinksOff(id))}
+        >
+          {t('notes.attendees.turnOffLink')}
+        </button>
+      )}
+      {!line.action && <span data-test="attendee-link-off">{t('notes.attendees.linkOff')}</span>}
+    </p>
+  )
+}

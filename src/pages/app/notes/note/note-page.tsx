@@ -1,0 +1,35 @@
+import './note-page.css'
+import type { ReactNode } from 'react'
+import { NOTE_TITLE } from '../../../../shared/notes/titles'
+import { MessageLine } from '../note-frame'
+import type { OpenNote } from '../open-note'
+import { NoteTitleField } from './title-field'
+
+interface Props {
+  open: OpenNote
+  test: string
+  /** What stays at the foot while the page scrolls. */
+  dock?: ReactNode
+  children: ReactNode
+}
+
+/** The paper of a meeting's note, with its title on top. */
+export function NotePage({ open, test, dock, children }: Props) {
+  const { note, mine, rename, message } = open
+  return (
+    <div className="note-page" data-test={test}>
+      <div className="note-scroll">
+        <div className="note-column">
+          <MessageLine message={message} />
+          <NoteTitleField
+            title={note.title}
+            fallback={NOTE_TITLE[note.kind]}
+            onRename={mine ? rename : undefined}
+          />
+          {children}
+        </div>
+      </div>
+      {dock}
+    </div>
+  )
+}
