@@ -35,6 +35,17 @@ describe('a write-up', () => {
     await until(() => !rig.hasRecording(id))
   })
 
+  it('leaves ticked what it lists again', async () => {
+    rig.service.toDo = ['call Ana', 'send the texts']
+    const id = await rig.record(1)
+    await rig.meeting.stop()
+    await rig.until(id)
+    rig.store.update(id, (note) => ({ ...note, ticked: [1] }))
+    rig.service.toDo = ['send the texts', 'call Ben']
+    await rig.uploads.enhance(id, 'general')
+    expect(rig.store.get(id)?.ticked).toEqual([0])
+  })
+
   it('that fails on request leaves the note as it was, and says why', async () => {
     const id = await rig.record(1)
     await rig.meeting.stop()

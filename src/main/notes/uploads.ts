@@ -1,6 +1,12 @@
 import { rm } from 'node:fs/promises'
 import { AccountFailure } from '@ravvel/contract/errors'
-import type { EnhancedLine, EnhanceTemplateId, MeetingAttendee, TranscriptLine } from '@ravvel/contract/notes'
+import type {
+  EnhancedLine,
+  EnhanceTemplateId,
+  MeetingAttendee,
+  TranscriptLine,
+  Writeup,
+} from '@ravvel/contract/notes'
 import { t } from '../../shared/i18n'
 import { enhancedLinesFromWriteup } from '../../shared/notes/writeup'
 import type { EnhanceEvent, LocalNote, NoteChunk } from '../../shared/records/notes'
@@ -456,8 +462,15 @@ const attendeesOf = ({ calendarEvent }: LocalNote): string[] =>
     .filter(Boolean)
     .slice(0, 100)
 
+/** What is done stays done, wherever the new write-up lists it. */
+function stillTicked({ writeup, ticked }: LocalNote, next: Writeup | null): number[] {
+  const done = new Set(ticked.map((index) => writeup?.actionItems[index]?.text))
+  return (next?.actionItems ?? []).flatMap(({ text }, index) => (done.has(text) ? index : []))
+}
+
 function writtenUp(note: LocalNote, result: EnhanceResult, template: EnhanceTemplateId): LocalNote {
   const { meeting, enhancedLines, shareUrl, shareToken, shareVisibility } = result
+  const writeup = meeting?.writeup ?? note.writeup
   return {
     ...note,
     status: 'done',
@@ -465,7 +478,8 @@ function writtenUp(note: LocalNote, result: EnhanceResult, template: EnhanceTemp
     title: note.title || meeting?.writeup?.title || meeting?.title || '',
     enhancedLines: enhancedLines.length > 0 ? enhancedLines : note.enhancedLines,
     template,
-    writeup: meeting?.writeup ?? note.writeup,
+    writeup,
+    ticked: stillTicked(note, writeup),
     transcript: meeting?.transcript?.length ? meeting.transcript : note.transcript,
     speakers: meeting?.speakers?.length ? meeting.speakers : note.speakers,
     recordedMs: Math.max(note.recordedMs, meeting?.recordedMs ?? 0),

@@ -21,12 +21,15 @@ interface Props {
   width?: number
   /** Where the two are in line. */
   align?: 'start' | 'end'
+  /** People open it to type something. */
+  typing?: boolean
   test?: string
   children: ReactNode
 }
 
 /** Like a menu, for more than choices: fields, texts, switches. The page behind stays at hand. */
-export function Popover({ trigger, label, onClose, width = 300, align = 'start', test, children }: Props) {
+export function Popover(props: Props) {
+  const { trigger, label, onClose, width = 300, align = 'start', typing = false, test, children } = props
   const box = useRef<HTMLDivElement>(null)
   const [place, setPlace] = useState<MenuPlace | null>(null)
   const close = useEffectEvent(onClose)
@@ -56,8 +59,9 @@ export function Popover({ trigger, label, onClose, width = 300, align = 'start',
 
   const placed = place !== null
   useEffect(() => {
-    if (placed) (box.current!.querySelector<HTMLElement>('input, textarea') ?? box.current!).focus()
-  }, [placed])
+    const field = typing && box.current!.querySelector<HTMLElement>('input, textarea')
+    if (placed) (field || box.current!).focus()
+  }, [placed, typing])
   useLayoutEffect(() => {
     const shown = box.current!
     return () => {

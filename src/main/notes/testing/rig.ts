@@ -170,6 +170,8 @@ class FakeNotesService {
   verdict = { ended: false, verdict: 'DID_NOT_SAY_BYE' }
   readonly calls: string[] = []
   readonly notes = new Map<string, Kept>()
+  /** What the next write-up finds to do. */
+  toDo: string[] | null = null
   /** Resolves the write-up when the test says so. */
   beforeWriteUp = async (): Promise<void> => {}
 
@@ -208,7 +210,9 @@ class FakeNotesService {
     await this.beforeWriteUp()
     signal?.throwIfAborted()
     const transcript = [...this.notes.get(id)!.chunks.values()].sort((a, b) => a.startMs - b.startMs)
-    return { enhancedLines: [line], meeting: { transcript } as unknown as Meeting }
+    const actionItems = this.toDo?.map((text) => ({ text, owner: null, from: 'transcript' }))
+    const meeting = { transcript, writeup: actionItems && { actionItems } }
+    return { enhancedLines: [line], meeting: meeting as unknown as Meeting }
   }
 
   async didEnd() {

@@ -1,6 +1,5 @@
 import { t } from '../../../../shared/i18n'
 import { Button } from '../../../kit/controls'
-import { momentWord } from '../../../kit/times'
 import { MetaPills } from '../note/meta-pills'
 import { NotePage } from '../note/note-page'
 import { PaneSwitch } from '../note/pane-switch'
@@ -19,9 +18,6 @@ export function LiveMeeting({ open }: { open: OpenNote }) {
   return (
     <NoteFrame open={open} full middle={<PaneSwitch open={open} />}>
       <NotePage open={open} test="note-live" dock={<LiveDock open={open} />}>
-        <p className="note-meta" data-test="panel-meta">
-          {momentWord(note.startedAt)}
-        </p>
         <MetaPills open={open} />
         <ProblemBanner text={lane} />
         {pane === 'notes' ? <LiveNotes open={open} /> : <Transcript live note={note} jump={jump} />}

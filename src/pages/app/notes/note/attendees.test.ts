@@ -13,7 +13,7 @@ it.each([
 })
 
 test('somebody who was invited and named in the write-up is listed once, where they work', () => {
-  const ana = { name: 'Ana', email: 'ana@fernhill.example' }
+  const ana = { name: 'Ana Ruiz', email: 'ana@fernhill.example' }
   const attendees = noteAttendees({
     calendarEvent: { title: '', attendees: [ana, { name: 'Zoe', org: 'Acme' }, ana] },
     writeup: {

@@ -62,7 +62,8 @@ export function noteAttendees({
     return true
   }
   const invited = (calendarEvent?.attendees ?? []).filter(({ name, email }) => isNew(email || name))
-  for (const { name } of invited) isNew(name)
+  // The write-up often knows only first names.
+  for (const { name } of invited) for (const known of [name, name.trim().split(/\s/)[0]!]) isNew(known)
   const others = (writeup?.people ?? []).filter((name) => name !== 'You' && isNew(name))
   return [...invited, ...others.map((name) => ({ name }))]
 }

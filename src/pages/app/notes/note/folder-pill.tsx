@@ -43,6 +43,7 @@ export function FolderPill({ open }: { open: OpenNote }) {
           trigger={trigger}
           label={t('notes.action.moveToFolder')}
           width={280}
+          typing
           test="meta-folder-popover"
           onClose={() => setShown(false)}
         >

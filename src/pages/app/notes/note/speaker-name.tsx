@@ -42,6 +42,7 @@ export function SpeakerName({ note, voice, label, hint }: Props) {
           trigger={trigger}
           label={t('notes.bubbles.nameHint')}
           width={280}
+          typing
           onClose={() => setShown(false)}
         >
           <NameChoices {...{ note, voice, label, isNamed }} onDone={() => setShown(false)} />

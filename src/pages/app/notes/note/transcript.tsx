@@ -1,3 +1,4 @@
+import '../../../kit/search.css'
 import './transcript.css'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { t } from '../../../../shared/i18n'
