@@ -13,7 +13,7 @@ export interface FrameProps {
 interface Props extends FrameProps {
   active: ScreenName
   crumbs?: ReactNode
-  heading?: string
+  heading?: ReactNode
   middle?: ReactNode
   actions?: ReactNode
   /** No sidebar at all. */

@@ -4,6 +4,7 @@ import {
   type KeyboardEvent,
   type MouseEvent,
   type ReactNode,
+  useEffect,
   useLayoutEffect,
   useRef,
   useState,
@@ -116,6 +117,17 @@ const rowsIn = (list: Element | null) => Array.from(list?.querySelectorAll('.lis
 
 /** For whoever comes back from what a row opened. */
 export const focusRow = (row: Element | null | undefined | '') => row && catchFocus(stopsIn(row)[0] ?? null)
+
+/** The row of what was open takes the focus back when that closes. */
+export function useWayBack(open: string | null, rowId: (item: string) => string): void {
+  useEffect(() => {
+    if (!open) return
+    return () => {
+      // By then the list has drawn its rows.
+      requestAnimationFrame(() => focusRow(document.getElementById(rowId(open))))
+    }
+  }, [open])
+}
 
 function passFocusOn(row: Element): void {
   if (!row.contains(document.activeElement)) return

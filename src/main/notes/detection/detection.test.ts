@@ -1,9 +1,9 @@
 import type { HelperCall } from '@ravvel/contract/helper'
 import { expect, it } from 'vitest'
+import { toNoteCalendarEvent } from '../../../shared/notes/calendar-event'
 import type { DetectedMeeting, PromptAction } from '../../../shared/records/meeting'
 import { FakeClock, FakeHelper } from '../../dictation/testing/rig'
 import type { HelperLink } from '../../helper/manager'
-import { toNoteCalendarEvent } from '../calendar-event'
 import {
   type DetectorCalendarEvent,
   eventForMeeting,

@@ -4,6 +4,7 @@ import { useMemo } from 'react'
 import { type MessageKey, t } from '../../../shared/i18n'
 import type { ListenDownloadState, ListenGroupName, ListenRow } from '../../../shared/records/listen'
 import { Button } from '../../kit/controls'
+import { EmptyPage } from '../../kit/empty-page'
 import { GroupedList } from '../../kit/grouped-list'
 import { Icon } from '../../kit/icons'
 import { ListRow } from '../../kit/list-row'
@@ -226,29 +227,22 @@ function DownloadItems({ download, choose, act }: DownloadItemsProps) {
 
 const SAMPLES = ['book', 'article', 'pdf', 'note'] as const satisfies ListenKind[]
 
-function EmptyLibrary({ signedIn, onAdd }: { signedIn: boolean; onAdd: () => void }) {
-  return (
-    <div data-test="listen-empty">
-      <section className="listen-hero" data-test="listen-empty-hero">
-        <Icon name="headphones" size={20} />
-        <h2>{t('listen.list.empty.title')}</h2>
-        <p>{t('listen.list.empty.line')}</p>
-        <Button look="primary" icon="plus" test="listen-empty-add" disabled={!signedIn} onClick={onAdd}>
-          {t('listen.list.empty.add')}
-        </Button>
-      </section>
-      <section className="listen-samples" data-test="listen-example">
-        <h2>{t('listen.list.samples.label')}</h2>
-        <ul>
-          {SAMPLES.map((kind) => (
-            <li key={kind}>
-              <Icon name={LISTEN_KIND_ICONS[kind]} />
-              <strong>{t(`listen.list.samples.${kind}.title`)}</strong>
-              <p>{t(`listen.list.samples.${kind}.sub`)}</p>
-            </li>
-          ))}
-        </ul>
-      </section>
-    </div>
-  )
-}
+const EmptyLibrary = ({ signedIn, onAdd }: { signedIn: boolean; onAdd: () => void }) => (
+  <EmptyPage
+    icon="headphones"
+    title={t('listen.list.empty.title')}
+    line={t('listen.list.empty.line')}
+    actions={
+      <Button look="primary" icon="plus" test="listen-empty-add" disabled={!signedIn} onClick={onAdd}>
+        {t('listen.list.empty.add')}
+      </Button>
+    }
+    examplesHeading={t('listen.list.samples.label')}
+    examples={SAMPLES.map((kind) => ({
+      icon: LISTEN_KIND_ICONS[kind],
+      title: t(`listen.list.samples.${kind}.title`),
+      sub: t(`listen.list.samples.${kind}.sub`),
+    }))}
+    test="listen-empty"
+  />
+)

@@ -3,7 +3,7 @@ import { t } from '../../../shared/i18n'
 import type { ListenRow } from '../../../shared/records/listen'
 import { ravvel } from '../../kit/bridge'
 import { Button, Spinner } from '../../kit/controls'
-import { focusRow } from '../../kit/list-row'
+import { useWayBack } from '../../kit/list-row'
 import { useLive } from '../../kit/live'
 import { Skeleton } from '../../kit/loaded'
 import { PageSearchField } from '../../kit/search-field'
@@ -31,7 +31,7 @@ export function ListenScreen({ app, place, move }: ScreenProps<ListenPlace>) {
     opened.retitle(id, title, originalTitle)
   }, setError)
   const open = (item: string | null) => move({ item, autoplay: false })
-  useWayBack(place.item)
+  useWayBack(place.item, listenRowId)
 
   return (
     <>
@@ -63,17 +63,6 @@ export function ListenScreen({ app, place, move }: ScreenProps<ListenPlace>) {
       {toast}
     </>
   )
-}
-
-/** The row of an item takes the focus back when the item closes. */
-function useWayBack(item: string | null): void {
-  useEffect(() => {
-    if (!item) return
-    return () => {
-      // By then the list has drawn its rows.
-      requestAnimationFrame(() => focusRow(document.getElementById(listenRowId(item))))
-    }
-  }, [item])
 }
 
 interface LibraryProps {

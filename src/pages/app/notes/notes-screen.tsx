@@ -1,42 +1,80 @@
-import { useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { t } from '../../../shared/i18n'
-import type { MeetingContext } from '../../../shared/records/meeting'
+import type { Autosent, LocalNote } from '../../../shared/records/notes'
 import { ravvel } from '../../kit/bridge'
-import { Button } from '../../kit/controls'
+import { useWayBack } from '../../kit/list-row'
 import type { ScreenProps } from '../app'
-import { Frame } from '../frame'
+import { scopeOf } from '../use-account'
 import { useNoteActions } from './note-actions'
-import { MessageLine } from './note-frame'
+import { noteRowId } from './note-row'
+import { NotesHome } from './notes-home'
 import { useStoredNote } from './open-note'
 import { OpenNoteView, type Sight } from './open-note-view'
-import { ALL_NOTES, type NotesPlace, scopeName, UNFILED } from './place'
+import { ALL_NOTES, type NotesPlace } from './place'
+import { SystemAudioCard } from './system-audio'
+import { useAskShortcut } from './use-ask-shortcut'
 import { useMessages } from './use-message'
-import { useNotesOverview } from './use-notes-overview'
+import { type NoteFilter, useNotesList } from './use-notes-list'
+import { folderOf, useRecording } from './use-recording'
 import { useStartMeeting } from './use-start-meeting'
 
 /** The notes of a person: the list, or the one that is open. */
 export function NotesScreen({ app, place, move }: ScreenProps<NotesPlace>) {
   const { note: openId, folder: scope } = place
-  const messages = useMessages(openId)
-  const { stored, show } = useStoredNote(openId)
-  const overview = useNotesOverview()
+  const [typed, setTyped] = useState('')
+  const [filter, setFilter] = useState<NoteFilter>('all')
   const [wanted, setWanted] = useState<{ note: string; sight: Sight } | null>(null)
-  const folders = overview?.folders ?? []
-  const folderCounts = overview?.counts?.byFolder ?? {}
+  const messages = useMessages(openId)
+  const { say } = messages
+  const list = useNotesList(scopeOf(app.account), typed, filter, scope)
+  const { note, show, isGone } = useOpenNote(openId)
+  const folders = list.head?.folders ?? []
+  const folderCounts = list.head?.counts?.byFolder ?? {}
 
-  function open(note: string | null, sight?: Sight): void {
-    setWanted(note && sight !== undefined ? { note, sight } : null)
-    if (note !== openId) move({ note })
+  function open(id: string | null, sight?: Sight): void {
+    setWanted(id && sight !== undefined ? { note: id, sight } : null)
+    if (id !== openId) move({ note: id })
   }
-  async function start(context: MeetingContext | null) {
-    const folder = [ALL_NOTES, UNFILED].includes(scope) ? null : scope
-    const started = await messages.attempt(
-      ravvel.notes.start('meeting', context?.title, context?.calendarEvent, folder),
-      t('notes.error.startRecording'),
+  const recording = useRecording({ scope, say, onStarted: open })
+  useStartMeeting(place, move, (context) => recording.start('meeting', context))
+  useWayBack(openId, noteRowId)
+  useAutosentNotices(say)
+  useAskShortcut(place.askNotes, () => move({ askNotes: 0 }), askFromAnywhere)
+  useEffect(() => {
+    // Whoever comes to the notes during a recording wants to see that one.
+    if (openId || scope !== ALL_NOTES) return
+    ravvel.notes.current().then(
+      (id) => id && move({ note: id }),
+      () => {},
     )
-    if (started) open(started.id)
+  }, [])
+  const scopeIsGone =
+    folderOf(scope) !== null && list.head !== null && !folders.some(({ id }) => id === scope)
+  useEffect(() => {
+    if (scopeIsGone) move({ folder: ALL_NOTES })
+  }, [scopeIsGone])
+
+  async function quickNote(): Promise<void> {
+    say(null)
+    try {
+      const made = await ravvel.notes.createQuickNote({ folderId: folderOf(scope) })
+      if (made) open(made.id)
+      else say({ text: t('notes.error.signInToKeep'), ok: false })
+    } catch {
+      say({ text: t('notes.error.createQuickNote'), ok: false })
+    }
   }
-  useStartMeeting(place, move, start)
+
+  /** About the open note; else about the one that is being recorded, or the latest. */
+  async function askFromAnywhere(how: 'open' | 'toggle'): Promise<void> {
+    if (note && canBeAsked(note)) return open(note.id, how === 'open' ? 'ask' : 'toggle-ask')
+    const recorded = await ravvel.notes.current().catch(() => null)
+    const rows = list.items ?? (await ravvel.notes.list().catch(() => null))?.rows ?? []
+    const id = recorded ?? rows.find(canBeAsked)?.id
+    if (id) open(id, 'ask')
+    else say({ text: t('notes.ask.error.recordFirst'), ok: false })
+  }
+
   const actions = useNoteActions({
     ...messages,
     app,
@@ -46,7 +84,7 @@ export function NotesScreen({ app, place, move }: ScreenProps<NotesPlace>) {
     onDeleted: (id) => id === openId && open(null),
   })
 
-  const note = stored?.note
+  const { blocked } = recording
   return (
     <>
       {note ? (
@@ -55,6 +93,7 @@ export function NotesScreen({ app, place, move }: ScreenProps<NotesPlace>) {
           {...messages}
           app={app}
           note={note}
+          isGone={isGone}
           folders={folders}
           folderCounts={folderCounts}
           scope={scope}
@@ -64,22 +103,55 @@ export function NotesScreen({ app, place, move }: ScreenProps<NotesPlace>) {
           onSeen={() => setWanted(null)}
           onOpen={open}
         />
+      ) : blocked && !openId ? (
+        <SystemAudioCard
+          {...messages}
+          app={app}
+          blocked={blocked}
+          onChange={recording.setBlocked}
+          onStart={recording.start}
+        />
       ) : (
-        <Frame {...app.frame} active="notes" heading={scopeName(scope, folders)}>
-          <MessageLine message={messages.message} />
-          <Button test="record-meeting" onClick={() => start(null)}>
-            {t('notes.action.recordMeeting')}
-          </Button>
-          {overview?.rows.map((row) => (
-            <p key={row.id}>
-              <Button test="note-row" onClick={() => open(row.id)}>
-                {row.title}
-              </Button>
-            </p>
-          ))}
-        </Frame>
+        <NotesHome
+          app={app}
+          list={list}
+          scope={scope}
+          onScope={(folder) => move({ folder })}
+          filter={filter}
+          onFilter={setFilter}
+          typed={typed}
+          onType={setTyped}
+          message={isGone ? { text: t('notes.error.gone'), ok: false } : messages.message}
+          onOpen={open}
+          onAct={actions.act}
+          onFolder={(folderDialog) => move({ folderDialog })}
+          onRecord={recording.start}
+          onQuickNote={quickNote}
+        />
       )}
       {actions.dialog}
     </>
   )
+}
+
+const canBeAsked = ({ status }: Pick<LocalNote, 'status'>) =>
+  status === 'done' || status === 'recording' || status === 'paused'
+
+/** One that is deleted elsewhere stays in sight, with what was typed in it. */
+function useOpenNote(id: string | null) {
+  const { stored, show } = useStoredNote(id)
+  const last = useRef<LocalNote | null>(null)
+  if (stored?.note) last.current = stored.note
+  const note = stored?.note ?? (last.current?.id === id ? last.current : null)
+  return { note, show, isGone: id !== null && stored !== null && !stored.note }
+}
+
+/** Says where a folder's new notes went by themselves, or that they didn't. */
+function useAutosentNotices(say: ReturnType<typeof useMessages>['say']): void {
+  const tell = useEffectEvent(({ error, targetName: target, url }: Autosent) => {
+    if (error) return say({ text: t('notes.autopost.failed', { target }), ok: false })
+    const openPost = url && { label: t('notes.autopost.open'), run: () => ravvel.notes.openExternal(url) }
+    say({ text: t('notes.autopost.posted', { target }), ok: true, ...(openPost && { action: openPost }) })
+  })
+  useEffect(() => ravvel.notes.onAutosent((sent) => tell(sent)), [])
 }

@@ -10,10 +10,11 @@ import { FinishedNote } from './note/finished-note'
 import type { Jump, OpenNote } from './open-note'
 import { QuickNote } from './quick-note'
 import { useAsk } from './use-ask'
+import type { Message } from './use-message'
 import { useNoteText } from './use-note-text'
 
 /** What somebody who opens a note wants to see of it: a time is a moment of its transcript, in milliseconds. */
-export type Sight = 'sharing' | 'ask' | number
+export type Sight = 'sharing' | 'ask' | 'toggle-ask' | number
 
 interface Props
   extends Pick<
@@ -23,13 +24,15 @@ interface Props
   act: (action: Parameters<OpenNote['act']>[0], note: LocalNote) => void
   /** Shows a change before the store has it. */
   show: (changes: Partial<LocalNote>) => void
+  /** Somebody has deleted it. */
+  isGone: boolean
   wanted: Sight | null
   onSeen: () => void
   onOpen: (id: string | null, sight?: Sight) => void
 }
 
 /** Everything about one open note: the next one begins anew. */
-export function OpenNoteView({ act, show, wanted, onSeen, onOpen, ...shared }: Props) {
+export function OpenNoteView({ act, show, isGone, wanted, onSeen, onOpen, ...shared }: Props) {
   const { app, note, attempt } = shared
   const { personId } = app.account
   const text = useNoteText(note, shared)
@@ -42,6 +45,7 @@ export function OpenNoteView({ act, show, wanted, onSeen, onOpen, ...shared }: P
   function see(sight: Sight): void {
     if (sight === 'sharing') setSharing(true)
     else if (sight === 'ask') ask.show('window')
+    else if (sight === 'toggle-ask') ask.show(ask.view === 'closed' ? 'window' : 'closed')
     else {
       setPane('transcript')
       jumpTo(sight)
@@ -55,6 +59,7 @@ export function OpenNoteView({ act, show, wanted, onSeen, onOpen, ...shared }: P
 
   const open: OpenNote = {
     ...shared,
+    message: isGone ? goneMessage(text.value) : shared.message,
     mine: !personId || note.ownerId === personId,
     text,
     async rename(title) {
@@ -76,34 +81,41 @@ export function OpenNoteView({ act, show, wanted, onSeen, onOpen, ...shared }: P
   }
 
   if (note.status === 'recording' || note.status === 'paused') return <LiveMeeting open={open} />
-  const view = isPlainQuickNote(note) ? <QuickNote open={open} /> : <FinishedNote open={open} />
+  const askWindow = (
+    <AskWindow
+      app={app}
+      ask={ask}
+      back={titleOf(note)}
+      next={nextQuestions(
+        note,
+        ask.turns.map(({ question }) => question),
+      )}
+      onSource={(ms) => {
+        ask.show('closed')
+        see(ms)
+      }}
+      onOpenNote={(id, ms) => {
+        ask.show('closed')
+        ask.clear()
+        if (id !== note.id) return onOpen(id, ms)
+        ask.setScope?.('note')
+        if (ms !== undefined) see(ms)
+      }}
+    />
+  )
+  if (ask.view === 'full') return askWindow
   return (
     <>
-      {ask.view !== 'full' && view}
-      {ask.view !== 'closed' && (
-        <AskWindow
-          app={app}
-          ask={ask}
-          back={titleOf(note)}
-          next={nextQuestions(
-            note,
-            ask.turns.map(({ question }) => question),
-          )}
-          onSource={(ms) => {
-            ask.show('closed')
-            see(ms)
-          }}
-          onOpenNote={(id, ms) => {
-            ask.show('closed')
-            ask.clear()
-            if (id !== note.id) return onOpen(id, ms)
-            ask.setScope?.('note')
-            if (ms !== undefined) see(ms)
-          }}
-        />
-      )}
+      {isPlainQuickNote(note) ? <QuickNote open={open} /> : <FinishedNote open={open} />}
+      {ask.view === 'window' && askWindow}
     </>
   )
+}
+
+/** What was typed in a note that is gone can still be taken along. */
+function goneMessage(typed: string): Message {
+  const copy = { label: t('common.copy'), run: () => ravvel.history.copy(typed) }
+  return { text: t('notes.error.gone'), ok: false, ...(typed.trim() && { action: copy }) }
 }
 
 /** Typed or dictated, without a recording. */

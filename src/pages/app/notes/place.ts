@@ -15,7 +15,7 @@ export function scopeName(scope: FolderScope, folders: NoteFolder[]): string {
 
 /** A dialog about folders, opened by the sidebar or by the screen. */
 export interface FolderDialog {
-  kind: 'create' | 'rename' | 'delete'
+  kind: 'create' | 'rename' | 'delete' | 'post'
   /** Of the folder; a new one has none yet. */
   id?: string
 }

@@ -7,6 +7,7 @@ interface Deps {
 }
 
 const SAVE_AFTER_MS = 400
+const MOST_KNOWN = 8
 
 /**
  * The text of a note while two write it: the person here, and somebody's dictation or another device there. What was
@@ -49,7 +50,7 @@ export class TypedText {
     clearTimeout(this.timer)
     if (!this.unsaved) return
     const text = this.value
-    if (text !== this.known.at(-1)) this.known.push(text)
+    this.known = [...this.known.filter((it) => it !== text), text].slice(-MOST_KNOWN)
     if ((await this.deps.save(text)) && text === this.value) this.set(text, false)
   }
 

@@ -7,6 +7,7 @@ import type { Go, Move } from '../app'
 import type { NotesFolders } from '../sidebar'
 import { DeleteFolderDialog, FolderNameDialog } from './folder-dialogs'
 import { ALL_NOTES, type FolderDialog, type FolderScope, type NotesPlace } from './place'
+import { FolderPostingDialog } from './send/folder-posting'
 import { useNotesOverview } from './use-notes-overview'
 
 /** The folders under the sidebar's Notes entry, and the dialogs that make, rename and delete them. */
@@ -51,6 +52,7 @@ export function useNotesFolders(
     if (kind === 'create') return <FolderNameDialog folders={folders} onSave={create} onClose={close} />
     const folder = folders.find((it) => it.id === id)
     if (!folder) return null
+    if (kind === 'post') return <FolderPostingDialog folder={folder} onClose={close} />
     if (kind === 'delete') {
       const { name, count } = folder
       return (

@@ -7,6 +7,8 @@ import { NoteTitleField } from './title-field'
 
 interface Props {
   open: OpenNote
+  /** What it is called without a title; else its kind's default. */
+  fallback?: string
   test: string
   /** What stays at the foot while the page scrolls. */
   dock?: ReactNode
@@ -14,7 +16,7 @@ interface Props {
 }
 
 /** The paper of a meeting's note, with its title on top. */
-export function NotePage({ open, test, dock, children }: Props) {
+export function NotePage({ open, fallback, test, dock, children }: Props) {
   const { note, mine, rename, message } = open
   return (
     <div className="note-page" data-test={test}>
@@ -23,7 +25,7 @@ export function NotePage({ open, test, dock, children }: Props) {
           <MessageLine message={message} />
           <NoteTitleField
             title={note.title}
-            fallback={NOTE_TITLE[note.kind]}
+            fallback={fallback ?? NOTE_TITLE[note.kind]}
             onRename={mine ? rename : undefined}
           />
           {children}
