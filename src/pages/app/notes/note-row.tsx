@@ -64,18 +64,15 @@ export function NoteRow({ row, query, inFolder, onOpen, onAct }: Props) {
       </div>
       <div className="note-row-facts">
         {kind === 'voice' && <span className="note-tag">{t('notes.defaultTitle.quick')}</span>}
-        {[people, length].filter(Boolean).map((fact) => (
-          <span key={fact} className="note-row-fact">
-            {fact}
-          </span>
-        ))}
+        {people && <span className="note-row-people">{people}</span>}
+        {length && <span className="note-row-length">{length}</span>}
         {folder && !inFolder && <FolderTag name={folder} onMove={mine ? on('move') : undefined} />}
         <span
           role="img"
           title={t(isPrivate ? 'notes.visibility.private' : 'notes.visibility.shared')}
           aria-label={t(isPrivate ? 'notes.visibility.private' : 'notes.visibility.shared')}
         >
-          <Icon name={isPrivate ? 'lock' : 'people'} size={14} />
+          <Icon name={isPrivate ? 'lock' : 'link'} size={14} />
         </span>
         <time>{clockTime(at)}</time>
       </div>
