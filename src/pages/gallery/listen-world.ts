@@ -325,10 +325,11 @@ export function listenAnswers(wish: URLSearchParams, changed: () => void): Answe
       changed()
       return { ok: true }
     },
-    listenRename(id, title) {
+    listenRename(id, typed) {
       const item = items.find((it) => it.id === id)
       if (!item) return gone
       const first = item.originalTitle ?? item.title
+      const title = typed.trim() || first
       const originalTitle = title === first ? null : first
       return { ...change(id, { title, originalTitle }), title, originalTitle }
     },

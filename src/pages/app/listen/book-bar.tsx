@@ -210,7 +210,9 @@ interface ChaptersProps {
 function Chapters({ chapters, position, onJump }: ChaptersProps) {
   const current = listenSectionAt(chapters, position)
   const list = useRef<HTMLUListElement>(null)
-  useEffect(() => list.current?.querySelector('[data-on]')?.scrollIntoView({ block: 'center' }), [])
+  useEffect(() => {
+    list.current?.querySelector('[data-on]')?.scrollIntoView({ block: 'center' })
+  }, [])
   return (
     <ul ref={list} className="contents-list" data-test="listen-chapters">
       {chapters.map(({ title, start, end, depth }, index) => {

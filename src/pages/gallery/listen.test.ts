@@ -1,0 +1,172 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type GalleryBrowser, openGalleryBrowser } from './browser'
+
+let gallery: GalleryBrowser
+beforeAll(async () => {
+  gallery = await openGalleryBrowser()
+}, 60_000)
+afterAll(() => gallery?.close())
+
+const calls = (page: Page, key: string) =>
+  page.evaluate((wanted) => window.fake.calls.filter((it) => it.key === wanted).map((it) => it.args), key)
+const test$ = (page: Page, id: string) => page.locator(`[data-test="${id}"]`)
+const library = (query = '') => gallery.open(`show=app&page=listen&fakeAudio=1${query}`)
+const hear = (page: Page, seconds: number) => page.evaluate((it) => window.__ravvelClock!(it), seconds)
+const open = async (page: Page, id: string) => {
+  await test$(page, `listen-row-${id}`).click()
+  await test$(page, 'listen-play').and(page.locator('[aria-busy="false"]')).waitFor()
+}
+
+test('a link, a text and a dropped book are added; what is refused stays in the field with its reason', async () => {
+  const page = await library('&listen=empty')
+  await test$(page, 'listen-empty-add').click()
+  const field = test$(page, 'listen-add-field')
+  await field.fill('  https://www.example.org/rivers?x=1 ')
+  await test$(page, 'listen-link-preview').getByText('example.org').waitFor()
+  await field.fill('example.org is down')
+  await test$(page, 'listen-link-preview').waitFor({ state: 'detached' })
+  await page.evaluate(() => {
+    const { answers } = window.fake
+    const add = answers.listenAdd!
+    answers.listenAdd = () => {
+      answers.listenAdd = add
+      return { ok: false, message: 'No text there.' }
+    }
+  })
+  await page.keyboard.press('Meta+Enter')
+  await test$(page, 'listen-error').getByText('No text there.').waitFor()
+  await test$(page, 'listen-add-go').click()
+  await page.locator('[data-test="listen-add-dialog"]').waitFor({ state: 'detached' })
+  await page.getByText('example.org is down').waitFor()
+
+  const files = await page.evaluateHandle(() => {
+    const data = new DataTransfer()
+    data.items.add(new File(['%PDF'], 'tides.pdf'))
+    return data
+  })
+  await test$(page, 'listen-page-drop').dispatchEvent('drop', { dataTransfer: files })
+  await test$(page, 'listen-reader-title').getByText('tides.pdf').waitFor()
+})
+
+test('a new title is undone, and an item that can’t be removed comes back', async () => {
+  const page = await library()
+  const title = test$(page, 'listen-title-l-4')
+  await test$(page, 'listen-row-l-4').click({ button: 'right' })
+  await test$(page, 'listen-rename').click()
+  await page.keyboard.type('For the mountains')
+  await page.keyboard.press('Enter')
+  await title.getByText('For the mountains').waitFor()
+  await test$(page, 'listen-rename-undo').click()
+  await title.getByText('Packing list').waitFor()
+  expect(await calls(page, 'listenRename')).toEqual([
+    ['l-4', 'For the mountains'],
+    ['l-4', ''],
+  ])
+
+  await page.evaluate(() => {
+    window.fake.answers.listenRemove = () => ({ ok: false, message: 'Not now.' })
+  })
+  await test$(page, 'listen-more-l-4').click()
+  await test$(page, 'listen-remove').click()
+  await test$(page, 'listen-list-error').getByText('Not now.').waitFor()
+  await title.waitFor()
+})
+
+test('a pressed word is played, the place is kept, and an item that was only looked at stays finished', async () => {
+  const page = await library()
+  await open(page, 'l-6')
+  await test$(page, 'back').click()
+  await open(page, 'l-0')
+  expect(await calls(page, 'listenProgress')).toEqual([])
+
+  const word = page.locator('[data-word]', { hasText: 'horseshoe' }).nth(5)
+  await word.click()
+  await expect.poll(() => page.locator('[data-on][data-word]').textContent()).toBe('horseshoe')
+  await test$(page, 'listen-play').click()
+  await hear(page, 1)
+  await expect.poll(() => page.locator('[data-on][data-word]').textContent()).not.toBe('horseshoe')
+  const heard = await page.locator('[data-on][data-word]').getAttribute('data-word')
+  await test$(page, 'back').click()
+  await open(page, 'l-0')
+  expect(await page.locator('[data-on][data-word]').getAttribute('data-word')).toBe(heard)
+  expect((await calls(page, 'listenPlayback')).at(-1)).toEqual([
+    { id: 'l-0', title: 'Why rivers bend', status: 'paused' },
+  ])
+})
+
+test('a book goes on with its next section, and stops at the end of the chapter when asked to', async () => {
+  const page = await library()
+  await open(page, 'l-1')
+  await test$(page, 'listen-bookmark').getByText('Bookmark').click()
+  await test$(page, 'listen-chapter-back').click()
+  await test$(page, 'listen-chapter').getByText('January').waitFor()
+  await test$(page, 'listen-play').click()
+  await hear(page, 60)
+  // The heading is a chunk of its own.
+  await hear(page, 60)
+  await test$(page, 'listen-chapter').getByText('April').waitFor()
+  await page.locator('[data-test="listen-play"][title="Pause"]').waitFor()
+
+  await test$(page, 'listen-contents').click()
+  await test$(page, 'listen-tab-search').click()
+  await page.keyboard.type('lamp oil')
+  await page.keyboard.press('Enter')
+  await test$(page, 'listen-search-hits').getByText('lamp oil').click()
+  await test$(page, 'listen-chapter').getByText('January').waitFor()
+  await expect.poll(() => page.locator('[data-on][data-word]').textContent()).toBe('lamp')
+
+  await test$(page, 'listen-sleep').click()
+  await test$(page, 'listen-sleep-chapter').click()
+  await hear(page, 60)
+  await page.locator('[data-test="listen-play"][title="Play"]').waitFor()
+  await test$(page, 'listen-sleep').getByText('Sleep').waitFor()
+  const last = (await calls(page, 'listenProgress')).at(-1)!
+  expect(last[2]).toBe(false)
+
+  await test$(page, 'listen-contents').click()
+  await test$(page, 'listen-tab-bookmarks').click()
+  await test$(page, 'listen-bookmarks').getByText('The terns are back').click()
+  await test$(page, 'listen-chapter').getByText('April').waitFor()
+})
+
+test('a failed question is asked again in its place, and a source plays from where it stands', async () => {
+  const page = await library()
+  await open(page, 'l-0')
+  await test$(page, 'listen-ask').click()
+  await test$(page, 'listen-ask-summary').getByText('It begins small.').waitFor()
+  await page.evaluate(() => {
+    const { answers } = window.fake
+    const ask = answers.listenAsk!
+    answers.listenAsk = () => {
+      answers.listenAsk = ask
+      return { ok: false, message: 'The line was busy.' }
+    }
+  })
+  await page.keyboard.type('Why?')
+  await page.keyboard.press('Enter')
+  await page.getByText('The line was busy.').waitFor()
+  await test$(page, 'chat-retry').click()
+  await test$(page, 'listen-ask-answer').getByText('at its beginning').waitFor()
+  await test$(page, 'listen-ask-source').last().click()
+  await page.locator('[data-test="listen-play"][title="Pause"]').waitFor()
+  expect(await page.locator('[data-on][data-word]').getAttribute('data-word')).toBe('0')
+})
+
+test('voices are found by what people call them, tried, and read on from the same word', async () => {
+  const page = await library()
+  await open(page, 'l-0')
+  await test$(page, 'listen-play').click()
+  await hear(page, 2)
+  const place = Number(await page.locator('[data-on][data-word]').getAttribute('data-word'))
+  await test$(page, 'listen-voice').click()
+  await page.keyboard.type('deep')
+  await expect.poll(() => page.locator('.voice-row').count()).toBe(1)
+  await test$(page, 'voice-play-oliver').click()
+  await page.locator('[data-test="listen-play"][title="Play"]').waitFor()
+  await test$(page, 'listen-voice-oliver').click()
+  await test$(page, 'listen-voice').getByText('Oliver').waitFor()
+  expect(await calls(page, 'listenSetVoice')).toEqual([['oliver']])
+  const after = Number(await page.locator('[data-on][data-word]').getAttribute('data-word'))
+  expect(Math.abs(after - place)).toBeLessThanOrEqual(1)
+})
