@@ -4,13 +4,13 @@ import type { OpenWindows } from '../windows/open-windows'
 
 export interface BarChannelDeps {
   barAct(action: string): unknown
-  reader: BarReader | null
+  reader: BarReader
   windows: OpenWindows
 }
 
 export const barListeners = ({ barAct, reader, windows }: BarChannelDeps) =>
   ({
-    barReadReport: (_asker, report) => reader?.report(report),
+    barReadReport: (_asker, report) => reader.report(report),
     barAction: (_asker, action) => void barAct(String(action)),
     barInteractive({ window }, on) {
       if (window === windows.bar) window?.setIgnoreMouseEvents(on !== true, { forward: true })

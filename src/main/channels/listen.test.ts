@@ -17,7 +17,7 @@ async function open(answers: Service['answers'] = {}, deps = {}) {
   service = await startListenService(answers)
   engine = openForTest(core, service.url, deps)
   const setVoice = vi.fn(async () => {})
-  const listen = { ...engine, reader: null, followPlayback() {}, asked: [] }
+  const listen = { ...engine, followPlayback() {} }
   const channels = listenAnswers({
     listen,
     setVoice,

@@ -4,6 +4,7 @@ import { looksLikeLink } from '../../shared/listen/links'
 import type { ListenPlayback } from '../../shared/records/listen'
 import type { Refusal } from '../../shared/records/result'
 import type { Answers, Listeners } from '../channels'
+import type { ListenEngine } from '../listen/engine'
 import { fileSentenceOf, sentenceOf } from '../listen/sentences'
 import { isBookId } from '../listen/thumbs'
 import { messageOf } from '../message-of'
@@ -11,7 +12,7 @@ import type { OpenWindows } from '../windows/open-windows'
 import type { Listen } from '../wiring/listen'
 
 export interface ListenChannelDeps {
-  listen: Listen
+  listen: ListenEngine & Pick<Listen, 'followPlayback'>
   windows: Pick<OpenWindows, 'app'>
   /** Which voice reads is one of the person's settings. */
   setVoice(voice: string): Promise<void>

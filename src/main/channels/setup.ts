@@ -3,6 +3,7 @@ import type { Keyboard, KeyboardInfo } from '../../shared/records/setup'
 import type { Answers, Listeners } from '../channels'
 import type { SettingsFile } from '../settings'
 import type { OpenWindows } from '../windows/open-windows'
+import type { Listen } from '../wiring/listen'
 import type { SetupSteps } from '../wiring/setup'
 
 export interface SetupChannelDeps {
@@ -10,6 +11,8 @@ export interface SetupChannelDeps {
   settings: Pick<SettingsFile, 'set'>
   windows: OpenWindows
   setupSteps: SetupSteps
+  /** Where people try to have a text read aloud. */
+  listen: Pick<Listen, 'practice'>
   keyboards(): Promise<Keyboard[] | null>
   keyboardInfo(): Promise<KeyboardInfo>
 }
@@ -36,9 +39,9 @@ export const setupAnswers = (deps: SetupChannelDeps) => {
   } satisfies Answers
 }
 
-export const setupListeners = ({ windows }: Pick<SetupChannelDeps, 'windows'>) =>
+export const setupListeners = ({ windows, listen }: Pick<SetupChannelDeps, 'windows' | 'listen'>) =>
   ({
     setupRun: () => windows.openSetup(),
-    setupListenArm() {},
-    setupListenStop() {},
+    setupListenArm: (_asker, on) => listen.practice.arm(on === true),
+    setupListenStop: () => listen.practice.stop(),
   }) satisfies Listeners

@@ -56,7 +56,7 @@ export interface TestCommandDeps {
   workspaces: WorkspaceClient
   /** The menu of the menu-bar icon, which only a Mac shows. */
   trayMenu(): Promise<MenuItems>
-  reader: BarReader | null
+  reader: BarReader
   listen: Listen
   notes: Notes
   setupSteps: SetupSteps
@@ -109,7 +109,7 @@ export function testCommands(deps: TestCommandDeps): TestHandler {
       dictation: dictation.current,
       bar: bar.compose(),
       timing: dictation.timing,
-      reading: deps.reader?.view ?? null,
+      reading: deps.reader.view,
       shortcuts: deps.keys.registeredShortcuts,
       app: deps.status(),
       permissions: deps.permissions.current,

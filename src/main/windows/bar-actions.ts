@@ -3,7 +3,7 @@ import type { BarReadReport, ReadingChunk } from '../../shared/records/bar'
 import type { BarAction } from '../dictation/machine'
 import type { Reader } from '../dictation/reading-pause'
 import type { HelperLink } from '../helper/manager'
-import type { createListenSelectionBridge } from '../listen/listen-shortcut'
+import type { SelectionBridge } from '../read/selection-bridge'
 import type { BarReading } from './bar'
 
 /** A text that is cut into chunks already. */
@@ -15,10 +15,12 @@ export interface PreparedReading {
 
 /** Reads selected text aloud, as the shell uses it. */
 export interface BarReader extends Reader, BarReading {
-  /** What is being read; null for a selection, and while nothing is. */
+  /** What is being read; null while nothing is, or nobody knows what is selected. */
   readonly title: string | null
-  /** Begins with what is selected. */
-  start(): unknown
+  /** Begins, pauses or goes on. */
+  toggle(): void
+  /** Begins with what is selected. `readAlong: false` leaves its words unmarked. */
+  start(options?: { readAlong: boolean }): unknown
   /** Plays what `load` answers, under this title until then. */
   play(title: string, load: () => Promise<PreparedReading>): unknown
   skip(seconds: number): void
@@ -31,8 +33,8 @@ export interface BarActionHooks {
   isSignedIn(): boolean
   microphoneTestActive(): boolean
   selectionHelper: Pick<HelperLink, 'call'>
-  listenBridge: ReturnType<typeof createListenSelectionBridge>
-  reading(): BarReader | null
+  listenBridge: Pick<SelectionBridge, 'stash'>
+  reader: BarReader
   cycleReadSpeed?(): void
   openApp(page: string): void
   startNewMeetingNote?(): void
@@ -45,14 +47,13 @@ const SELECTION_MS = 3000
 
 /** Carries out a click on the bar; what isn't the bar's own is the dictation's. */
 export function handleBarAction(action: string, hooks: BarActionHooks): void | Promise<void> {
-  const { openApp, openSignIn, dictationAct, isSignedIn } = hooks
-  const reading = hooks.reading()
+  const { openApp, openSignIn, dictationAct, isSignedIn, reader } = hooks
   const own: Record<string, () => void | Promise<void>> = {
-    pause: () => reading?.pause(),
-    resume: () => reading?.resume(),
-    stop: () => reading?.stop(),
-    back: () => reading?.skip(-10),
-    forward: () => reading?.skip(10),
+    pause: () => reader.pause(),
+    resume: () => reader.resume(),
+    stop: () => reader.stop(),
+    back: () => reader.skip(-10),
+    forward: () => reader.skip(10),
     speed: () => hooks.cycleReadSpeed?.(),
     open: () => openApp('home'),
     settings: () => openApp('settings'),
@@ -77,16 +78,14 @@ export function handleBarAction(action: string, hooks: BarActionHooks): void | P
 }
 
 async function clickListen(hooks: BarActionHooks): Promise<void> {
-  const { selectionHelper, listenBridge, openApp } = hooks
-  const reading = hooks.reading()
-  if (reading?.active) return reading.stop()
+  const { selectionHelper, listenBridge, openApp, reader } = hooks
+  if (reader.active) return reader.stop()
   if (!hooks.isSignedIn()) return hooks.openSignIn()
-  if (!reading) return openApp('listen')
   const selection = selectionHelper.call('selection', { maxChars: LISTEN_MAX_PASTE_CHARS }, SELECTION_MS)
   const answer = await selection.catch(() => null)
   const isNothing = answer !== null && !answer.text.trim()
   if (isNothing) return openApp('listen')
   // The reader tells of a selection that couldn't be read.
   listenBridge.stash(selection)
-  reading.start()
+  reader.start()
 }

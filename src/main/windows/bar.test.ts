@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { READY_VIEW } from '../../shared/ipc'
 import type { BarToast, BarView, ReadingView } from '../../shared/records/bar'
-import { createListenSelectionBridge, createListenToggleGuard } from '../listen/listen-shortcut'
+import { createSelectionBridge } from '../read/selection-bridge'
 import { defaultSettingsForPlatform } from '../settings'
 import { composeBar } from './bar'
 import { type BarActionHooks, type BarReader, handleBarAction } from './bar-actions'
@@ -11,14 +11,12 @@ vi.mock('electron', () => ({}))
 const toast = (kind: BarToast['kind']): BarToast => ({ kind, text: kind })
 const capsule: ReadingView = { playing: true, rate: 1 }
 
-it.each<
-  [string, BarView, BarToast | null, { view: ReadingView | null; toast: BarToast | null } | null, object]
->([
+it.each<[string, BarView, BarToast | null, { view: ReadingView | null; toast: BarToast | null }, object]>([
   [
     'rests',
     READY_VIEW,
     null,
-    null,
+    { view: null, toast: null },
     { phase: 'ready', toast: null, hotkey: 'right Alt', listenKeys: ['right Alt', 'L'] },
   ],
   ['reads aloud', READY_VIEW, null, { view: capsule, toast: null }, { phase: 'reading', read: capsule }],
@@ -61,18 +59,19 @@ function hooksWith(change: Partial<BarActionHooks> = {}) {
   const note = (what: string) => (detail?: unknown) => void done.push(detail ? `${what} ${detail}` : what)
   const call = vi.fn(async () => ({ event: 'selection', text: 'Read me' }))
   const selectionHelper = { call }
+  const bridge = createSelectionBridge(selectionHelper)
   const hooks: BarActionHooks = {
     isSignedIn: () => true,
     microphoneTestActive: () => false,
     selectionHelper,
-    listenBridge: createListenSelectionBridge(selectionHelper),
-    reading: () => null,
+    listenBridge: bridge,
+    reader: { active: false, pause: note('pause') } as unknown as BarReader,
     openApp: note('page'),
     openSignIn: note('sign in'),
     dictationAct: note('dictation'),
     ...change,
   }
-  return { hooks, done, call, note }
+  return { hooks, done, call, note, bridge }
 }
 
 it('gives each click to whom it concerns', () => {
@@ -86,29 +85,19 @@ it('gives each click to whom it concerns', () => {
     'page settings',
     'dictation dictate',
     'dictation undo',
+    'pause',
   ])
 })
 
 it('reads a selection once for a click on Listen, and opens Listen without one', async () => {
-  const { hooks, done, call, note } = hooksWith()
+  const { hooks, done, call, note, bridge } = hooksWith()
   const reader = { active: false, start: note('reads'), stop: note('stops') } as unknown as BarReader
-  await handleBarAction('listen', { ...hooks, reading: () => reader })
-  expect(await hooks.listenBridge.helper.call('selection')).toMatchObject({ text: 'Read me' })
+  await handleBarAction('listen', { ...hooks, reader })
+  expect(await bridge.helper.call('selection')).toMatchObject({ text: 'Read me' })
   expect(call).toHaveBeenCalledOnce()
   call.mockResolvedValue({ event: 'selection', text: ' ' })
-  await handleBarAction('listen', { ...hooks, reading: () => reader })
-  await handleBarAction('listen', { ...hooks, reading: () => ({ ...reader, active: true }) as BarReader })
+  await handleBarAction('listen', { ...hooks, reader })
+  await handleBarAction('listen', { ...hooks, reader: { ...reader, active: true } as BarReader })
   await handleBarAction('listen', { ...hooks, isSignedIn: () => false })
   expect(done).toEqual(['reads', 'page listen', 'stops', 'sign in'])
-})
-
-it('forgets a stop by the dictation key after a second', () => {
-  let now = 5000
-  const guard = createListenToggleGuard(() => now)
-  guard.noteStoppedByDictation(true)
-  now += 999
-  expect([guard.consumeJustStopped(), guard.consumeJustStopped()]).toEqual([true, false])
-  guard.noteStoppedByDictation(true)
-  now += 1000
-  expect(guard.consumeJustStopped()).toBe(false)
 })

@@ -18,7 +18,7 @@ export interface BarParts {
   platform: string
   /** The notice of words that were just learned. */
   learned: BarToast | null
-  reading: BarReading | null
+  reading: BarReading
 }
 
 /** A dictation wins over everything; at rest, words just learned win over reading aloud. */
@@ -30,8 +30,8 @@ export function composeBar({ dictation, settings, platform, learned, reading }: 
   }
   if (view.phase !== 'ready' || view.toast) return view
   if (learned) return { ...view, toast: learned }
-  if (reading?.view) return { ...view, phase: 'reading', read: reading.view }
-  return reading?.toast ? { ...view, toast: reading.toast } : view
+  if (reading.view) return { ...view, phase: 'reading', read: reading.view }
+  return reading.toast ? { ...view, toast: reading.toast } : view
 }
 
 const ERROR_TOASTS = ['failed', 'noMic', 'secure', 'nothingHeard']
@@ -40,7 +40,7 @@ export interface BarDeps {
   windows: Pick<OpenWindows, 'bar' | 'setup' | 'broadcast'>
   settings(): Settings
   learned(): BarToast | null
-  reading(): BarReading | null
+  reading(): BarReading
 }
 
 /** Keeps the floating bar's page up to date. */
@@ -83,7 +83,7 @@ export class Bar {
   private countError({ phase, toast }: BarView): void {
     const code = toast && ERROR_TOASTS.includes(toast.kind) ? toast.kind : null
     if (code && code !== this.lastError) {
-      const isListen = phase === 'reading' || toast === this.deps.reading()?.toast
+      const isListen = phase === 'reading' || toast === this.deps.reading().toast
       this.deps.windows.broadcast('analyticsError', { area: isListen ? 'listen' : 'dictation', code })
     }
     this.lastError = code

@@ -5,7 +5,6 @@ import { hotkeyLabel } from '../../shared/shortcuts'
 import { DictationController } from '../dictation/controller'
 import type { Tuning } from '../dictation/deps'
 import { pauseReading } from '../dictation/reading-pause'
-import { createListenSelectionBridge } from '../listen/listen-shortcut'
 import { log } from '../log'
 import { reportOutcome } from '../reports/dictation'
 import { uploadRawDictationAudio } from '../service/raw-audio'
@@ -30,16 +29,15 @@ export const wireBar = (parts: Parts): Bar =>
 
 /** What the clicks on the bar do. */
 export function wireBarActions(parts: Parts): (action: string) => unknown {
-  const { helper, windows, microphoneTest, notes } = parts
-  const listenBridge = createListenSelectionBridge(helper.link)
+  const { helper, windows, microphoneTest, notes, listen } = parts
   return (action) => {
     if (action === 'forgetLearned') return parts.learning.forgetLearned()
     return handleBarAction(action, {
       isSignedIn: () => isSignedIn(parts),
       microphoneTestActive: () => microphoneTest.active,
       selectionHelper: helper.link,
-      listenBridge,
-      reading: () => parts.listen.reader,
+      listenBridge: listen.selection,
+      reader: listen.reader,
       cycleReadSpeed: () => void cycleReadSpeed(parts),
       openApp: (page) => windows.openApp(page),
       startNewMeetingNote: () => windows.openApp('notes', 'focus', notes.current ?? 'new-meeting'),
@@ -54,8 +52,8 @@ export function wireBarActions(parts: Parts): (action: string) => unknown {
 export function wireDictation(parts: Parts): DictationController {
   const { launch, speech, service, settings, store, windows, bar, helper } = parts
   const { notes, setupSteps, training } = parts
-  const { reader } = parts.listen
-  const followReading = reader && pauseReading(reader)
+  const { reader, practice } = parts.listen
+  const followReading = pauseReading(reader)
   // The first view comes while the controller is being built.
   let controller: DictationController | undefined
   controller = new DictationController({
@@ -85,7 +83,7 @@ export function wireDictation(parts: Parts): DictationController {
     onView(view) {
       const begins = isSpeaking(view) && !isSpeaking(bar.dictation)
       if (begins && windows.bar) placeBar(windows.bar)
-      if (controller) followReading?.(view, controller.current)
+      if (controller) followReading(view, controller.current)
       bar.dictation = view
       bar.send()
       notes.followQuickDictation(view)
@@ -94,9 +92,7 @@ export function wireDictation(parts: Parts): DictationController {
     },
     onShortcut(name) {
       if (name === 'ask') windows.openApp('notes', 'focus', 'ask')
-      else if (!reader) windows.openApp('listen', 'focus')
-      else if (reader.active) reader.stop()
-      else reader.start()
+      else if (!practice.begin()) reader.toggle()
     },
     onSaved: () => historyChanged(parts),
     onPostPasteEdited: learnFromEdits(parts),

@@ -111,7 +111,7 @@ export function followHelper(parts: Parts): void {
     onReady: () => notes.refreshCalendar(),
     signedIn: () => isSignedIn(parts),
     resumePending: () => dictation.resumePending(),
-    onEscape: () => dictation.current.kind !== 'listening' && parts.listen.reader?.stop(),
+    onEscape: () => dictation.current.kind !== 'listening' && parts.listen.reader.stop(),
     onRecordedKey: (key) => push(windows.app, 'shortcutsKey', key),
     onCrash(code) {
       if (parts.isQuitting) return

@@ -22,11 +22,10 @@ import { messageOf } from '../message-of'
 import type { MenuItems } from '../tray/menu'
 import type { BarReader } from '../windows/bar-actions'
 import { isSignedIn, type Parts } from './parts'
+import { type Reading, wireReading } from './read'
 
 /** Reading aloud as the shell uses it. */
-export interface Listen extends ListenEngine {
-  /** Reads selected text aloud; null while there is none that could. */
-  reader: BarReader | null
+export interface Listen extends ListenEngine, Reading {
   /** The player of the Listen screen told what it is doing. */
   followPlayback(playback: ListenPlayback | null): void
   /** The chunks whose sound was asked of the service, for test runs. */
@@ -56,7 +55,7 @@ export function wireListen(parts: Parts): Listen {
   })
   return {
     ...engine,
-    reader: null,
+    ...wireReading(parts, engine),
     followPlayback(playback) {
       engine.library.followPlayback(playback)
       parts.tray?.refresh()
@@ -104,34 +103,25 @@ export async function trayListenItems(parts: Parts): Promise<MenuItems> {
 
 function playbackOf({ listen }: Parts): TrayPlayback | null {
   const { reader, library } = listen
-  const { playing = false, status = playing ? 'playing' : 'paused' } = reader?.view ?? {}
-  const title = reader?.title ?? t('main.tray.selectedText')
-  return currentPlayback(reader?.view ? { status, title } : null, library.playback)
+  const { playing = false, status = playing ? 'playing' : 'paused' } = reader.view ?? {}
+  const title = reader.title ?? t('main.tray.selectedText')
+  return currentPlayback(reader.view ? { status, title } : null, library.playback)
 }
 
 function trayActions(parts: Parts): TrayListenActions {
   const { windows, listen } = parts
   const control = (what: 'pause' | 'resume') => push(windows.app, 'listenControl', what)
   const isPage = () => playbackOf(parts)?.source === 'page'
-  /** Two voices at once are none. */
-  const quietPage = () => {
-    const { playback } = listen.library
-    if (playback && playback.status !== 'paused') control('pause')
-  }
-  const withReader = (act: (reader: BarReader) => void) => () => {
-    if (!isSignedIn(parts)) return windows.activate()
-    if (!listen.reader) return windows.openApp('listen')
-    quietPage()
-    act(listen.reader)
-  }
+  const withReader = (act: (reader: BarReader) => void) => () =>
+    isSignedIn(parts) ? act(listen.reader) : windows.activate()
   return {
     listenToLink: (url) => withReader((reader) => listenToCopiedLink(listen, reader, url))(),
     readSelection: withReader((reader) => {
       reader.stop()
       reader.start()
     }),
-    pauseListen: () => (isPage() ? control('pause') : listen.reader?.pause()),
-    resumeListen: () => (isPage() ? control('resume') : listen.reader?.resume()),
+    pauseListen: () => (isPage() ? control('pause') : listen.reader.pause()),
+    resumeListen: () => (isPage() ? control('resume') : listen.reader.resume()),
     openListen: () => (isPage() && windows.app ? windows.show(windows.app) : windows.openApp('listen')),
     addArticle: () => (isSignedIn(parts) ? windows.openApp('listen', 'focus', 'add') : windows.activate()),
   }

@@ -21,7 +21,7 @@ export function followSession(parts: Parts): void {
   function end(): void {
     home.forgetMeeting()
     dictation.endSession()
-    parts.listen.reader?.stop()
+    parts.listen.reader.stop()
     parts.listen.stream.clear()
     parts.listen.downloads.signOut()
     void setupSteps.dispose()

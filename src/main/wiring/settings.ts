@@ -97,7 +97,7 @@ async function followPersonal(
   const { settings, helper, windows, notes, listen } = parts
   const { appearance, readRate, soundEffects, meetingNotifications } = settings.get()
   if (changed('keepHistory')) prune(parts, isChosenHere)
-  if (changed('readRate')) listen.reader?.setRate(readRate)
+  if (changed('readRate')) listen.reader.setRate(readRate)
   const heard =
     changed('soundEffects') &&
     syncSoundEffectsToHelper(helper.manager, soundEffects, { preview: isChosenHere })

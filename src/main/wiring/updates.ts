@@ -52,7 +52,7 @@ export function wireUpdates(parts: Parts) {
     updater,
     dictating: () => isDictating(parts),
     recordingMeeting: () => parts.notes.current !== null,
-    readingAloud: () => parts.listen.reader?.active ?? false,
+    readingAloud: () => parts.listen.reader.active,
     systemIdleSec: () => powerMonitor.getSystemIdleTime(),
     windowVisible: () => windows.app?.isVisible() ?? false,
     otherActivityAt: () => dictation.lastStopAt ?? 0,

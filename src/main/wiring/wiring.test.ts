@@ -47,7 +47,7 @@ describe('a sign-out while a meeting is being recorded', () => {
       dictation: { endSession: nothing, resumePending: nothing },
       setupSteps: { dispose: async () => {} },
       listen: {
-        reader: null,
+        reader: { stop: nothing },
         stream: { clear: nothing },
         downloads: { signOut: nothing, resumeAll: nothing },
       },

@@ -1,7 +1,7 @@
 // @vitest-environment happy-dom
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import type { BarReadReport, ReadingRun } from '../../shared/records/bar'
-import { BarReadPlayer, streamAddress } from './read-player'
+import { BarReadPlayer } from './read-player'
 
 const run: ReadingRun = {
   id: 'r1',
@@ -84,9 +84,4 @@ test('sound that can’t be played ends the reading with the reason', async () =
   await settle()
   refuse.mockRestore()
   expect(last()).toMatchObject({ error: 'The voice is gone', status: 'paused', playing: false })
-})
-
-test('the stream address names the chunk, the voice and what comes next', () => {
-  expect(streamAddress(run, 0)).toBe('ravvel-listen://chunk/a?voice=ada&next=b%2Cc')
-  expect(streamAddress(run, 2)).toBe('ravvel-listen://chunk/c?voice=ada')
 })

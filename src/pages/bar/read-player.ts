@@ -1,16 +1,11 @@
 import { t } from '../../shared/i18n'
-import type {
-  BarReadCommand,
-  BarReadReport,
-  ReadingChunk,
-  ReadingRun,
-  ReadingStatus,
-} from '../../shared/records/bar'
-import { createAudio, isSimulated, type Sound } from '../kit/audio'
+import { estimate } from '../../shared/listen/reading'
+import type { BarReadCommand, BarReadReport, ReadingRun, ReadingStatus } from '../../shared/records/bar'
+import { isSimulated, type Sound } from '../kit/audio'
+import { chunkAddress, chunkSound, releaseSound, setSpeed } from '../kit/chunk-sound'
 
-const CHARS_PER_SECOND = 15.5
 const REPORT_EVERY_MS = 250
-/** How many chunks the stream address names ahead, so that their audio is ready in time. */
+/** How many chunks an address names ahead, so that their audio is ready in time. */
 const CHUNKS_AHEAD = 2
 
 interface Deps {
@@ -82,8 +77,8 @@ export class BarReadPlayer {
   }
 
   private stop(): void {
-    release(this.sound)
-    release(this.next?.sound ?? null)
+    releaseSound(this.sound)
+    releaseSound(this.next?.sound)
     this.run = null
     this.index = 0
     this.sound = null
@@ -94,12 +89,13 @@ export class BarReadPlayer {
   }
 
   private play(index: number, from = 0): void {
-    const ready = this.next?.index === index && !this.next.sound.error ? this.next.sound : null
-    if (!ready) release(this.next?.sound ?? null)
+    const isNext = this.next?.index === index && !this.next.sound.error && !from
+    const ready = isNext ? this.next!.sound : null
+    if (!ready) releaseSound(this.next?.sound)
     this.next = null
-    release(this.sound)
+    releaseSound(this.sound)
     this.index = index
-    const sound = ready ?? this.load(index)
+    const sound = ready ?? this.load(index, !from)
     this.sound = sound
     this.listen(sound)
     if (from) startAt(sound, from)
@@ -119,11 +115,12 @@ export class BarReadPlayer {
     }
   }
 
-  private load(index: number): Sound {
-    const run = this.run!
-    const sound = createAudio(expectedSeconds(run.chunks[index]!), streamAddress(run, index))
-    sound.preload = 'auto'
-    setSpeed(sound, run.rate)
+  private load(index: number, fromStart = true): Sound {
+    const { chunks, voice, rate } = this.run!
+    const [chunk, ...ahead] = chunks.slice(index, index + 1 + CHUNKS_AHEAD)
+    const next = ahead.map(({ id }) => id)
+    const sound = chunkSound(chunkAddress(chunk!.id, voice, next), estimate(chunk!), fromStart)
+    setSpeed(sound, rate)
     return sound
   }
 
@@ -131,9 +128,7 @@ export class BarReadPlayer {
     const { chunks, voice } = this.run!
     const index = this.index + 1
     if (!chunks[index] || this.next?.index === index) return
-    const sound = this.load(index)
-    sound.load()
-    this.next = { index, sound }
+    this.next = { index, sound: this.load(index) }
     const later = chunks[index + 1]
     if (later) this.deps.warm(later.id, voice)
   }
@@ -144,6 +139,7 @@ export class BarReadPlayer {
     const wait = () => {
       if (this.wantsPlay && !sound.paused) this.tell(this.waiting())
     }
+    const keepSpeed = () => setSpeed(sound, this.run!.rate)
     on('playing', () => this.nowPlaying())
     on('waiting', wait)
     on('stalled', () => sound.readyState < READY_TO_PLAY && wait())
@@ -151,13 +147,16 @@ export class BarReadPlayer {
       if (!sound.ended && !this.wantsPlay) this.tell('paused')
     })
     on('seeked', () => {
-      if (sound.playbackRate !== this.run!.rate) setSpeed(sound, this.run!.rate)
+      keepSpeed()
       this.tell()
     })
+    on('progress', keepSpeed)
+    on('canplay', keepSpeed)
     on('timeupdate', () => {
       if (sound.paused || (!sound.currentTime && !isSimulated(sound))) return
       this.hasPlayed = true
       this.status = 'playing'
+      keepSpeed()
       if (performance.now() - this.reportedAt >= REPORT_EVERY_MS) this.tell()
     })
     on('ended', () => {
@@ -210,31 +209,8 @@ export class BarReadPlayer {
 
 const READY_TO_PLAY = 3
 
-const expectedSeconds = ({ seconds, chars }: ReadingChunk) =>
-  seconds > 0 ? seconds : chars / CHARS_PER_SECOND
-
-export function streamAddress({ chunks, voice }: ReadingRun, index: number): string {
-  const ahead = chunks.slice(index + 1, index + 1 + CHUNKS_AHEAD).map((it) => it.id)
-  const query = new URLSearchParams({ voice, ...(ahead.length && { next: ahead.join() }) })
-  return `ravvel-listen://chunk/${encodeURIComponent(chunks[index]!.id)}?${query}`
-}
-
-function setSpeed(sound: Sound, rate: number): void {
-  sound.preservesPitch = true
-  sound.defaultPlaybackRate = rate
-  sound.playbackRate = rate
-}
-
 /** A time set before the length is known would be lost. */
 function startAt(sound: Sound, seconds: number): void {
   if (sound.readyState >= 1) sound.currentTime = seconds
   else sound.addEventListener('loadedmetadata', () => (sound.currentTime = seconds), { once: true })
-}
-
-function release(sound: Sound | null): void {
-  if (!sound) return
-  sound.pause()
-  sound.removeAttribute('src')
-  sound.load()
-  sound.remove()
 }

@@ -3,11 +3,13 @@ import type { AnyCommand, HelperLink } from '../helper/manager'
 
 type Selection = Promise<HelperAnswer<'selection'>>
 
+export type SelectionBridge = ReturnType<typeof createSelectionBridge>
+
 /**
  * Hands a selection that was just read to the reader that will ask for it next, so that the other application is
  * asked to copy only once.
  */
-export function createListenSelectionBridge(base: Pick<HelperLink, 'call'>) {
+export function createSelectionBridge(base: Pick<HelperLink, 'call'>) {
   let stashed: Selection | null = null
   return {
     helper: {
@@ -22,29 +24,6 @@ export function createListenSelectionBridge(base: Pick<HelperLink, 'call'>) {
       // Nobody may ever ask for a failure.
       result.catch(() => {})
       stashed = result
-    },
-  }
-}
-
-const PENDING_STOP_WINDOW_MS = 1000
-
-/**
- * The dictation key may be the first half of the Listen shortcut. Its press has then stopped the reading already,
- * and the shortcut must not start it again.
- */
-export function createListenToggleGuard(now: () => number = Date.now) {
-  let stoppedAt = 0
-  return {
-    noteStoppedByDictation(wasPending: boolean): void {
-      stoppedAt = wasPending ? now() : 0
-    },
-    consumeJustStopped(): boolean {
-      const isRecent = stoppedAt !== 0 && now() - stoppedAt < PENDING_STOP_WINDOW_MS
-      stoppedAt = 0
-      return isRecent
-    },
-    clear(): void {
-      stoppedAt = 0
     },
   }
 }
