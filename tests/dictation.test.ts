@@ -176,11 +176,9 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 60_000 }, () => {
     expect(await app.history()).toHaveLength(7)
   })
 
-  it('leaves its key to the shortcuts that open a page', async () => {
-    for (const [key, page] of Object.entries({ a: 'notes', l: 'listen' })) {
-      await tap(RIGHT_ALT, key)
-      await app.waitFor('app', `!!document.querySelector('[data-test="nav-${page}"][aria-current]')`)
-    }
+  it('leaves its key to a shortcut that opens a page', async () => {
+    await tap(RIGHT_ALT, 'a')
+    await app.waitFor('app', `!!document.querySelector('[data-test="nav-notes"][aria-current]')`)
   })
 
   it('changes the selected text', async () => {

@@ -24,6 +24,8 @@ export class BarReadPlayer {
   private run: ReadingRun | null = null
   private index = 0
   private sound: Sound | null = null
+  /** Where in its chunk the sound will begin; a time set before its length is known would be lost. */
+  private from = 0
   private next: { index: number; sound: Sound } | null = null
   private status: ReadingStatus = 'loading'
   private wantsPlay = false
@@ -55,7 +57,7 @@ export class BarReadPlayer {
 
   private resume(): void {
     this.wantsPlay = true
-    if (this.sound) this.begin(this.sound, this.hasPlayed ? 'playing' : 'loading')
+    if (this.sound) this.begin(this.sound)
     else this.tell(this.waiting())
   }
 
@@ -70,6 +72,7 @@ export class BarReadPlayer {
     if (!this.run?.chunks[index]) return
     const seconds = Math.max(0, at)
     if (index === this.index && this.sound) {
+      if (this.from) this.from = seconds
       this.sound.currentTime = seconds
       setSpeed(this.sound, this.run.rate)
       this.tell()
@@ -81,6 +84,7 @@ export class BarReadPlayer {
     releaseSound(this.next?.sound)
     this.run = null
     this.index = 0
+    this.from = 0
     this.sound = null
     this.next = null
     this.wantsPlay = false
@@ -95,17 +99,24 @@ export class BarReadPlayer {
     this.next = null
     releaseSound(this.sound)
     this.index = index
+    this.from = from
     const sound = ready ?? this.load(index, !from)
     this.sound = sound
     this.listen(sound)
-    if (from) startAt(sound, from)
+    if (sound.readyState >= HAS_LENGTH) this.goToStart(sound)
     this.loadNext()
     if (this.wantsPlay) this.begin(sound)
     else this.tell('paused')
   }
 
-  private async begin(sound: Sound, status = this.waiting()): Promise<void> {
-    this.tell(status)
+  private goToStart(sound: Sound): void {
+    if (this.from) sound.currentTime = this.from
+    this.from = 0
+  }
+
+  private async begin(sound: Sound): Promise<void> {
+    const goesOn = this.hasPlayed && sound.readyState >= READY_TO_PLAY
+    this.tell(goesOn ? 'playing' : this.waiting())
     try {
       await sound.play()
       if (sound === this.sound && this.wantsPlay && sound.readyState >= READY_TO_PLAY) this.nowPlaying()
@@ -140,6 +151,7 @@ export class BarReadPlayer {
       if (this.wantsPlay && !sound.paused) this.tell(this.waiting())
     }
     const keepSpeed = () => setSpeed(sound, this.run!.rate)
+    on('loadedmetadata', () => this.goToStart(sound))
     on('playing', () => this.nowPlaying())
     on('waiting', wait)
     on('stalled', () => sound.readyState < READY_TO_PLAY && wait())
@@ -196,7 +208,7 @@ export class BarReadPlayer {
     this.deps.report({
       id: this.run.id,
       index: this.index,
-      at: currentTime,
+      at: this.from || currentTime,
       ...(Number.isFinite(playbackRate) && playbackRate > 0 && { rate: playbackRate }),
       duration: Number.isFinite(duration) && duration > 0 ? duration : null,
       playing: status === 'playing',
@@ -207,10 +219,5 @@ export class BarReadPlayer {
   }
 }
 
+const HAS_LENGTH = 1
 const READY_TO_PLAY = 3
-
-/** A time set before the length is known would be lost. */
-function startAt(sound: Sound, seconds: number): void {
-  if (sound.readyState >= 1) sound.currentTime = seconds
-  else sound.addEventListener('loadedmetadata', () => (sound.currentTime = seconds), { once: true })
-}
