@@ -5,6 +5,7 @@ import type {
   TranscriptLine,
   Writeup,
 } from '@ravvel/contract/notes'
+import { effectiveShareVisibility } from '../../shared/notes/writeup'
 import type { DetectedMeeting, MeetingLiveState } from '../../shared/records/meeting'
 import type { LocalNote, NoteListRow, NotesPageRequest } from '../../shared/records/notes'
 import type { Answers, FakeBridge } from './fake-bridge'
@@ -17,6 +18,8 @@ interface Wish {
   isRecording: boolean
   /** A meeting of the calendar is about to start. */
   wantsOffer: boolean
+  /** What befalls the recording. */
+  trouble: string | null
   push: FakeBridge['push']
 }
 
@@ -35,6 +38,7 @@ export function notesAnswers({
   isEmpty,
   isRecording,
   wantsOffer,
+  trouble,
   push,
 }: Wish): Answers {
   const blank = { personId, workspaceId }
@@ -83,6 +87,7 @@ export function notesAnswers({
       paused,
       lane: null,
       waiting: 0,
+      ...TROUBLES[trouble ?? ''],
     }
     push('notesLive', state)
     const { title, transcript } = note
@@ -146,7 +151,13 @@ export function notesAnswers({
 
   if (isRecording) {
     record(
-      add({ status: 'recording', title: 'Sync with Jonas', transcript: TRANSCRIPT, recordedMs: 754_000 }),
+      add({
+        id: 'n-live',
+        status: 'recording',
+        title: 'Sync with Jonas',
+        transcript: TRANSCRIPT,
+        recordedMs: 754_000,
+      }),
     )
   }
 
@@ -335,6 +346,14 @@ export function notesAnswers({
   }
 }
 
+const TROUBLES: Record<string, Partial<MeetingLiveState>> = {
+  quiet: { quiet: 42 },
+  lid: { clamshellClosed: true },
+  ending: { autoStopCountdownSecs: 12 },
+  away: { inactivityWarning: { remainingSecs: 95, autoStopAt: 0 } },
+  lane: { lane: 'The other people stopped being recorded. The microphone still is.' },
+}
+
 const ANSWER = 'You print **400 copies**. The date is open: Jonas asks the printer this week.'
 
 const SENT: AttendeeSendState = {
@@ -421,7 +440,7 @@ const linkOf = (token: string) => ({ token, url: `https://ravvel.example/t/${tok
 
 const shareOf = (note: LocalNote): NoteShareState => ({
   ...linkOf(note.shareToken ?? note.id),
-  visibility: note.shareVisibility ?? 'private',
+  visibility: effectiveShareVisibility(note),
   allowChat: note.shareAllowChat ?? true,
   showTranscript: note.shareShowTranscript ?? false,
 })

@@ -208,17 +208,30 @@ function createWorld(): FakeBridge {
     },
     { platform, locale: wish.get('locale') ?? 'en', appStore: false },
   )
-  // `?notes=none`, `recording` and `offer` show the Notes page in those states.
+  // `?notes=none`, `recording` and `offer` show the Notes page in those states; `&trouble=quiet`, `lid`, `ending`,
+  // `away` and `lane` are what can befall a recording.
   const notes = notesAnswers({
     personId: account.personId!,
     workspaceId: current.id,
     isEmpty: wish.get('notes') === 'none',
     isRecording: wish.get('notes') === 'recording',
     wantsOffer: wish.get('notes') === 'offer',
+    trouble: wish.get('trouble'),
     push: world.push,
   })
   Object.assign(world.answers, notes)
+  openFirst(world, wish.get('note'))
   return world
+}
+
+/** `?note=n-made-0` goes to that note as soon as the page listens. */
+function openFirst({ bridge, push }: FakeBridge, note: string | null): void {
+  if (!note) return
+  const { onNavigate } = bridge.app
+  bridge.app.onNavigate = (listener) => {
+    queueMicrotask(() => push('appNavigate', 'notes', note, null))
+    return onNavigate(listener)
+  }
 }
 
 declare global {

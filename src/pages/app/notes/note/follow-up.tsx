@@ -3,6 +3,7 @@ import { t } from '../../../../shared/i18n'
 import { ravvel } from '../../../kit/bridge'
 import { Button, Field, IconButton, Spinner } from '../../../kit/controls'
 import { Icon } from '../../../kit/icons'
+import { useLayerKeys } from '../../../kit/layers'
 import { useFading } from '../../../kit/use-fading'
 import type { OpenNote } from '../open-note'
 
@@ -19,6 +20,7 @@ export function FollowUpEmail({ open, onClose }: { open: OpenNote; onClose: () =
   const [draft, setDraft] = useState<Draft | null>(null)
   const [error, setError] = useState<string | null>(null)
   const [copied, showCopied] = useFading<true>(COPIED_MS)
+  useLayerKeys(onClose)
 
   async function write() {
     setError(null)

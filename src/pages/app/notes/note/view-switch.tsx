@@ -3,7 +3,7 @@ import { useRef, useState } from 'react'
 import { t } from '../../../../shared/i18n'
 import { ravvel } from '../../../kit/bridge'
 import { Icon } from '../../../kit/icons'
-import { Menu, MenuItem, MenuRule } from '../../../kit/menu'
+import { Menu, MenuItem, MenuRule, type Point } from '../../../kit/menu'
 import type { OpenNote } from '../open-note'
 import { NOTE_TEMPLATES } from './templates'
 import type { NoteViewMode, WriteUp } from './use-write-up'
@@ -57,12 +57,23 @@ export function NoteViewSwitch({ open, writeUp }: Props) {
         <Icon name="chevronDown" size={14} />
       </button>
       {choosing && (
-        <Menu trigger={enhanced} label={t('notes.template.heading')} onClose={() => setChoosing(false)}>
+        <Menu
+          trigger={enhanced}
+          at={startOf(enhanced.current!)}
+          label={t('notes.template.heading')}
+          onClose={() => setChoosing(false)}
+        >
           <TemplateChoices open={open} writeUp={writeUp} onDone={() => setChoosing(false)} />
         </Menu>
       )}
     </div>
   )
+}
+
+/** Wider than its button, the menu has more room to the end of the line. */
+function startOf(button: HTMLElement): Point {
+  const { left, bottom } = button.getBoundingClientRect()
+  return { x: left, y: bottom + 4 }
 }
 
 function TemplateChoices({ open, writeUp, onDone }: Props & { onDone: () => void }) {
