@@ -32,6 +32,7 @@ import { Loaded } from '../kit/loaded'
 import { Menu, MenuItem, MenuRule } from '../kit/menu'
 import { PermissionBanner, permissionNotice } from '../kit/permission'
 import { PhotoEditor } from '../kit/photo-editor'
+import { PrivacySettingsPane } from '../kit/privacy-settings-pane'
 import { groupRows } from '../kit/row-groups'
 import { PageSearchField, SearchHighlight, SearchNoMatches, SearchResultCount } from '../kit/search-field'
 import { startPage } from '../kit/start'
@@ -390,6 +391,16 @@ const SECTIONS: Record<string, () => ReactNode> = {
         />
       ))}
     </div>
+  ),
+
+  'privacy settings': () => (
+    <Row>
+      {(['ask', 'confirm', 'ok'] as const).map((state) => (
+        <div key={state} className="gallery-picture">
+          <PrivacySettingsPane state={state} pane="accessibility" />
+        </div>
+      ))}
+    </Row>
   ),
 
   'note text': () => {

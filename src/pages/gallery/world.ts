@@ -229,7 +229,7 @@ function openFirst({ bridge, push }: FakeBridge, note: string | null): void {
   if (!note) return
   const { onNavigate } = bridge.app
   bridge.app.onNavigate = (listener) => {
-    queueMicrotask(() => push('appNavigate', 'notes', note, null))
+    queueMicrotask(() => push('appNavigate', 'notes', note))
     return onNavigate(listener)
   }
 }

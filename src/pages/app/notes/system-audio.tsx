@@ -4,6 +4,7 @@ import type { NoteKind } from '../../../shared/records/notes'
 import { ravvel } from '../../kit/bridge'
 import { Button } from '../../kit/controls'
 import { Icon } from '../../kit/icons'
+import { PrivacySettingsPane } from '../../kit/privacy-settings-pane'
 import type { App } from '../app'
 import { Crumbs, Frame } from '../frame'
 import { MessageLine } from './note-frame'
@@ -52,6 +53,11 @@ export function SystemAudioCard({ app, blocked, onChange, onStart, message, say 
           <p className="system-audio-help">
             {isNew ? t('notes.systemAudio.help.askOnce', { os: system.name }) : t(system.help())}
           </p>
+          {ravvel.platform === 'darwin' && (
+            <div className="system-audio-picture">
+              <PrivacySettingsPane state="ask" pane="screenAudio" />
+            </div>
+          )}
           <div>
             <Button look="primary" test="system-audio-allow" onClick={allow}>
               {t(isNew ? 'notes.systemAudio.allow' : system.open)}
