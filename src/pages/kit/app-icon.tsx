@@ -39,20 +39,30 @@ function brandOf(name?: string | null, bundleId?: string | null): Brand | null {
   return (Object.keys(BRANDS) as Brand[]).find((brand) => BRANDS[brand].pattern.test(app)) ?? null
 }
 
+export const brandName = (brand: Brand): string => BRANDS[brand].name
+
 export function BrandTile({ brand, size }: { brand: Brand; size: number }) {
-  const { name, letter, color } = BRANDS[brand]
-  return (
-    <span
-      className="app-icon"
-      aria-hidden="true"
-      data-brand={brand}
-      title={name}
-      style={{ ...tile(size), background: color }}
-    >
-      {letter}
-    </span>
-  )
+  return <LetterTile {...BRANDS[brand]} size={size} />
 }
+
+interface LetterProps {
+  name: string
+  letter: string
+  color: string
+  size: number
+}
+
+export const LetterTile = ({ name, letter, color, size }: LetterProps) => (
+  <span
+    className="app-icon"
+    aria-hidden="true"
+    data-brand={name}
+    title={name}
+    style={{ ...tile(size), background: color }}
+  >
+    {letter}
+  </span>
+)
 
 const KINDS: Array<[words: RegExp, icon: IconName]> = [
   [/terminal|iterm|ghostty|warp|alacritty|kitty/i, 'terminal'],

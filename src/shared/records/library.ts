@@ -1,3 +1,4 @@
+import type { CompetitorSource } from '@ravvel/contract/core-module'
 import type { WorkspaceRow } from './account'
 import type { Result } from './result'
 
@@ -85,7 +86,7 @@ export interface ListOutcome {
 }
 
 export interface ImportSource {
-  source: string
+  source: CompetitorSource
   detectedPath: string
   dictionaryCount: number
   snippetsCount: number
@@ -95,7 +96,7 @@ export interface ImportSource {
 
 /** How much came over from another application. */
 export interface ImportReport {
-  source: string
+  source: CompetitorSource
   wordsImported: number
   snippetsImported: number
   notesImported: number

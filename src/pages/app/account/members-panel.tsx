@@ -163,10 +163,9 @@ export function MembersPanel({ detail, act, reload, query, onClearQuery, invitin
             workspace: workspace.name,
           })}
           field={t('workspace.members.remove.field', { email: removed.email })}
-          expected={removed.email}
+          expected={[removed.email]}
           button={t('workspace.members.remove.button', { first: memberFirstName(removed) })}
-          operation={(confirm) => ({ op: 'remove', personId: removed.personId, confirm })}
-          act={act}
+          act={(confirm) => act({ op: 'remove', personId: removed.personId, confirm })}
           onClose={close}
           onDone={() => {
             close()

@@ -1,50 +1,60 @@
 import { useState } from 'react'
 import { t } from '../../../shared/i18n'
-import type { WorkspaceOp } from '../../../shared/records/workspace'
+import type { Result } from '../../../shared/records/result'
 import { Button, Field } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
 import { DialogNote } from './dialog-note'
-import type { Act } from './use-workspace'
 import { useWorkspaceAction } from './use-workspace-action'
 
-interface Props {
+interface Props<Extra> {
   title: string
   /** What will happen. */
   sentence: string
   field: string
-  expected: string
+  /** What has to be typed: any one of these, in upper or lower case. */
+  expected: readonly string[]
   button: string
-  operation: (typed: string) => WorkspaceOp
-  act: Act
+  /** What the button says meanwhile. */
+  busyButton?: string
+  /** The words on the button that leaves everything as it is. */
+  cancel?: string
+  /** Something else has to be done first: the sentence says what. */
+  blocked?: boolean
+  act: (typed: string) => Promise<Result<Extra>>
+  failure?: string
   onClose: () => void
-  onDone: () => void
+  onDone: (answer: { ok: true } & Extra) => void
+  /** How the test ids of the field and the button begin. */
+  test?: string
+  dialogTest?: string
 }
 
-const same = (a: string, b: string) => a.trim().toLowerCase() === b.trim().toLowerCase()
+const folded = (text: string) => text.trim().toLowerCase()
 
 /** What can't be taken back is typed out first. */
-export function TypeToConfirmDialog(props: Props) {
-  const { title, sentence, field, expected, button, operation, act, onClose, onDone } = props
+export function TypeToConfirmDialog<Extra>(props: Props<Extra>) {
+  const { title, sentence, field, expected, button, busyButton = button, cancel, blocked = false } = props
+  const { act, failure, onClose, onDone, test = 'ws-confirm', dialogTest = test } = props
   const [typed, setTyped] = useState('')
-  const { busy, error, clearError, run } = useWorkspaceAction(act, onDone)
-  const ready = same(typed, expected)
+  const { busy, error, clearError, run } = useWorkspaceAction(act, onDone, failure)
+  const ready = !blocked && expected.some((it) => folded(it) === folded(typed))
   const submit = () => {
-    if (ready && !busy) run(operation(typed.trim()))
+    if (ready && !busy) run(typed.trim())
   }
   return (
     <Dialog
       title={title}
-      test="ws-confirm"
+      test={dialogTest}
       onClose={onClose}
       onSubmit={submit}
-      cancel={t('common.cancel')}
+      cancel={cancel ?? t('common.cancel')}
       footer={
-        <Button look="danger" test="ws-confirm-go" disabled={!ready} busy={busy} onClick={submit}>
-          {button}
+        <Button look="danger" test={`${test}-go`} disabled={!ready} busy={busy} onClick={submit}>
+          {busy ? busyButton : button}
         </Button>
       }
     >
-      <p>{sentence}</p>
+      <p data-test={blocked ? `${test}-blocked` : undefined}>{sentence}</p>
       <Field
         label={field}
         value={typed}
@@ -52,7 +62,7 @@ export function TypeToConfirmDialog(props: Props) {
           setTyped(text)
           clearError()
         }}
-        test="ws-confirm-field"
+        test={`${test}-field`}
       />
       <DialogNote error={error} />
     </Dialog>

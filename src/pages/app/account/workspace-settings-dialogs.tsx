@@ -171,9 +171,9 @@ export function LeaveDialog({ detail: { workspace, ownName }, ...rest }: Props) 
           : t('workspace.settings.leave.sayOwn', { name })
       }
       field={t('workspace.settings.leave.field', { name })}
-      expected={name}
+      expected={[name]}
       button={t('workspace.settings.leave.button', { name })}
-      operation={(confirm) => ({ op: 'leave', confirm })}
+      act={(confirm) => rest.act({ op: 'leave', confirm })}
     />
   )
 }
@@ -186,9 +186,9 @@ export function DeleteDialog({ detail, ...rest }: Props) {
       title={t('workspace.settings.deleteWorkspace')}
       sentence={t('workspace.settings.delete.say')}
       field={t('workspace.settings.delete.field', { name })}
-      expected={name}
+      expected={[name]}
       button={t('workspace.settings.delete.button', { name })}
-      operation={(confirm) => ({ op: 'deleteSchedule', confirm })}
+      act={(confirm) => rest.act({ op: 'deleteSchedule', confirm })}
     />
   )
 }

@@ -1,14 +1,14 @@
-import { useState } from 'react'
 import { thisDeviceName } from '../../../shared/hotkey-texts'
 import { localeTag, t } from '../../../shared/i18n'
 import { desktopDevicePlatform } from '../../../shared/platform'
 import type { AccountView, DeviceRow } from '../../../shared/records/account'
 import { ravvel } from '../../kit/bridge'
-import { Button } from '../../kit/controls'
 import { Icon, type IconName } from '../../kit/icons'
 import { SettingGroup, SettingRow } from '../../kit/setting-rows'
 import { osOf } from '../../kit/shortcut-rules'
 import type { SettingsPageProps } from './pages'
+import { TwoStepButton } from './two-step-button'
+import { OutcomeLine, useActions } from './use-actions'
 
 type Platform = DeviceRow['platform']
 
@@ -16,21 +16,10 @@ const ICONS: Partial<Record<Platform, IconName>> = { ios: 'phone', android: 'pho
 
 /** The computers and phones that are signed in as this person. */
 export function DevicesPage({ app: { account } }: SettingsPageProps) {
-  const [armed, setArmed] = useState<string | null>(null)
-  const [busy, setBusy] = useState(false)
-  const [problem, setProblem] = useState<string | null>(null)
+  const actions = useActions()
   const devices = shownDevices(account)
-
-  async function signOut(id: string): Promise<void> {
-    setBusy(true)
-    setProblem(null)
-    const answer = await ravvel.ws
-      .removeDevice(id)
-      .catch((error: Error) => ({ ok: false, message: error.message }))
-    if (!answer.ok && 'message' in answer) setProblem(answer.message)
-    setBusy(false)
-    setArmed(null)
-  }
+  const signOut = (id: string) =>
+    actions.run(id, () => ravvel.ws.removeDevice(id), t('workspace.error.genericPleaseRetry'))
 
   return (
     <div>
@@ -43,24 +32,15 @@ export function DevicesPage({ app: { account } }: SettingsPageProps) {
             sub={lineOf(device)}
             test={`device-${device.id}`}
           >
-            {!device.current &&
-              (armed === device.id ? (
-                <Button
-                  autoFocus
-                  small
-                  look="danger"
-                  busy={busy}
-                  test="device-remove-go"
-                  onBlur={() => !busy && setArmed(null)}
-                  onClick={() => signOut(device.id)}
-                >
-                  {t('settings.devices.signItOut')}
-                </Button>
-              ) : (
-                <Button small test={`device-remove-${device.id}`} onClick={() => setArmed(device.id)}>
-                  {t('settings.devices.remove')}
-                </Button>
-              ))}
+            {!device.current && (
+              <TwoStepButton
+                label={t('settings.devices.remove')}
+                sure={t('settings.devices.signItOut')}
+                onSure={() => signOut(device.id)}
+                test={`device-remove-${device.id}`}
+                sureTest="device-remove-go"
+              />
+            )}
           </SettingRow>
         ))}
         {!devices.some(({ platform }) => platform === 'ios' || platform === 'android') && (
@@ -76,9 +56,7 @@ export function DevicesPage({ app: { account } }: SettingsPageProps) {
           />
         )}
       </SettingGroup>
-      <p role="alert" className="settings-problem" data-test="devices-problem">
-        {problem}
-      </p>
+      <OutcomeLine of={actions} test="devices-problem" />
     </div>
   )
 }

@@ -3,26 +3,25 @@ import { t } from '../../../shared/i18n'
 import type { PublicSettings, SettingsPatch } from '../../../shared/records/settings'
 import { ravvel } from '../../kit/bridge'
 import { Button, Toggle } from '../../kit/controls'
-import { useLive } from '../../kit/live'
 import { SettingGroup, SettingRow } from '../../kit/setting-rows'
 import { useSettings } from '../../kit/use-settings'
 import { MutedApps } from './muted-apps'
 import { meetingNotifications } from './page-values'
+import { type Actions, OutcomeLine, useActions } from './use-actions'
+import { appleAction, appleLine, useCalendars } from './use-calendars'
 
 /** When meetings are announced, for which applications they aren't, and the calendars that they come from. */
 export function NotificationsPage() {
   const { value: settings, save } = useSettings()
-  const [problem, setProblem] = useState('')
+  const actions = useActions()
   if (!settings) return null
   const change = (patch: SettingsPatch) => void save(patch).catch(() => {})
   return (
     <>
       <Meetings settings={settings} change={change} />
-      <Calendars onProblem={setProblem} />
+      <CalendarRows actions={actions} />
       <Preview />
-      <p role="alert" className="settings-problem" data-test="notif-error">
-        {problem}
-      </p>
+      <OutcomeLine of={actions} test="notif-error" />
     </>
   )
 }
@@ -69,45 +68,22 @@ function Meetings({ settings, change }: MeetingsProps) {
   )
 }
 
-function Calendars({ onProblem }: { onProblem: (problem: string) => void }) {
-  const changes = [ravvel.calendar.onChanged]
-  const answer = useLive(ravvel.calendar.get, { changes }).value
-  const apple = useLive(ravvel.calendar.appleStatus, { changes })
-  const [connecting, setConnecting] = useState(false)
-  const google = answer?.ok ? answer : null
-
-  async function connectApple(): Promise<void> {
-    setConnecting(true)
-    onProblem('')
-    await ravvel.calendar.connectApple().then(apple.take, () => {
-      onProblem(t('settings.calendar.apple.connectFailed'))
-    })
-    setConnecting(false)
-  }
-
-  async function connectGoogle(): Promise<void> {
-    onProblem('')
-    const failure = t('settings.calendar.google.connectFailed')
-    const result = await ravvel.calendar.connect().catch(() => null)
-    if (!result?.ok) onProblem(result?.message || failure)
-  }
-
-  const status = apple.value?.status ?? 'notDetermined'
+function CalendarRows({ actions }: { actions: Actions }) {
+  const { google, connectGoogle, apple, connectApple } = useCalendars(actions)
+  const { isBusy } = actions
   const connected = t('settings.sources.connected')
   return (
     <SettingGroup heading={t('settings.notifications.calendarsHeading')} test="notif-calendars-card">
       {ravvel.platform === 'darwin' && (
         <SettingRow
           title={t('settings.calendar.apple.title')}
-          sub={appleLine(status, apple.value?.eventCount ?? 0)}
-          value={status === 'authorized' && connected}
+          sub={appleLine(apple, t('settings.notifications.appleCalendarSub'))}
+          value={apple.status === 'authorized' && connected}
           test="notif-apple-cal"
         >
-          {status !== 'authorized' && (
-            <Button small busy={connecting} test="notif-connect-apple" onClick={connectApple}>
-              {connecting
-                ? t('settings.sources.connecting')
-                : t(status === 'denied' ? 'settings.sources.openSettings' : 'settings.sources.connect')}
+          {apple.status !== 'authorized' && (
+            <Button small busy={isBusy('apple')} test="notif-connect-apple" onClick={connectApple}>
+              {appleAction(apple.status, isBusy('apple'), t('settings.sources.connect'))}
             </Button>
           )}
         </SettingRow>
@@ -134,11 +110,6 @@ function Calendars({ onProblem }: { onProblem: (problem: string) => void }) {
       </SettingRow>
     </SettingGroup>
   )
-}
-
-function appleLine(status: string, count: number): string {
-  if (status === 'authorized') return t('settings.calendar.apple.connectedEvents', { count })
-  return t(status === 'denied' ? 'settings.calendar.apple.denied' : 'settings.notifications.appleCalendarSub')
 }
 
 const SHOWING_MS = 300

@@ -85,5 +85,12 @@ function devicesSummary({ account, platform }: ShownSettings): string {
   const own = kindOf(platform === 'darwin' ? 'macos' : platform)
   const others = account.status === 'signedIn' ? account.deviceList.filter(({ current }) => !current) : []
   const kinds = new Set([own, ...others.map((it) => kindOf(it.platform))])
-  return new Intl.ListFormat(localeTag(), { type: 'conjunction' }).format(kinds)
+  return namesTogether(kinds)
 }
+
+/** "Mac, iPhone, and Android". */
+export const namesTogether = (names: Iterable<string>): string =>
+  new Intl.ListFormat(localeTag(), { type: 'conjunction' }).format(names)
+
+/** Texts that name this computer call a Mac by its name. */
+export const macOrOther = (platform: string): 'mac' | 'other' => (platform === 'darwin' ? 'mac' : 'other')

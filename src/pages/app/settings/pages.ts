@@ -1,5 +1,9 @@
 import type { ComponentType } from 'react'
 import type { App } from '../app'
+import { AboutPage } from './about-page'
+import { AccountPage } from './account-page'
+import { AiToolsPage } from './ai-tools-page'
+import { DataPage } from './data-page'
 import { DevicesPage } from './devices-page'
 import { LanguagesPage } from './languages-page'
 import { MeetingsPage } from './meetings-page'
@@ -7,6 +11,8 @@ import { MicrophonePage } from './microphone-page'
 import { NotificationsPage } from './notifications-page'
 import type { SettingsPageName } from './place'
 import { ShortcutsPage } from './shortcuts-page'
+import { SourcesPage } from './sources-page'
+import { VoicePage } from './voice-page'
 
 export interface SettingsPageProps {
   app: App
@@ -15,11 +21,17 @@ export interface SettingsPageProps {
 }
 
 /** What stands on each page, under its title. */
-export const SETTINGS_PAGES: Partial<Record<SettingsPageName, ComponentType<SettingsPageProps>>> = {
+export const SETTINGS_PAGES: Record<SettingsPageName, ComponentType<SettingsPageProps>> = {
   shortcuts: ShortcutsPage,
   microphone: MicrophonePage,
   languages: LanguagesPage,
   notifications: NotificationsPage,
   meetings: MeetingsPage,
+  voice: VoicePage,
+  sources: SourcesPage,
+  aiTools: AiToolsPage,
+  account: AccountPage,
   devices: DevicesPage,
+  data: DataPage,
+  about: AboutPage,
 }

@@ -15,6 +15,7 @@ import { pageValue, type ShownSettings } from './page-values'
 import type { SettingsPageProps } from './pages'
 import { SETTINGS_GROUPS, type SettingsGroup, type SettingsPageName } from './place'
 import { connectedTools } from './tools'
+import { useAiTools } from './use-ai-tools'
 import { useMicrophones } from './use-microphones'
 
 interface Props extends SettingsPageProps {
@@ -95,7 +96,7 @@ function useShownSettings(
   settings: PublicSettings | null,
 ): ShownSettings | null {
   const microphones = useMicrophones()
-  const tools = useLive(ravvel.tools.list).value
+  const tools = useAiTools().value
   const calendar = useLive(ravvel.calendar.get, { changes: [ravvel.calendar.onChanged] }).value
   const apple = useLive(ravvel.calendar.appleStatus, { changes: [ravvel.calendar.onChanged] }).value
   const voices = useLive(ravvel.listen.voices, {}, settings?.voice ?? '').value
@@ -105,7 +106,7 @@ function useShownSettings(
     settings,
     microphones,
     platform: ravvel.platform,
-    tools: tools?.ok ? connectedTools(tools.connections).length : 0,
+    tools: connectedTools(tools?.connections ?? []).length,
     calendars: Number(calendar?.ok && calendar.connected) + Number(apple?.status === 'authorized'),
     voice: voices?.voices.find(({ id }) => id === voices.current)?.name ?? null,
   }

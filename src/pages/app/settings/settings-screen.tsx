@@ -44,7 +44,9 @@ function SettingsPage({ page, ...props }: SettingsPageProps & { page: SettingsPa
       <h1 ref={title} className="page-heading" tabIndex={-1}>
         {t(`settings.title.${page}`)}
       </h1>
-      <div className="settings-column">{Content && <Content {...props} />}</div>
+      <div className="settings-column">
+        <Content {...props} />
+      </div>
     </div>
   )
 }
