@@ -18,6 +18,7 @@ import { tools } from './accounts/tools'
 import { web } from './accounts/web'
 import { workspaces } from './accounts/workspaces'
 import { calendar } from './calendar/calendar'
+import { aiTools } from './connections/ai-tools'
 import { posts } from './connections/posts'
 import { tickets } from './connections/tickets'
 import { tools as workApps } from './connections/tools'
@@ -50,6 +51,7 @@ import { rows } from './sync/rows'
 
 const ACCOUNTS = [
   people,
+  tools,
   sessions,
   codes,
   passwords,
@@ -66,7 +68,6 @@ const ACCOUNTS = [
   dataSharing,
   web,
   browser,
-  tools,
 ]
 
 const NOTES = [
@@ -83,6 +84,7 @@ const NOTES = [
   tickets,
   workApps,
   posts,
+  aiTools,
   calendar,
 ]
 

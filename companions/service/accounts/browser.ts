@@ -11,7 +11,7 @@ import { signInAs } from './sign-in'
 const COOKIE = 'ravvel_browser'
 const STAYS_MS = 30 * 24 * 60 * 60_000
 /** The pages that a browser may return to. */
-const PAGES = /^\/[nt]\/[\w-]+$/
+const PAGES = /^\/([nt]\/[\w-]+|mcp)$/
 
 /** People who open a note's page: their browser is one of their devices, and ends with it. */
 export const browser: Area = (service) => {
@@ -72,11 +72,14 @@ export function visitor(service: Service, call: Pick<Call, 'header'>): string | 
 }
 
 /** Asks for an address, and then for the code that was mailed to it. */
-export function signInPage(next: string, { address = '', problem = '' } = {}): Reply {
+export function signInPage(
+  next: string,
+  { address = '', problem = '', title = 'Sign in to see this note' } = {},
+): Reply {
   const hidden = (name: string, value: string) =>
     `<input type="hidden" name="${name}" value="${escaped(value)}">`
   return plainPage(
-    'Sign in to see this note',
+    title,
     `${problem && `<p role="alert">${escaped(problem)}</p>`}
 <form method="post" action="/browser">
   ${hidden('next', next)}

@@ -6,6 +6,7 @@ import type { Area } from '../server'
 import { rowsOwnedBy } from '../sync/rows'
 import { devicesOf, personOf } from './me'
 import { personRecord } from './people'
+import { toolsOf } from './tools'
 import { summaryOf, workspacesOf } from './workspaces'
 
 /** Everything that the service keeps for a person, as one record that they take with them. */
@@ -16,6 +17,7 @@ export const dataExport: Area = (service) => {
     person: personRecord(service, personOf(service, person.id)),
     devices: devicesOf(service, person.id, deviceId),
     workspaces: workspacesOf(service, person.id).map((it) => summaryOf(service, it)),
+    aiTools: toolsOf(service, person.id),
     ...rowsOwnedBy(service, person.id),
     meetings: meetingsOf(service, person.id),
     listen: { books: booksOf(service, person.id), marks: marksOf(service, person.id) },

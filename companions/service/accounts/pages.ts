@@ -22,7 +22,8 @@ export const plainPage = (title: string, body: string): Reply =>
   body { font: 16px/1.5 system-ui, sans-serif; max-width: 30rem; margin: 20vh auto 0; padding: 0 1.5rem }
   h1 { font-size: 1.4rem }
   label { display: block; margin: 0.75rem 0 }
-  input { display: block; width: 100%; box-sizing: border-box; font: inherit; padding: 0.4rem 0.6rem }
+  input, select { display: block; width: 100%; box-sizing: border-box; font: inherit; padding: 0.4rem 0.6rem }
+  input[type="checkbox"] { display: inline; width: auto }
   button { font: inherit; padding: 0.4rem 1rem }
 </style>
 <h1>${escaped(title)}</h1>

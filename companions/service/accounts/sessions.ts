@@ -175,6 +175,7 @@ export function removeDevice(service: Service, deviceId: string, reason: ErrorRe
 export function signOutEverywhere(service: Service, personId: string): void {
   const devices = service.db.all<{ id: string }>('SELECT id FROM device WHERE person_id = ?', personId)
   for (const { id } of devices) removeDevice(service, id, 'session_expired')
+  service.db.run('DELETE FROM ai_tool WHERE person_id = ?', personId)
 }
 
 /** Tells who calls, or refuses when the route asks for more than the credentials give. */

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { AutosendResult, ConnectionsList, SendNoteResult, SendTargets } from '@ravvel/contract/notes'
+import type { ToolConnectionList } from '@ravvel/contract/tools'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Someone } from '../accounts/testing'
 import { Meetings } from '../notes/testing'
@@ -61,4 +62,28 @@ it('posts the notes of a folder by itself, each once', async () => {
   expect(await autosend()).toEqual({ status: 'already' })
   await anna.call(`DELETE /v1/folders/${folder}/send`)
   expect(await autosend()).toEqual({ status: 'none' })
+})
+
+it('plays an AI tool that connects, which goes with its person’s other sign-ins', async () => {
+  const { service } = meetings
+  const { url } = await anna.call<{ url: string }>('POST /v1/web/handoff', { next: '/account' })
+  const cookie = (await fetch(url)).headers.get('set-cookie')!.split(';')[0]!
+  const allow = async (scopes: string[], headers: Record<string, string> = {}) => {
+    const body = new URLSearchParams({ client: 'Claude <1>' })
+    for (const scope of scopes) body.append('scope', scope)
+    return (await fetch(`${service.address}/mcp`, { method: 'POST', body, headers })).text()
+  }
+  expect(await allow(['notes:read'])).toContain('Sign in to connect')
+  expect(await allow(['notes:write'], { cookie })).toContain('Nothing was allowed')
+  expect(await allow(['notes:read', 'dictations:read'], { cookie })).toContain(
+    'Claude &lt;1&gt; is connected',
+  )
+
+  const list = async (who: Someone) =>
+    (await who.call<ToolConnectionList>('GET /v1/tools/connections')).connections
+  const [tool] = await list(anna)
+  expect(tool).toMatchObject({ connectedAs: 'anna@example.com', summary: 'can read notes and dictations' })
+  expect(await stranger.refusal(`DELETE /v1/tools/connections/${tool!.id}`)).toBe('404 not_found')
+  await anna.call('POST /v1/auth/sign-out-everywhere')
+  expect(await list(await service.signIn('anna@example.com'))).toEqual([])
 })

@@ -19,6 +19,9 @@ async function openSettings(name: string | null, { platform = 'darwin', settings
   return page
 }
 
+const calls = (page: Page, key: string) =>
+  page.evaluate((wanted) => window.fake.calls.filter((it) => it.key === wanted).map((it) => it.args), key)
+
 /** What the page asked to save last. */
 const saved = (page: Page) =>
   page.evaluate(() => window.fake.calls.filter(({ key }) => key === 'settingsSet').at(-1)?.args[0])
@@ -184,5 +187,207 @@ test('another computer is signed out only after a second press, and a refusal is
   await page.keyboard.press('Enter')
   await by(page, 'devices-problem').getByText('You are offline.').waitFor()
   await by(page, 'device-remove-d1').waitFor()
+  await page.close()
+})
+
+test('AI tools are connected elsewhere, followed until they are, and disconnected with all their clients', async () => {
+  const page = await openSettings('aiTools')
+  await by(page, 'ai-connect-gemini').click()
+  await by(page, 'ai-command').getByText('gemini mcp add').waitFor()
+  await page.keyboard.press('Escape')
+  await by(page, 'ai-gemini').getByText('Waiting').waitFor()
+  await page.evaluate(async () => {
+    const before = await window.ravvel.tools.list()
+    if (!before.ok) return
+    const [claude] = before.connections
+    const gemini = { ...claude!, id: 'c-g', client: { ...claude!.client, name: 'gemini-cli' } }
+    window.fake.answers.toolsList = () => ({ ...before, connections: [...before.connections, gemini] })
+  })
+  await by(page, 'ai-disconnect-gemini').waitFor()
+
+  await page.evaluate(() => {
+    const remove = window.fake.answers.toolsRemove!
+    window.fake.answers.toolsRemove = (id) =>
+      id === 'c-Claude' ? remove(id) : { ok: false, message: 'You are offline.' }
+  })
+  await by(page, 'ai-claude').getByText('Claude and 1 more').waitFor()
+  await by(page, 'ai-disconnect-claude').click()
+  await by(page, 'ai-error').getByText('You are offline.').waitFor()
+  expect(await calls(page, 'toolsRemove')).toEqual([['c-Claude'], ['c-Claude Desktop']])
+  await page.close()
+})
+
+test('Google’s calendar is waited for, comes first once it is connected, and goes back to its place', async () => {
+  const page = await openSettings('sources', { platform: 'linux' })
+  const first = () =>
+    page.locator('[data-test="sources-list"] .setting-row').first().getAttribute('data-test')
+  await expect.poll(first).toBe('source-google-calendar')
+  await by(page, 'calendar-disconnect').click()
+  await expect.poll(first).toBe('source-gmail')
+  await by(page, 'calendar-connect').click()
+  await by(page, 'source-google-calendar').getByText('Finish connecting in your browser').waitFor()
+  await page.evaluate(() => {
+    const calendar = { configured: true, connected: true, account: 'Work' }
+    window.fake.answers.calendarGet = () => ({ ok: true, ...calendar })
+    window.fake.push('calendarChanged')
+  })
+  await expect.poll(first).toBe('source-google-calendar')
+  expect(await by(page, 'source-apple-calendar').count()).toBe(0)
+  await page.close()
+})
+
+test('an account goes only after its address was typed, and stays when the person thinks again', async () => {
+  const page = await openSettings('account')
+  await by(page, 'account-delete').click()
+  await by(page, 'account-delete-field').fill('mira@example.com')
+  expect(await by(page, 'account-delete-go').isDisabled()).toBe(true)
+  await by(page, 'account-delete-field').fill(' MIRA.lindqvist@example.com ')
+  await page.keyboard.press('Enter')
+  await by(page, 'account-deleting').getByText('will be deleted on').waitFor()
+  expect(await calls(page, 'meSchedule')).toEqual([['MIRA.lindqvist@example.com']])
+  expect(await by(page, 'account-delete').count()).toBe(0)
+  await by(page, 'account-keep').click()
+  await by(page, 'account-delete').waitFor()
+
+  const reads = (await calls(page, 'meDeletion')).length
+  await page.evaluate(() => {
+    const blockers = [{ workspaceId: 'w', name: 'North Studio', members: 6 }]
+    window.fake.answers.meDeletion = () => ({ ok: true, deleteAt: null, blockers })
+    window.dispatchEvent(new Event('focus'))
+  })
+  await expect.poll(async () => (await calls(page, 'meDeletion')).length).toBeGreaterThan(reads)
+  await by(page, 'account-delete').click()
+  await by(page, 'account-delete-blocked').getByText('North Studio').waitFor()
+  await by(page, 'account-delete-field').fill('mira.lindqvist@example.com')
+  expect(await by(page, 'account-delete-go').isDisabled()).toBe(true)
+  await page.close()
+})
+
+test('“no” to training holds here until the account knows it', async () => {
+  const page = await openSettings('data')
+  await page.evaluate(() => {
+    const set = window.fake.answers.settingsSet!
+    Object.assign(window.fake.answers, {
+      fine: set,
+      settingsSet: () => Promise.reject(new Error('You are offline')),
+    })
+  })
+  await by(page, 'training').click()
+  await by(page, 'training-row').getByText('Retry to apply the opt-out').waitFor()
+  expect(await by(page, 'training').getAttribute('aria-checked')).toBe('false')
+  await page.evaluate(() => {
+    const { answers } = window.fake
+    answers.settingsSet = (answers as { fine?: typeof answers.settingsSet }).fine
+  })
+  await by(page, 'retry-training-opt-out').click()
+  await by(page, 'retry-training-opt-out').waitFor({ state: 'detached' })
+  expect(await saved(page)).toEqual({ training: false })
+  expect(await by(page, 'training').isEnabled()).toBe(true)
+  await page.close()
+})
+
+test('history goes after the word was typed, and only what is ticked comes from another application', async () => {
+  const page = await openSettings('data')
+  await by(page, 'delete-history').click()
+  await by(page, 'delete-field').fill('remove')
+  await page.keyboard.press('Enter')
+  expect(await calls(page, 'dataDeleteHistory')).toEqual([])
+  await by(page, 'delete-field').fill('DELETE')
+  await by(page, 'delete-go').click()
+  await by(page, 'data-line').getByText('Deleted 60 dictations').waitFor()
+
+  const run = by(page, 'competitor-import-run-wispr_flow')
+  await by(page, 'competitor-opt-history-wispr_flow').uncheck()
+  await run.click()
+  await by(page, 'competitor-receipt-wispr_flow').getByText('Imported 208 words, 9 snippets.').waitFor()
+  const [[request]] = (await calls(page, 'competitorImportRun')) as [[object]]
+  expect(request).toMatchObject({ includeDictionary: true, includeNotes: false, includeHistory: false })
+  await by(page, 'competitor-opt-library-wispr_flow').uncheck()
+  expect(await run.isDisabled()).toBe(true)
+  await by(page, 'competitor-pick-folder').click()
+  await page.getByText('No Wispr Flow or Typeless database found in that folder.').waitFor()
+  await by(page, 'competitor-source-wispr_flow').waitFor()
+  await page.close()
+})
+
+test('a voice that is chosen elsewhere is marked, and downloads go after a second press', async () => {
+  const page = await openSettings('voice')
+  const marked = () => page.locator('.voices [aria-current="true"]').getAttribute('data-test')
+  const choice = page.locator('[data-test^="listen-voice-"]').nth(1)
+  const other = await choice.getAttribute('data-test')
+  await expect.poll(marked).not.toBe(other)
+  await page.evaluate(
+    async (voice) => {
+      window.fake.push('settingsChanged', { ...(await window.ravvel.settings.get()), voice })
+    },
+    other!.replace('listen-voice-', ''),
+  )
+  await expect.poll(marked).toBe(other)
+
+  await by(page, 'listen-downloads-remove').click()
+  await page.keyboard.press('Tab')
+  await by(page, 'listen-downloads-remove').click()
+  await by(page, 'listen-downloads-remove-go').click()
+  await page.getByText('Download an item from its').waitFor()
+  await by(page, 'listen-download-all').click()
+  await page.getByText('Everything is downloaded').waitFor()
+  await page.close()
+})
+
+test('an update that is ready stays, and a service address that is none is refused', async () => {
+  const page = await openSettings('about')
+  const state = () => by(page, 'update-row').getAttribute('data-state')
+  await by(page, 'update-check').click()
+  await by(page, 'update-row').getByText('Checked just now').waitFor()
+  await page.evaluate(() =>
+    window.fake.push('updateChanged', { state: 'downloading', version: '2', percent: 1 }),
+  )
+  await expect.poll(() => by(page, 'update-progress').getAttribute('value')).toBe('4')
+  await page.evaluate(() => window.fake.push('updateChanged', { state: 'downloaded', version: '2' }))
+  await by(page, 'update-install').waitFor()
+  expect(await state()).toBe('downloaded')
+
+  const address = by(page, 'service-url-input')
+  for (const wrong of ['localhost:8790', 'ftp://example.com', 'https://']) {
+    await address.fill(wrong)
+    await address.press('Enter')
+    await by(page, 'service-url-error').getByText('Enter a valid http:// or https:// address.').waitFor()
+    expect(await address.inputValue()).toBe('http://localhost:8790')
+  }
+  expect(await saved(page)).toBeUndefined()
+  await address.fill(' https://api.example.com ')
+  await address.press('Enter')
+  await expect.poll(() => saved(page)).toEqual({ serviceUrl: 'https://api.example.com' })
+  await page.close()
+})
+
+test('without a network every page still stands, and says what it couldn’t read', async () => {
+  const page = await openSettings(null)
+  await page.evaluate(() => {
+    const refused = { ok: false as const, message: 'You are offline.' }
+    const none = () => null
+    Object.assign(window.fake.answers, {
+      toolsList: () => refused,
+      calendarGet: () => refused,
+      meDeletion: () => refused,
+      listenVoices: none,
+      settingsLanguages: none,
+      settingsTraining: () => Promise.reject(new Error('offline')),
+    })
+  })
+  const sentences = {
+    languages: 'Couldn’t load the languages',
+    notifications: 'You are offline.',
+    voice: 'Couldn’t load voices',
+    sources: 'You are offline.',
+    aiTools: 'You are offline.',
+    account: 'You are offline.',
+    data: 'We couldn’t load your training choice.',
+  }
+  for (const [name, sentence] of Object.entries(sentences)) {
+    await by(page, `set-${name}`).click()
+    await by(page, `page-${name}`).getByText(sentence).waitFor()
+    await by(page, 'back').click()
+  }
   await page.close()
 })

@@ -58,7 +58,7 @@ function ServiceAddress({ settings: { serviceUrl }, save }: Omit<Props, 'status'
       sub={problem && <Problem test="service-url-error">{problem}</Problem>}
     >
       <input
-        className="input"
+        className="input developer-field"
         type="url"
         dir="ltr"
         spellCheck={false}
@@ -104,7 +104,7 @@ function DeviceKey({ settings: { hasDeviceKey }, save }: Omit<Props, 'status'>) 
       sub={failed ? <Problem test="device-key-error">Could not save the device key.</Problem> : line}
     >
       <input
-        className="input"
+        className="input developer-field"
         type="password"
         aria-label="Shared device key"
         placeholder={hasDeviceKey ? '••••••••••••' : 'Paste a key'}

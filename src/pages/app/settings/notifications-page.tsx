@@ -69,7 +69,7 @@ function Meetings({ settings, change }: MeetingsProps) {
 }
 
 function CalendarRows({ actions }: { actions: Actions }) {
-  const { google, connectGoogle, apple, connectApple } = useCalendars(actions)
+  const { google, problem, connectGoogle, apple, connectApple } = useCalendars(actions)
   const { isBusy } = actions
   const connected = t('settings.sources.connected')
   return (
@@ -93,11 +93,12 @@ function CalendarRows({ actions }: { actions: Actions }) {
         sub={
           google?.connected
             ? (google.account ?? connected)
-            : t(
-                google?.configured
-                  ? 'settings.notifications.googleCalendarSub'
-                  : 'settings.notifications.googleCalendarUnconfigured',
-              )
+            : (problem ??
+              t(
+                google?.configured === false
+                  ? 'settings.notifications.googleCalendarUnconfigured'
+                  : 'settings.notifications.googleCalendarSub',
+              ))
         }
         value={google?.connected && connected}
         test="notif-google-cal"

@@ -31,17 +31,15 @@ function Voices() {
 
   if (value)
     return (
-      <div className="setting-card">
-        <VoiceLibrary
-          voices={value.voices}
-          defaults={value.defaults}
-          selectedId={value.current}
-          onSelect={({ id }) => {
-            take({ ...value, current: id })
-            ravvel.listen.setVoice(id).catch(again)
-          }}
-        />
-      </div>
+      <VoiceLibrary
+        voices={value.voices}
+        defaults={value.defaults}
+        selectedId={value.current}
+        onSelect={({ id }) => {
+          take({ ...value, current: id })
+          ravvel.listen.setVoice(id).catch(again)
+        }}
+      />
     )
   return (
     error && (
