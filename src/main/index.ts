@@ -37,7 +37,7 @@ import { followPower } from './wiring/power'
 import { wireReports } from './wiring/reports'
 import { followSession } from './wiring/session'
 import { followAppearance, keepHistoryShort, openSettings } from './wiring/settings'
-import { noSetupSteps, wireMicrophoneTest } from './wiring/setup'
+import { wireMicrophoneTest, wireSetupSteps } from './wiring/setup'
 import { speechClients } from './wiring/speech'
 import { keepLoginItem, moveToApplications, openFirstWindow, setDockPresence } from './wiring/start'
 import { findCoreModule, openStore, wireFiles } from './wiring/store'
@@ -88,7 +88,7 @@ parts.target = new TestTarget()
 parts.helper = wireHelper(parts)
 parts.notes = wireNotes(parts)
 parts.microphoneTest = wireMicrophoneTest(parts)
-parts.setupSteps = noSetupSteps
+parts.setupSteps = wireSetupSteps(parts)
 parts.listen = wireListen(parts)
 parts.home = wireHome(parts)
 parts.learned = new LearnedNotice(() => parts.bar.send())

@@ -19,9 +19,9 @@ import { setLoginItem } from '../launch/login-item'
 import { messageOf } from '../message-of'
 import { ServiceClient, type ServicePlace } from '../service/client'
 import type { SettingsFile } from '../settings'
+import type { SetupHost } from '../setup/host'
 import type { MicrophoneTestHost } from '../setup/microphone-test'
 import type { OpenWindows } from '../windows/open-windows'
-import type { SetupSteps } from '../wiring/setup'
 
 export interface SettingsChannelDeps {
   launch: Pick<Launch, 'releaseBuild'>
@@ -34,7 +34,7 @@ export interface SettingsChannelDeps {
   dictation: Pick<DictationController, 'current'>
   windows: OpenWindows
   microphoneTest: Pick<MicrophoneTestHost, 'start' | 'stop'>
-  setupSteps: SetupSteps
+  setupSteps: SetupHost
   isSignedIn(): boolean
   isRecordingMeeting(): boolean
   publicSettings(): PublicSettings

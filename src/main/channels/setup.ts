@@ -2,15 +2,15 @@ import { t } from '../../shared/i18n'
 import type { Keyboard, KeyboardInfo } from '../../shared/records/setup'
 import type { Answers, Listeners } from '../channels'
 import type { SettingsFile } from '../settings'
+import type { SetupHost } from '../setup/host'
 import type { OpenWindows } from '../windows/open-windows'
 import type { Listen } from '../wiring/listen'
-import type { SetupSteps } from '../wiring/setup'
 
 export interface SetupChannelDeps {
   isSignedIn(): boolean
   settings: Pick<SettingsFile, 'set'>
   windows: OpenWindows
-  setupSteps: SetupSteps
+  setupSteps: SetupHost
   /** Where people try to have a text read aloud. */
   listen: Pick<Listen, 'practice'>
   keyboards(): Promise<Keyboard[] | null>

@@ -1,5 +1,6 @@
 import { rm } from 'node:fs/promises'
 import { MAX_DICTATION_MS } from '@ravvel/contract/dictation'
+import { localeTag } from '../../shared/i18n'
 import type { DictationInput, DictationText } from '../service/dictation'
 import { ServiceFailed } from '../service/failure'
 import { type Desk, type DictationContext, libraryOf, targetOf, wordsOf } from './context'
@@ -105,9 +106,10 @@ async function oneShot(
   const { practice } = context
   const whole: DictationInput = { requestId: context.id, wavPath: path, durationMs }
   if (practice && !practice.capture) {
-    // A setup practice is the same for everybody, and nobody learns from it.
+    // A setup practice reads its text out in the interface's language, and nobody learns from it.
+    const [language] = localeTag().split('-')
     const style = { kind: practice.kind === 'email' ? 'email' : 'docs', tone: 'neutral' } as const
-    return deps.service().dictate({ ...whole, language: 'en', app: practice.app, style, noLog: true }, signal)
+    return deps.service().dictate({ ...whole, language, app: practice.app, style, noLog: true }, signal)
   }
   const { language, translateInto } = deps.settings()
   const library = await libraryOf(deps, context)

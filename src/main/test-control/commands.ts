@@ -20,6 +20,7 @@ import type { Outside } from '../launch/outside'
 import type { Learning } from '../library/learning'
 import type { FakeDictationService, FakeSessionApi } from '../service/fakes'
 import type { SettingsFile } from '../settings'
+import type { SetupHost } from '../setup/host'
 import type { HistoryInput } from '../store/core'
 import type { StoreHub } from '../store/hub'
 import type { SyncManager } from '../store/sync'
@@ -30,7 +31,6 @@ import type { BarReader } from '../windows/bar-actions'
 import type { OpenWindows } from '../windows/open-windows'
 import type { Listen } from '../wiring/listen'
 import type { Notes } from '../wiring/notes'
-import type { SetupSteps } from '../wiring/setup'
 import type { wireUpdates } from '../wiring/updates'
 import type { TestHandler } from './server'
 import type { PosedApp, TestTarget } from './target'
@@ -59,7 +59,7 @@ export interface TestCommandDeps {
   reader: BarReader
   listen: Listen
   notes: Notes
-  setupSteps: SetupSteps
+  setupSteps: SetupHost
   status(): AppStatus
   account(): AccountView | null
   libraryView(): Promise<LibraryView>

@@ -1,6 +1,7 @@
 import { appendFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { app } from 'electron'
+import { practiceProblem } from '../../shared/setup-practice'
 import { hotkeyLabel } from '../../shared/shortcuts'
 import { DictationController } from '../dictation/controller'
 import type { Tuning } from '../dictation/deps'
@@ -67,7 +68,7 @@ export function wireDictation(parts: Parts): DictationController {
     settings: () => settings.get(),
     store,
     library: libraryForDictation(parts),
-    practiceProblem: () => null,
+    practiceProblem,
     async uploadRawAudio(recording) {
       if (speech.isFake()) return
       // The person may have chosen on another computer; what can't be known counts as a no.

@@ -18,6 +18,7 @@ import type { ServiceAccess } from '../service/client'
 import type { Network } from '../service/network'
 import type { PersonalData } from '../session/personal-data'
 import type { SettingsFile } from '../settings'
+import type { SetupHost } from '../setup/host'
 import type { MicrophoneTestHost } from '../setup/microphone-test'
 import type { StoreHub } from '../store/hub'
 import type { SyncManager } from '../store/sync'
@@ -29,7 +30,6 @@ import type { wireHelper } from './helper'
 import type { Listen } from './listen'
 import type { Notes } from './notes'
 import type { wireReports } from './reports'
-import type { SetupSteps } from './setup'
 import type { speechClients } from './speech'
 import type { Refreshes } from './sync'
 import type { wireUpdates } from './updates'
@@ -71,7 +71,7 @@ export interface Parts {
   helper: ReturnType<typeof wireHelper>
   notes: Notes
   microphoneTest: MicrophoneTestHost
-  setupSteps: SetupSteps
+  setupSteps: SetupHost
   listen: Listen
   home: Home
   learned: LearnedNotice

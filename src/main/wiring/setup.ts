@@ -1,32 +1,26 @@
-import type { PracticeKind } from '../../shared/records/setup'
+import { join } from 'node:path'
+import { push } from '../channels'
+import { log } from '../log'
+import { SetupHost } from '../setup/host'
 import { MicrophoneTestHost } from '../setup/microphone-test'
 import { suspendDictation } from './dictation'
-import type { Parts } from './parts'
+import { isSignedIn, type Parts } from './parts'
+import { recordingsFolder } from './store'
 
 export const wireMicrophoneTest = (parts: Parts): MicrophoneTestHost =>
   new MicrophoneTestHost(parts.helper.manager, (on) => suspendDictation(parts, 'microphoneTest', on))
 
-/** The steps of the setup that need the helper, as the shell uses them. */
-export interface SetupSteps {
-  readonly testing: boolean
-  readonly practicing: PracticeKind | null
-  testStart(): Promise<void>
-  testStop(): Promise<void>
-  practiceStart(kind: PracticeKind): Promise<void>
-  practiceStop(): Promise<void>
-  practiceFailed(sentence: string): void
-  simulateQuiet(): boolean
-  dispose(): Promise<void>
-}
-
-export const noSetupSteps: SetupSteps = {
-  testing: false,
-  practicing: null,
-  testStart: async () => {},
-  testStop: async () => {},
-  practiceStart: async () => {},
-  practiceStop: async () => {},
-  practiceFailed() {},
-  simulateQuiet: () => false,
-  dispose: async () => {},
-}
+export const wireSetupSteps = (parts: Parts): SetupHost =>
+  new SetupHost({
+    helper: parts.helper.manager,
+    suspendDictation: (on) => suspendDictation(parts, 'setup', on),
+    setPractice: (practice) => parts.dictation.setPractice(practice),
+    isSignedIn: () => isSignedIn(parts),
+    beforeTest: () => parts.microphoneTest.stop(),
+    path: join(recordingsFolder(parts.launch), 'setup-probe.wav'),
+    sourceFile: process.env.RAVVEL_AUDIO_SOURCE_FILE,
+    onProbe: (probe) => push(parts.windows.setup, 'setupTest', probe),
+    onPractice: (event) => push(parts.windows.setup, 'setupPractice', event),
+    onError: (code, error) => parts.reports.live().error('setup', code, 'A setup step failed', error),
+    log,
+  })

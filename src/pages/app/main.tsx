@@ -10,5 +10,5 @@ const setup = new URLSearchParams(window.location.search).get('view') === 'setup
 followTheme()
 followAccent()
 bootAnalytics()
-await startPage(setup ? (await import('./setup/setup')).Setup : AppRoot)
+await startPage(setup ? (await import('./setup/setup')).SetupFlow : AppRoot)
 warmUpDates()

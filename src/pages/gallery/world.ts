@@ -8,6 +8,7 @@ import { libraryAnswers } from './library-world'
 import { listenAnswers } from './listen-world'
 import { notesAnswers } from './notes-world'
 import { madeUpSettings, settingsAnswers } from './settings-world'
+import { setupAnswers } from './setup-world'
 
 /** The address decides what the made-up application is like: `?theme=light&accent=sky&platform=win32`. */
 const wish = new URLSearchParams(location.search)
@@ -206,7 +207,7 @@ function createWorld(): FakeBridge {
       ...listenAnswers(wish, () => world.push('listenChanged')),
       ...libraryAnswers(wish, current, () => world.push('libraryChanged')),
     },
-    { platform, locale: wish.get('locale') ?? 'en', appStore: false },
+    { platform, locale: wish.get('locale') ?? 'en', appStore: wish.get('edition') === 'store' },
   )
   // `?notes=none`, `recording` and `offer` show the Notes page in those states; `&trouble=quiet`, `lid`, `ending`,
   // `away` and `lane` are what can befall a recording.
@@ -221,6 +222,7 @@ function createWorld(): FakeBridge {
   })
   Object.assign(world.answers, notes)
   openFirst(world, wish.get('note'))
+  if (wish.get('view') === 'setup') Object.assign(world.answers, setupAnswers(wish, world.push))
   return world
 }
 

@@ -138,7 +138,7 @@ const PLATFORMS: Record<string, string> = { win32: 'windows', linux: 'linux' }
 export const analytics = new AnalyticsClient()
 
 /** Counts an error by its area and code, and has the main process write it down. */
-function reportAppError(area: string, code: string, error: unknown): void {
+export function reportAppError(area: string, code: string, error: unknown): void {
   analytics.track('app_error', { area, code })
   reportRendererError(area, isToken(code) ? code : 'unknown', error)
 }

@@ -20,6 +20,18 @@ export interface KeyTest {
   levels: number[]
 }
 
+export const PROBE_START: KeyTest = {
+  keySeen: false,
+  keyDown: false,
+  toggledOn: false,
+  heardMs: 0,
+  heardHeldMs: 0,
+  heldMs: 0,
+  elapsedMs: 0,
+  verdict: 'ask',
+  levels: [],
+}
+
 export type PracticeKind = 'email' | 'list'
 
 /** How a practice dictation ended; `message` is a sentence to show. */

@@ -1,0 +1,105 @@
+import { useEffect, useEffectEvent, useState } from 'react'
+import { t } from '../../../shared/i18n'
+import { ravvel } from '../../kit/bridge'
+import { Button } from '../../kit/controls'
+import { MicPermissionAlert } from './pictures/alerts'
+import { PrivacySettingsPane } from './pictures/privacy-settings'
+import { type StepProps, StepView } from './step-view'
+import { STEP } from './steps'
+
+/** How long a step that is done stays, before the next one comes by itself. */
+export const MOVING_ON_MS = 1300
+
+const OS = { darwin: 'mac', win32: 'win', linux: 'linux' } as const
+const osOf = (platform: string) => OS[platform as keyof typeof OS] ?? 'mac'
+
+export function MicrophoneStep({ go, permissions }: StepProps) {
+  const os = osOf(ravvel.platform)
+  const next = os === 'mac' ? STEP.accessibility : STEP.keyTest
+  const [isAsking, setAsking] = useState(false)
+  const [error, setError] = useState<string | null>(null)
+  const microphone = permissions.value?.microphone
+  const state =
+    microphone === 'granted' ? 'ok' : microphone === 'denied' ? 'denied' : isAsking ? 'waiting' : 'ask'
+  useMovingOn(state === 'ok', () => go(next))
+
+  async function allow() {
+    setError(null)
+    setAsking(true)
+    try {
+      const answer = await ravvel.permissions.request('microphone')
+      permissions.take(answer)
+      if (answer.microphone === 'restricted') setError(t(`setup.mic.error.restricted.${os}`))
+    } catch {
+      setError(t('setup.mic.error.checkFailed'))
+    }
+    setAsking(false)
+  }
+
+  const openSettings =
+    os === 'mac'
+      ? t('setup.openSystemSettings')
+      : t(os === 'linux' ? 'setup.mic.denied.checkLinux' : 'setup.permissions.mic.openSettings.win')
+  return (
+    <StepView
+      view={`1-${state}`}
+      isDone={state === 'ok'}
+      title={t(`setup.mic.title.${state === 'waiting' ? 'ask' : state}`)}
+      actions={
+        (state === 'ask' || state === 'denied') && (
+          <>
+            <Button autoFocus look="primary" test="next" onClick={allow}>
+              {state === 'ask' ? t('setup.permissions.mic.allowAction') : openSettings}
+            </Button>
+            {(state === 'denied' || error) && <SkipButton onClick={() => go(next)} />}
+          </>
+        )
+      }
+      picture={
+        state === 'denied' ? (
+          <PrivacySettingsPane state="ask" pane="microphone" />
+        ) : (
+          <>
+            <p>{t(os === 'mac' ? 'setup.mic.preview' : 'setup.mic.previewMaybe')}</p>
+            <MicPermissionAlert isPressed={state === 'ok'} />
+          </>
+        )
+      }
+    >
+      <p>{BODIES[state](os)}</p>
+      {error && (
+        <p role="alert" className="setup-error">
+          {error}
+        </p>
+      )}
+    </StepView>
+  )
+}
+
+const BODIES = {
+  ok: () => t('setup.continuing'),
+  denied: (os: 'mac' | 'win' | 'linux') => t(`setup.mic.denied.${os}`),
+  waiting: (os: 'mac' | 'win' | 'linux') => t(`setup.mic.waiting.${os}`),
+  ask: () => t('setup.mic.ask.default'),
+}
+
+/** Nobody has to stay where something can't be had. */
+export const SkipButton = ({ onClick, test = 'skip' }: { onClick: () => void; test?: string }) => (
+  <Button look="quiet" test={test} onClick={onClick}>
+    {t('setup.practice.skip')}
+  </Button>
+)
+
+/** `isHere` tells a slow `next` whether the person is still at the step. */
+export function useMovingOn(isDone: boolean, next: (isHere: () => boolean) => void): void {
+  const go = useEffectEvent(next)
+  useEffect(() => {
+    if (!isDone) return
+    let isHere = true
+    const timer = setTimeout(() => go(() => isHere), MOVING_ON_MS)
+    return () => {
+      isHere = false
+      clearTimeout(timer)
+    }
+  }, [isDone])
+}
