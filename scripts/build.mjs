@@ -37,6 +37,7 @@ const EXTERNAL = [
   'libsql',
   'koffi',
   'playwright-core',
+  'sherpa-onnx-node',
   'electron-updater',
   'bufferutil',
   'utf-8-validate',

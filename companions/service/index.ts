@@ -7,8 +7,10 @@ import { READ } from './reading/reader'
 import { startService } from './server'
 import { speak } from './speaking/mouth'
 import { SPEAK } from './speaking/speaker'
+import { HEAR } from './speech/engine'
+import { hear } from './speech/hearing'
 import { listen } from './speech/listener'
-import { LISTEN } from './speech/recogniser'
+import { LISTEN } from './speech/listeners'
 
 /** Where the application looks for the service unless its settings say otherwise. */
 const PORT = '8790'
@@ -42,6 +44,7 @@ async function main(): Promise<void> {
 }
 
 if (process.argv.includes(LISTEN)) void listen()
+else if (process.argv.includes(HEAR)) hear()
 else if (process.argv.includes(SPEAK)) speak()
 else if (process.argv.includes(READ)) read()
 else

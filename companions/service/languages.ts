@@ -8,9 +8,9 @@ const nameOf = (code: string, language: string): string => {
   return name.charAt(0).toLocaleUpperCase(language) + name.slice(1)
 }
 
-export const languages: Area = ({ route }) => {
+export const languages: Area = ({ route, recogniser }) => {
   route('GET /v1/languages', { auth: 'anyone', answer: Languages }, () => ({
-    spoken: ['en'],
+    spoken: recogniser.languages,
     translateTo: TRANSLATED.map((code) => ({
       code,
       name: nameOf(code, 'en'),

@@ -1,7 +1,7 @@
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { type ChildProcess, execFileSync, spawn, spawnSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -10,20 +10,32 @@ import { DictationResult } from '@ravvel/contract/dictation'
 import { refusalOf } from '@ravvel/contract/errors'
 import { DictationSessionResult } from '@ravvel/contract/segments'
 import { StreamServerMessage } from '@ravvel/contract/stream'
-import { EditResult } from '@ravvel/contract/voice'
-import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { EditResult, type Languages } from '@ravvel/contract/voice'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import WebSocket from 'ws'
+import { twoTones, writeModel } from '../speech/testing/model'
 
 const folder = mkdtempSync(join(tmpdir(), 'ravvel-dictation-'))
 let service: ChildProcess
 let address: string
 let headers: Record<string, string>
 
-async function start(): Promise<void> {
+/** What the service had to complain about. */
+let complaints: string[]
+
+async function start(model = ''): Promise<void> {
+  const env = {
+    ...process.env,
+    RAVVEL_SERVICE_DATA: join(folder, 'service.sqlite'),
+    RAVVEL_SERVICE_TEST: '1',
+    RAVVEL_SPEECH_MODEL: model,
+  }
   service = spawn(process.execPath, ['out/service/index.cjs', '--port', '0'], {
-    env: { ...process.env, RAVVEL_SERVICE_DATA: join(folder, 'service.sqlite'), RAVVEL_SERVICE_TEST: '1' },
-    stdio: ['ignore', 'pipe', 'inherit'],
+    env,
+    stdio: ['ignore', 'pipe', 'pipe'],
   })
+  complaints = []
+  createInterface({ input: service.stderr! }).on('line', (line) => complaints.push(line))
   const [line] = (await once(createInterface({ input: service.stdout! }), 'line')) as [string]
   address = line.replace('listening on ', '')
 }
@@ -83,6 +95,35 @@ function upload(audio: Buffer, more: object = {}): FormData {
   return form
 }
 
+/** A dictation that has begun; `over` answers everything that was said to it. */
+async function begin(more: object = {}) {
+  const socket = new WebSocket(`${address.replace('http', 'ws')}/v1/dictation/stream`, { headers })
+  const messages: StreamServerMessage[] = []
+  const over = new Promise<StreamServerMessage[]>((resolve, reject) => {
+    socket.on('message', (data) => {
+      const message = StreamServerMessage.parse(JSON.parse(data.toString()))
+      messages.push(message)
+      if (message.type === 'final' || message.type === 'error') socket.close(1000, 'done')
+    })
+    socket.on('error', reject)
+    socket.on('close', () => resolve(messages))
+  })
+  await once(socket, 'open')
+  const tell = (message: object) => socket.send(JSON.stringify(message))
+  const hear = (sound: Buffer) => {
+    for (let at = 0; at < sound.length; at += 3200) socket.send(sound.subarray(at, at + 3200))
+  }
+  tell({ type: 'start', sessionId: randomUUID(), encoding: 'pcm16', ...more })
+  return { tell, hear, over, close: () => socket.close() }
+}
+
+async function dictate(sound: Buffer, more?: object): Promise<StreamServerMessage[]> {
+  const { hear, tell, over } = await begin(more)
+  hear(sound)
+  tell({ type: 'endStream' })
+  return over
+}
+
 describe('a recording sent whole', () => {
   it.each(['wav', 'm4a'])('is understood as %s', async (format) => {
     const answer = await call('POST /v1/dictations', upload(spoken(SENTENCE, format)))
@@ -118,47 +159,18 @@ describe('a recording sent whole', () => {
 })
 
 describe('a live dictation', () => {
-  /** A dictation that has begun; `over` answers everything that was said to it. */
-  async function begin(encoding = 'pcm16') {
-    const socket = new WebSocket(`${address.replace('http', 'ws')}/v1/dictation/stream`, { headers })
-    const messages: StreamServerMessage[] = []
-    const over = new Promise<StreamServerMessage[]>((resolve, reject) => {
-      socket.on('message', (data) => {
-        const message = StreamServerMessage.parse(JSON.parse(data.toString()))
-        messages.push(message)
-        if (message.type === 'final' || message.type === 'error') socket.close(1000, 'done')
-      })
-      socket.on('error', reject)
-      socket.on('close', () => resolve(messages))
-    })
-    await once(socket, 'open')
-    const tell = (message: object) => socket.send(JSON.stringify(message))
-    const hear = (sound: Buffer) => {
-      for (let at = 0; at < sound.length; at += 3200) socket.send(sound.subarray(at, at + 3200))
-    }
-    tell({ type: 'start', sessionId: randomUUID(), encoding })
-    return { tell, hear, over, close: () => socket.close() }
-  }
-
-  async function dictate(sound: Buffer, encoding?: string): Promise<StreamServerMessage[]> {
-    const { hear, tell, over } = await begin(encoding)
-    hear(sound)
-    tell({ type: 'endStream' })
-    return over
-  }
-
   it.each([
     ['pcm16', spoken(SENTENCE).subarray(HEADER_BYTES)],
     ['ogg_opus', spoken(SENTENCE, 'opus')],
   ])('is understood as %s, with its text so far', async (encoding, sound) => {
-    const messages = await dictate(sound, encoding)
+    const messages = await dictate(sound, { encoding })
     const types = new Set(messages.map(({ type }) => type))
     expect([...types].sort()).toEqual(['ack', 'final', 'partial', 'ready'])
     expect(messages.at(-1)).toMatchObject({ type: 'final', formatted: SENTENCE })
   })
 
   it('ends in an error when nobody speaks', async () => {
-    const messages = await dictate(silence.subarray(HEADER_BYTES), 'pcm16')
+    const messages = await dictate(silence.subarray(HEADER_BYTES))
     expect(messages.at(-1)).toMatchObject({ type: 'error', code: 'no_speech' })
   })
 
@@ -217,6 +229,82 @@ describe('a dictation in segments', () => {
     const result = await call<DictationSessionResult>(path, spoken(SENTENCE), { 'Content-Type': 'audio/wav' })
     expect(result.formatted).toBe(SENTENCE)
   })
+})
+
+describe('a speech model', () => {
+  const MODEL = join(folder, 'model')
+  const LANGUAGES: Parameters<typeof writeModel>[1] = {
+    'en-US': ['▁Hello', '▁world.'],
+    de: ['▁Hallo', '▁Welt.'],
+    zh: ['这个', '国。'],
+  }
+  const tones = Buffer.concat([silence.subarray(0, HEADER_BYTES), twoTones()])
+  tones.writeUInt32LE(tones.length - HEADER_BYTES, HEADER_BYTES - 4)
+  const heard = async (sound: Buffer, more?: object) =>
+    DictationResult.parse(await call('POST /v1/dictations', upload(sound, more)))
+  const languages = () => call<Languages>('GET /v1/languages')
+
+  beforeEach(() => rmSync(MODEL, { recursive: true, force: true }))
+  afterEach(stop)
+  beforeAll(stop)
+  afterAll(() => start())
+
+  it('is used as soon as it has arrived, in every language it knows', async () => {
+    await start(MODEL)
+    expect((await languages()).spoken).toEqual(['en'])
+    await expect(heard(tones, { language: 'de' })).rejects.toThrow('Only English can be understood here')
+
+    writeModel(`${MODEL}.part`, LANGUAGES)
+    renameSync(`${MODEL}.part`, MODEL)
+    expect((await languages()).spoken).toEqual(['zh', 'en', 'de'])
+    await expect(heard(tones, { language: 'fr' })).rejects.toThrow('Only Chinese, English, and German can')
+    expect(await heard(tones)).toMatchObject({ formatted: 'Hello world.', language: 'en' })
+    expect(await heard(tones, { language: 'de-AT' })).toMatchObject({ raw: 'Hallo Welt.', language: 'de-AT' })
+    const traditional = { language: 'zh', locale: 'zh-Hant-TW' }
+    expect(await heard(tones, traditional)).toMatchObject({ raw: '這個國。', formatted: '這個國。' })
+
+    const live = await dictate(twoTones(), { language: 'de' })
+    expect(live).toContainEqual(expect.objectContaining({ type: 'partial', text: 'Hallo' }))
+    expect(live.at(-1)).toMatchObject({ type: 'final', formatted: 'Hallo Welt.', language: 'de' })
+    expect(complaints).toEqual([])
+  })
+
+  it.each([
+    ['is cut off', () => truncateSync(join(MODEL, 'encoder.onnx'), 900)],
+    [
+      'is of another kind',
+      () => writeFileSync(join(MODEL, 'encoder.onnx'), readFileSync(join(MODEL, 'joiner.onnx'))),
+    ],
+  ])('costs nobody a dictation when it %s', async (_, spoil) => {
+    writeModel(MODEL, LANGUAGES)
+    spoil()
+    await start(MODEL)
+    const live = await dictate(spoken(SENTENCE).subarray(HEADER_BYTES))
+    expect(live.at(-1)).toMatchObject({ type: 'final', formatted: SENTENCE })
+    expect(await heard(spoken(SENTENCE))).toMatchObject({ formatted: SENTENCE })
+    expect((await languages()).spoken).toEqual(['en'])
+    expect(complaints).toEqual([expect.stringContaining('can’t be used')])
+  })
+
+  it('is loaded again when its process is killed, and the dictation is heard all the same', async () => {
+    writeModel(MODEL, LANGUAGES)
+    await start(MODEL)
+    const dictation = await begin({ language: 'de' })
+    dictation.hear(twoTones().subarray(0, 16_000))
+    await expect.poll(() => engines().length).toBe(1)
+    expect(await heard(tones)).toMatchObject({ formatted: 'Hello world.' })
+    process.kill(engines()[0]!, 'SIGKILL')
+    dictation.hear(twoTones().subarray(16_000))
+    dictation.tell({ type: 'endStream' })
+    expect((await dictation.over).at(-1)).toMatchObject({ type: 'final', formatted: 'Hallo Welt.' })
+    expect(complaints).toEqual([expect.stringContaining('loaded again')])
+  })
+
+  const engines = () =>
+    spawnSync('pgrep', ['-P', `${service.pid}`, '-f', '--', '--hear'], { encoding: 'utf8' })
+      .stdout.split('\n')
+      .filter(Boolean)
+      .map(Number)
 })
 
 it('misbehaves on demand', async () => {

@@ -13,8 +13,8 @@ import type { Service } from '../server'
 import { LiveDecoder } from '../speech/audio'
 import { BYTES_PER_MS, type Heard } from '../speech/ear'
 import type { Listening } from '../speech/recogniser'
-import { rawOf } from '../text/format'
-import { expectEnglish, polish } from './polish'
+import { joined, rawOf } from '../text/format'
+import { polish } from './polish'
 
 const ACK_MS = 1000
 
@@ -42,7 +42,7 @@ export function liveStream(service: Service): void {
       {
         start: (message) => {
           if (turn) refuse('conflict', 'This dictation has begun already')
-          expectEnglish(message)
+          service.recogniser.expect(message)
           turn = new Turn(service, caller, message, say, fail)
         },
         context_update: () => {},
@@ -83,7 +83,7 @@ class Turn {
     private readonly say: (message: StreamServerMessage) => void,
     private readonly fail: (error: unknown) => void,
   ) {
-    this.listening = service.recogniser.listen((heard) => this.tellPartial(heard))
+    this.listening = service.recogniser.listen((heard) => this.tellPartial(heard), start)
     this.decoder = decoderFor(start, (samples) => this.hearSamples(samples))
     say({ type: 'ready', sessionId: start.sessionId, asrMode: 'stream-buffer' })
   }
@@ -129,7 +129,7 @@ class Turn {
 
   private tellPartial({ phrases, changing }: Heard): void {
     const settled = rawOf(phrases)
-    const text = [settled, changing].filter(Boolean).join(' ')
+    const text = joined([settled, changing])
     this.say({ type: 'partial', text, finalText: settled, nonFinalText: changing })
   }
 }

@@ -3,9 +3,10 @@ import { refuse } from '../refusal'
 import type { Caller } from '../router'
 import type { Service } from '../server'
 import type { Phrase } from '../speech/ear'
+import { codeOf } from '../speech/model'
 import { instructionsFor } from '../styles'
 import { changed } from '../text/changes'
-import { format, rawOf } from '../text/format'
+import { format, languageOf, rawOf } from '../text/format'
 
 export type DictationFields = Pick<DictationRequest, 'language' | 'app' | 'words' | 'style' | 'translateTo'>
 
@@ -24,31 +25,29 @@ export function styleFor({ app, style }: DictationFields): Style {
   )
 }
 
-const isEnglish = (tag: string): boolean => /^en\b/i.test(tag)
-
-/** The model knows English alone, and would hear English words in any other language. */
-export function expectEnglish({ language }: DictationFields): void {
-  if (language && !isEnglish(language)) refuse('not_configured', 'Only English can be understood here')
-}
-
 /** The written text of what was said, with what every route tells about it. */
 export function polish(service: Service, caller: Caller, phrases: Phrase[], fields: DictationFields) {
   const raw = rawOf(phrases)
   if (!raw) refuse('no_speech', 'No words could be understood')
   const style = styleFor(fields)
+  const language = fields.language ?? languageOf(phrases)
   const text = format(phrases, fields.words, style)
   const own = changed(text, instructionsFor(service, caller, style.kind))
   return {
     raw,
     formatted: own ?? text,
-    language: fields.language ?? 'en',
+    language,
     style,
     ...(own !== null && { ownStyle: true }),
     fallback: false,
     // Nothing here translates; the text stays as it was spoken.
-    ...(fields.translateTo && { translatedTo: isEnglish(fields.translateTo) ? fields.translateTo : null }),
+    ...(fields.translateTo && {
+      translatedTo: isSame(fields.translateTo, language) ? fields.translateTo : null,
+    }),
   }
 }
+
+const isSame = (tag: string, other: string): boolean => codeOf(tag) === codeOf(other)
 
 /** The text in pieces of a few words, as somebody would watch it being written. */
 export const pieceByPiece = (text: string): string[] => text.match(/(?:\S+\s*){1,4}|\s+/g) ?? []

@@ -15,7 +15,8 @@ import { type Call, type Caller, events, parsed, wantsEvents } from '../router'
 import type { Service } from '../server'
 import { durationOf, expectSpeech, samplesOf } from '../speech/audio'
 import type { Phrase } from '../speech/ear'
-import { expectEnglish, pieceByPiece, polish } from './polish'
+import type { Speaker } from '../speech/recogniser'
+import { pieceByPiece, polish } from './polish'
 
 /** A session closes when no segment has come for so long. */
 const SESSION_IDLE_MS = 5 * 60_000
@@ -66,7 +67,7 @@ export function segmentSessions(service: Service): void {
     'POST /v1/dictation-sessions',
     { ...asCaller, body: CreateDictationSession, answer: DictationSession },
     ({ body: facts, caller }) => {
-      expectEnglish(facts)
+      recogniser.expect(facts)
       const known = sessions.get(facts.sessionId)
       if (known) return described(sessionOf({ params: { id: facts.sessionId }, caller }))
       for (const [id, other] of sessions) {
@@ -130,13 +131,13 @@ export function segmentSessions(service: Service): void {
     }
     session.receivedMs += ms
     session.lastHeardAt = now()
-    session.segments.set(index, understood(samples))
+    session.segments.set(index, understood(samples, session.facts))
     return true
   }
 
-  function understood(samples: Buffer): Segment {
+  function understood(samples: Buffer, speaker: Speaker): Segment {
     const segment: Segment = { phrases: null, failed: false, recognised: Promise.resolve() }
-    segment.recognised = recogniser.understand(samples).then(
+    segment.recognised = recogniser.understand(samples, speaker).then(
       (phrases) => {
         segment.phrases = phrases
       },

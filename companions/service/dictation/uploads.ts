@@ -12,8 +12,8 @@ import { type Call, events, parsed, wantsEvents } from '../router'
 import type { Service } from '../server'
 import { expectSpeech, samplesOf } from '../speech/audio'
 import { changed } from '../text/changes'
-import { phrasesOf, rawOf } from '../text/format'
-import { expectEnglish, pieceByPiece, polish, styleFor } from './polish'
+import { languageOf, phrasesOf, rawOf } from '../text/format'
+import { pieceByPiece, polish, styleFor } from './polish'
 
 /** Five minutes at 48 kHz, and the form around them. */
 const UPLOAD_BYTES = 32 * 1024 * 1024
@@ -26,8 +26,8 @@ export function uploads(service: Service): void {
 
   route('POST /v1/dictations', { auth: 'device', answer: DictationResult }, async (call) => {
     const started = now()
-    const { metadata, samples } = await recordingIn(call, DictationRequest)
-    const phrases = await recogniser.understand(samples)
+    const { metadata, samples } = await recordingIn(service, call, DictationRequest)
+    const phrases = await recogniser.understand(samples, metadata)
     const recognised = now()
     const result = (): DictationResult => ({
       requestId: metadata.requestId,
@@ -53,7 +53,7 @@ export function uploads(service: Service): void {
     'POST /v1/dictations/repolish',
     { auth: 'device', body: RepolishRequest, answer: RepolishResult },
     (call) => {
-      const phrases = phrasesOf(call.body.raw)
+      const phrases = phrasesOf(call.body.raw, call.body.language)
       const { formatted, fallback } = polish(service, call.caller, phrases, call.body)
       return { formatted, fallback, style: styleFor(call.body) }
     },
@@ -61,8 +61,9 @@ export function uploads(service: Service): void {
 
   route('POST /v1/edits', { auth: 'device', answer: EditResult }, async (call) => {
     const started = now()
-    const { metadata, samples } = await recordingIn(call, EditRequest)
-    const instruction = rawOf(await recogniser.understand(samples))
+    const { metadata, samples } = await recordingIn(service, call, EditRequest)
+    const phrases = await recogniser.understand(samples, metadata)
+    const instruction = rawOf(phrases)
     if (!instruction) refuse('no_speech', 'No words could be understood')
     const recognised = now()
     const text = changed(metadata.selection, instruction)
@@ -73,7 +74,7 @@ export function uploads(service: Service): void {
       text: text ?? metadata.selection,
       changed: isChanged,
       reason: text === null ? NOT_UNDERSTOOD : null,
-      language: metadata.language ?? 'en',
+      language: metadata.language ?? languageOf(phrases),
       timings: {
         recognitionMs: recognised - started,
         editingMs: now() - recognised,
@@ -95,6 +96,7 @@ const Logged = z.object({ logged: z.boolean() })
 
 /** The metadata and the sound of an upload, which holds some speech. */
 async function recordingIn<T extends { language?: string }>(
+  { recogniser }: Service,
   { form }: Pick<Call, 'form'>,
   schema: ZodType<T>,
 ): Promise<{ metadata: T; samples: Buffer }> {
@@ -103,7 +105,7 @@ async function recordingIn<T extends { language?: string }>(
   if (typeof facts !== 'string') return refuse('bad_request', 'metadata: Missing')
   if (!(audio instanceof Blob)) return refuse('bad_request', 'audio: Missing')
   const metadata = parsed(schema, facts)
-  expectEnglish(metadata)
+  recogniser.expect(metadata)
   const samples = await samplesOf(await audio.bytes())
   expectSpeech(samples)
   return { metadata, samples }

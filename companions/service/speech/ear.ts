@@ -5,6 +5,8 @@ export interface Phrase {
   /** When its words were said; known of recordings that are understood whole. */
   startMs?: number
   endMs?: number
+  /** Told by a model that writes marks and capitals itself. */
+  language?: string
 }
 
 /** What has been understood: phrases that are settled, and words that may still change. */

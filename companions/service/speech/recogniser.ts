@@ -1,16 +1,8 @@
-import { type ChildProcess, fork } from 'node:child_process'
-import { Refusal } from '../refusal'
-import { followedBy, type Heard, type Phrase } from './ear'
-import type { Order, Report } from './listener'
-import { cutAtPauses } from './pauses'
-
-/** The argument with which this program becomes a listening process. */
-export const LISTEN = '--listen'
-
-/** Idle processes that stay, each with the model in its memory. */
-const READY = 2
-/** Recordings that are complete leave room for the people who are speaking. */
-const AT_ONCE = 3
+import { Refusal, refuse } from '../refusal'
+import type { Heard, Phrase } from './ear'
+import { Engine } from './engine'
+import { Listeners } from './listeners'
+import { codeOf, languagesOf, type Model, modelIn } from './model'
 
 /** One recording that is understood while it arrives. */
 export interface Listening {
@@ -21,144 +13,113 @@ export interface Listening {
   stop(): void
 }
 
-/** From sound to text: the one place that knows how speech is understood. */
+/** What is known about who speaks. */
+export interface Speaker {
+  /** Without one, it is whatever is spoken. */
+  language?: string
+  /** What their device is set to; it decides how Chinese is written. */
+  locale?: string
+}
+
+const ENGLISH = ['en']
+/** A recording that ended the engine twice is heard without it. */
+const TRIES = 2
+
+/**
+ * From sound to text: the one place that knows how speech is understood. A model in the given folder hears many
+ * languages; until one lies there, or if it can't be used, PocketSphinx hears English.
+ */
 export class Recogniser {
-  private idle: Listener[] = []
-  private readonly all = new Set<Listener>()
-  private running = 0
-  private readonly waiting: (() => void)[] = []
+  private readonly listeners = new Listeners()
+  private model: Model | null = null
+  private engine: Engine | null = null
+  private useless = false
+  private closed = false
+
+  constructor(private readonly folder = process.env.RAVVEL_SPEECH_MODEL) {}
+
+  /** What can be heard at the moment. */
+  get languages(): string[] {
+    const model = this.findModel()
+    return model ? languagesOf(model) : ENGLISH
+  }
+
+  expect({ language }: Speaker): void {
+    const { languages } = this
+    if (!language || languages.includes(codeOf(language))) return
+    const names = new Intl.DisplayNames('en', { type: 'language' })
+    const list = new Intl.ListFormat('en').format(languages.map((code) => names.of(code)!))
+    refuse('not_configured', `Only ${list} can be understood here`)
+  }
 
   /** Loads the model before anybody speaks. */
   warm(): void {
-    if (this.all.size === 0) this.idle.push(this.open())
+    if (!this.running()) this.listeners.warm()
   }
 
-  listen(onHeard: (heard: Heard) => void = () => {}): Listening {
-    const listener = this.take()
-    listener.onHeard = onHeard
-    // Whatever the process reports before it has answered is about this recording: nobody else may have it yet.
+  listen(onHeard: (heard: Heard) => void = () => {}, speaker: Speaker = {}): Listening {
+    const engine = this.running()
+    if (!engine) return this.listeners.listen(onHeard)
+    const kept: Uint8Array[] = []
+    const listening = engine.listen(onHeard, speaker)
     let said: Promise<Phrase[]> | undefined
-    const finish = () => {
-      said ??= listener.ask('finish').finally(() => this.release(listener))
-      return said
-    }
     return {
       hear: (samples) => {
-        if (!said) listener.tell(samples)
+        if (said) return
+        kept.push(samples)
+        listening.hear(samples)
       },
-      finish,
-      stop: () => void finish().catch(() => {}),
+      finish: () => {
+        said ??= listening.finish().catch(() => this.understand(Buffer.concat(kept), speaker))
+        return said
+      },
+      stop: () => listening.stop(),
     }
   }
 
-  /** Understands a whole recording, several phrases at once. A long silence before the first is a phrase too. */
-  async understand(samples: Buffer): Promise<Phrase[]> {
-    const pieces = cutAtPauses(samples)
-    const said = await Promise.all(
-      pieces.map(async ({ samples, pauseMs, soundMs }) => {
-        const phrases = (await this.inTurn(() => this.read(samples))).map((phrase) => later(phrase, soundMs))
-        return phrases.length > 0 ? followedBy(pauseMs, phrases) : [{ text: '', pauseMs }]
-      }),
-    )
-    return said.flat()
-  }
-
-  close(): void {
-    for (const listener of this.all) listener.close()
-  }
-
-  private async read(samples: Buffer): Promise<Phrase[]> {
-    const listener = this.take()
-    try {
-      return await listener.ask({ whole: samples })
-    } finally {
-      this.release(listener)
-    }
-  }
-
-  private take(): Listener {
-    return this.idle.pop() ?? this.open()
-  }
-
-  private release(listener: Listener): void {
-    listener.onHeard = () => {}
-    if (this.idle.length < READY && !listener.ended) this.idle.push(listener)
-    else listener.close()
-  }
-
-  private async inTurn<T>(work: () => Promise<T>): Promise<T> {
-    if (this.running >= AT_ONCE) await new Promise<void>((resolve) => this.waiting.push(resolve))
-    this.running++
-    try {
-      return await work()
-    } finally {
-      this.running--
-      this.waiting.shift()?.()
-    }
-  }
-
-  private open(): Listener {
-    const listener = new Listener(() => {
-      this.all.delete(listener)
-      this.idle = this.idle.filter((it) => it !== listener)
-    })
-    this.all.add(listener)
-    return listener
-  }
-}
-
-const later = ({ startMs = 0, endMs = 0, ...phrase }: Phrase, ms: number): Phrase => ({
-  ...phrase,
-  startMs: startMs + ms,
-  endMs: endMs + ms,
-})
-
-/** A listening process. What it is told before its model is loaded waits for it. */
-class Listener {
-  onHeard: (heard: Heard) => void = () => {}
-  ended = false
-  private readonly process: ChildProcess
-  private answer: { resolve(phrases: Phrase[]): void; reject(error: Error): void } | null = null
-  private failure = new Refusal('provider_error', 'Speech recognition stopped unexpectedly')
-
-  constructor(onEnd: () => void) {
-    this.process = fork(__filename, [LISTEN], { serialization: 'advanced' })
-    this.process.on('message', (report: Report) => {
-      if ('heard' in report) this.onHeard(report.heard)
-      else if ('said' in report) this.answer?.resolve(report.said)
-      else {
-        this.failure = unable(report.unable)
-        this.close()
+  /** Understands a whole recording. */
+  async understand(samples: Buffer, speaker: Speaker = {}): Promise<Phrase[]> {
+    for (let tries = 0; tries < TRIES; tries++) {
+      const engine = this.running()
+      if (!engine) break
+      try {
+        return await engine.understand(samples, speaker)
+      } catch {
+        // The engine has said why it ended.
       }
-    })
-    this.process.on('error', () => this.close())
-    this.process.on('exit', () => {
-      this.ended = true
-      onEnd()
-      this.answer?.reject(this.failure)
-    })
-  }
-
-  tell(order: Order): void {
-    if (this.process.connected) this.process.send(order, () => {})
-  }
-
-  /** Gives an order that is answered with what was said. */
-  ask(order: Order): Promise<Phrase[]> {
-    return new Promise((resolve, reject) => {
-      if (this.ended) return reject(this.failure)
-      this.answer = { resolve, reject }
-      this.tell(order)
-    })
+    }
+    if (this.closed) throw new Refusal('provider_error', 'The service is closing')
+    if (speaker.language && codeOf(speaker.language) !== 'en')
+      refuse('provider_error', 'Speech recognition stopped unexpectedly')
+    return this.listeners.understand(samples)
   }
 
   close(): void {
-    this.process.kill()
+    this.closed = true
+    this.engine?.close()
+    this.listeners.close()
+  }
+
+  /** The model may arrive while the service runs. */
+  private findModel(): Model | null {
+    if (!this.model && this.folder) this.model = modelIn(this.folder)
+    return this.useless ? null : this.model
+  }
+
+  private running(): Engine | null {
+    const model = this.findModel()
+    if (!model || this.closed) return null
+    if (this.engine && !this.engine.ended) return this.engine
+    this.engine = new Engine(model, (wasReady, why) => {
+      if (this.closed) return
+      // One that can't even begin would fail each time; anything else may have been bad luck.
+      this.useless ||= !wasReady
+      console.error(
+        wasReady
+          ? 'The speech model stopped unexpectedly, and is loaded again'
+          : `The speech model in ${this.folder} can’t be used (${why}), so only English is understood`,
+      )
+    })
+    return this.engine
   }
 }
-
-const unable = (why: string) =>
-  new Refusal(
-    'not_configured',
-    `Speech can’t be understood here: ${why}. Install Debian’s packages pocketsphinx and pocketsphinx-en-us.`,
-  )

@@ -1,35 +1,17 @@
 import type { Style } from '@ravvel/contract/dictation'
 import { PAUSE_MS, type Phrase } from '../speech/ear'
+import { codeOf } from '../speech/model'
+import { asLetter } from './letter'
+import { asList, heardTasks } from './lists'
+import { heardMarks, withSpokenMarks } from './marks'
 import { properNames } from './names'
-
-type Rule = [pattern: RegExp, replacement: string]
+import { apply, type Rule } from './rules'
 
 const FILLERS: Rule[] = [
   [/\b(u[hm]+|erm?|hm+)\b/g, ''],
   // Said twice while thinking.
   [/\b(a|an|and|i|in|is|it|of|the|to|we|you) \1\b/g, '$1'],
 ]
-
-/** "The period of the war", "my first house": after one of these words the next is no mark, nor an item's number. */
-const notNamed = (said: RegExp): RegExp =>
-  new RegExp(`(?<!\\b(?:a|an|the|every|my|your|his|its|our|their) ?)${said.source}`, said.flags)
-
-/** Marks that people say. The rarer meanings of these words lose. */
-const SPOKEN_MARKS = (
-  [
-    [/ *\b(new|next) paragraph\b */g, '\n\n'],
-    [/ *\b(new|next) line\b */g, '\n'],
-    [/ *\b(new )?bullet point\b */g, '\n• '],
-    [/ +(full stop|period)(?! of\b)(?= |\n|$)/g, '.'],
-    [/ +question mark\b/g, '?'],
-    [/ +exclamation (mark|point)\b/g, '!'],
-    [/ +comma\b/g, ','],
-    [/ +(semicolon|semi colon)\b/g, ';'],
-    [/ +colon\b/g, ':'],
-    [/ *\bopen (quote|quotes)\b */g, ' “'],
-    [/ *\b(close quote|close quotes|unquote)\b/g, '”'],
-  ] satisfies Rule[]
-).map<Rule>(([said, mark]) => [notNamed(said), mark])
 
 const GREETING = /^(hi|hello|hey|dear|good (?:morning|afternoon|evening)) ([a-z’']+|every(?:one|body))$/
 const QUESTION =
@@ -50,35 +32,58 @@ const SENTENCE_WORDS = 4
 
 /** Turns what was said into written text: sentences, marks, lists, names and the person's own words. */
 export function format(phrases: Phrase[], words: string[] = [], { kind, tone }: Style = NEUTRAL): string {
-  const sentences = sentencesIn(phrases).map(cleaned).filter(Boolean)
+  const language = languageOf(phrases)
+  const raw = rawOf(phrases)
+  const isEnglish = language === 'en'
+  const hasMarks = phrases.some((phrase) => phrase.language) && isWritten(raw, language)
+  const written = hasMarks ? (isEnglish ? withSpokenMarks(raw) : raw) : composed(phrases, kind)
+  const named = spelled(asList(written), words)
+  return toned(kind === 'email' ? asLetter(named) : named, tone, isEnglish).trim()
+}
+
+const NEUTRAL: Style = { kind: 'other', tone: 'neutral' }
+
+/** Marks, capitals and names for words that were heard without them. */
+function composed(phrases: Phrase[], kind: Style['kind']): string {
+  const sentences = heardTasks(sentencesIn(phrases).map(cleaned).filter(Boolean))
   const goesOn = (index: number) => kind === 'email' || index < sentences.length - 1
   const paragraphs = sentences
     .map((sentence, index) => marked(sentence, goesOn(index)))
     .join(' ')
     .split('\n')
-  const written = asList(paragraphs.map((line) => withCapitals(line.trim())).join('\n'))
-  const named = spelled(properNames(written), words).replace(SALUTATION, '$&,')
-  const laidOut = kind === 'email' ? withCapitals(asLetter(named)) : named
-  return toned(
-    laidOut
-      .replace(/ +([.,;:?!”])/g, '$1')
-      .replace(/^(• .*)\.$/gm, '$1')
-      .trim(),
-    tone,
-  )
+  return properNames(paragraphs.map((line) => withCapitals(line.trim())).join('\n'))
+    .replace(SALUTATION, '$&,')
+    .replace(/ +([.,;:?!”])/g, '$1')
+    .replace(/^(• .*)\.$/gm, '$1')
 }
 
-const NEUTRAL: Style = { kind: 'other', tone: 'neutral' }
+export const languageOf = (phrases: Phrase[]): string =>
+  phrases.find(({ language }) => language)?.language ?? 'en'
+
+/** Whether a text has marks and capitals; the English that PocketSphinx hears has none. */
+const isWritten = (raw: string, language: string): boolean =>
+  language !== 'en' || /[^a-z' ,.\n]|\.$/.test(raw)
 
 /** What was said, word for word, with a full stop between its sentences. */
-export const rawOf = (phrases: Phrase[]): string => sentencesIn(phrases).join('. ')
+export const rawOf = (phrases: Phrase[]): string =>
+  phrases.some(({ language }) => language)
+    ? joined(phrases.map(({ text }) => text))
+    : sentencesIn(phrases).join('. ')
+
+/** Sentences of a written text after one another; Chinese and Japanese leave no blank between them. */
+export const joined = (sentences: string[]): string =>
+  sentences
+    .filter(Boolean)
+    .reduce((text, next) => text + (/(?:^|[。？！」』”])$/.test(text) ? '' : ' ') + next, '')
 
 /** The phrases of such a text again. A long row of blanks would be gone through again from each of them. */
-export const phrasesOf = (raw: string): Phrase[] =>
-  raw
-    .replace(/[^\S\n]+/g, ' ')
-    .split(/\.\s+|(?<=[?!])\s+|\n+/)
-    .map((text) => ({ text, pauseMs: PAUSE_MS }))
+export const phrasesOf = (raw: string, language = 'en'): Phrase[] =>
+  isWritten(raw, codeOf(language))
+    ? [{ text: raw, pauseMs: 0, language: codeOf(language) }]
+    : raw
+        .replace(/[^\S\n]+/g, ' ')
+        .split(/\.\s+|\n+/)
+        .map((text) => ({ text, pauseMs: PAUSE_MS }))
 
 function sentencesIn(heard: Phrase[]): string[] {
   const phrases = withoutGaps(heard)
@@ -113,7 +118,7 @@ export function isOver(sentence: string, next: string, pauseMs: number): boolean
 }
 
 const cleaned = (text: string): string =>
-  apply([...FILLERS, ...SPOKEN_MARKS], text.toLowerCase()).replace(/^ +| +$|(?<= ) +/g, '')
+  heardMarks(apply(FILLERS, text.toLowerCase())).replace(/^ +| +$|(?<= ) +/g, '')
 
 function marked(sentence: string, goesOn: boolean): string {
   if (/[.,;:?!\n]$/.test(sentence)) return sentence
@@ -121,43 +126,6 @@ function marked(sentence: string, goesOn: boolean): string {
   const last = sentence.split(/[.?!\n] */).at(-1) ?? ''
   return `${sentence}${QUESTION.test(last) ? '?' : '.'}`
 }
-
-/** "First … second …" and "number one … number two" are what people say for a list. */
-function asList(text: string): string {
-  const marks = [
-    /\b(?:first(?:ly)?|number one)[,:]? /i,
-    /\b(?:second(?:ly)?|number two)[,:]? /i,
-    /\b(?:third(?:ly)?|number three)[,:]? /i,
-    /\b(?:fourth|number four)[,:]? /i,
-    /\b(?:fifth|number five)[,:]? /i,
-  ].map(notNamed)
-  let rest = text
-  const parts: string[] = []
-  for (const mark of marks) {
-    const found = mark.exec(rest)
-    if (!found) break
-    parts.push(rest.slice(0, found.index))
-    rest = rest.slice(found.index + found[0].length)
-  }
-  if (parts.length < 2) return text
-  const [lead = '', ...items] = [...parts, rest]
-  const lines = items.map(
-    (item, index) => `${index + 1}. ${withCapitals(item.replace(/( and)?(?<![ ,.])[ ,.]*$/, ''))}`,
-  )
-  return [lead.trim().replace(/[.,]?$/, lead.trim() && ':'), ...lines].filter(Boolean).join('\n')
-}
-
-/** A greeting stands on a line of its own, and so does a farewell with its name. */
-const asLetter = (text: string): string =>
-  text
-    .replace(/^((?:Hi|Hello|Hey|Dear|Good \w+) [\p{L}’'-]+),? +(?=\p{L})/u, (whole, greeting: string) =>
-      whole.includes(',') ? `${greeting},\n\n` : whole,
-    )
-    .replace(
-      /[ \n]+((?:Best|Kind|Warm) regards|Best wishes|Many thanks|Yours sincerely|Cheers)[,.]?(?: (\p{L}+))?\.?$/iu,
-      (_, farewell: string, name?: string) =>
-        `\n\n${withCapitals(farewell.toLowerCase())},${name ? `\n${withCapitals(name)}` : ''}`,
-    )
 
 const LONG_FORMS: Rule[] = [
   [/\b(can)['’]t\b/gi, '$1not'],
@@ -186,8 +154,8 @@ const SHORT_FORMS: Rule[] = [
 export const formal = (text: string): string => apply(LONG_FORMS, text)
 export const casual = (text: string): string => apply(SHORT_FORMS, text)
 
-function toned(text: string, tone: Style['tone']): string {
-  if (tone === 'formal') return formal(text)
+function toned(text: string, tone: Style['tone'], isEnglish: boolean): string {
+  if (tone === 'formal') return isEnglish ? formal(text) : text
   // One short message needs no full stop.
   return tone === 'casual' && !/[.?!\n]./.test(text) ? text.replace(/\.$/, '') : text
 }
@@ -241,6 +209,3 @@ const SOUNDS: Rule[] = [
 
 /** Alike for spellings that sound alike, such as "Catherine" and "Katherine". */
 const soundOf = (word: string): string => apply(SOUNDS, word.toLowerCase())
-
-const apply = (rules: Rule[], text: string): string =>
-  rules.reduce((result, [pattern, replacement]) => result.replace(pattern, replacement), text)

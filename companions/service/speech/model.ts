@@ -1,0 +1,74 @@
+import { closeSync, fstatSync, openSync, readdirSync, readSync } from 'node:fs'
+import { join } from 'node:path'
+import { DICTATION_LANGUAGES } from '@ravvel/i18n/spoken'
+
+/** A speech model on this computer's disk: a streaming transducer in ONNX files. */
+export interface Model {
+  encoder: string
+  decoder: string
+  joiner: string
+  tokens: string
+  /** The tags by which it can be told what is spoken. */
+  tags: string[]
+}
+
+/** The interface's languages, in case the model doesn't say what it knows. */
+const TAGS = 'en-US de fr es pt-BR it nl pl ja ko zh'.split(' ')
+
+/** The model in a folder; null as long as it isn't complete. */
+export function modelIn(folder: string): Model | null {
+  let names: string[]
+  try {
+    names = readdirSync(folder)
+  } catch {
+    return null
+  }
+  const file = (part: string, ending: string) => {
+    const name = names.find((it) => it.startsWith(part) && it.endsWith(ending))
+    return name && join(folder, name)
+  }
+  const [encoder, decoder, joiner] = ['encoder', 'decoder', 'joiner'].map((part) => file(part, '.onnx'))
+  const tokens = file('tokens', '.txt')
+  if (!encoder || !decoder || !joiner || !tokens) return null
+  return { encoder, decoder, joiner, tokens, tags: tagsOf(encoder) }
+}
+
+const END_BYTES = 64 * 1024
+
+/** What the model says about itself stands at the end of its file, behind hundreds of megabytes. */
+function tagsOf(encoder: string): string[] {
+  const file = openSync(encoder, 'r')
+  try {
+    const { size } = fstatSync(file)
+    const end = Buffer.alloc(Math.min(size, END_BYTES))
+    readSync(file, end, 0, end.length, size - end.length)
+    const [, prompts = ''] = /prompt_dictionary[^{]{1,8}(\{[^}]*\})/.exec(end.toString('latin1')) ?? []
+    return Object.keys(JSON.parse(prompts))
+  } catch {
+    return TAGS
+  } finally {
+    closeSync(file)
+  }
+}
+
+/** The code by which people choose the language of a tag: "de" for "de-AT". */
+export function codeOf(tag: string): string {
+  const [code = ''] = tag.toLowerCase().split('-')
+  return code === 'nb' || code === 'nn' ? 'no' : code
+}
+
+/** The languages that a model hears, of those that people can choose. */
+export function languagesOf({ tags }: Model): string[] {
+  const codes = new Set(tags.map(codeOf))
+  return DICTATION_LANGUAGES.map(({ code }) => code).filter((code) => codes.has(code))
+}
+
+/** The model's own tag for a language. It takes any other for none at all, and a plain "en" may be British. */
+export function tagFor(language: string, { tags }: Model): string | undefined {
+  const wanted = language === 'en' ? 'en-US' : language
+  return (
+    tags.find((tag) => tag.toLowerCase() === wanted.toLowerCase()) ??
+    tags.find((tag) => tag === codeOf(language)) ??
+    tags.find((tag) => codeOf(tag) === codeOf(language))
+  )
+}

@@ -1,0 +1,40 @@
+import type { Phrase } from './ear'
+
+/** What a model wrote: pieces of words, each with its place in seconds. */
+export interface Written {
+  tokens: string[]
+  timestamps: number[]
+}
+
+const END = /[.?!…]["”’)]*$/
+/** Languages that write no blanks after it. */
+const FULL_WIDTH_END = /[。？！][”’）」』]*$/
+const BEGINS = /^\s+[^\p{Ll}]/u
+/** "Dr. Jones", "J. Smith", "the U.S. team" */
+const ABBREVIATION = /\b(?:Mr|Mrs|Ms|Dr|Prof|St|No|vs|\p{Lu})\.$/u
+/** A word's last piece sounds about so long. */
+const PIECE_MS = 200
+
+/** A phrase for each sentence. */
+export function sentencesIn({ tokens, timestamps }: Written): Phrase[] {
+  const phrases: (Phrase & { startMs: number; endMs: number })[] = []
+  tokens.forEach((token, index) => {
+    const atMs = Math.round(timestamps[index]! * 1000)
+    const last = phrases.at(-1)
+    if (!last || isOver(last.text, token))
+      phrases.push({ text: token.trimStart(), pauseMs: 0, startMs: atMs, endMs: atMs + PIECE_MS })
+    else {
+      last.text += token
+      last.endMs = atMs + PIECE_MS
+    }
+  })
+  phrases.forEach((phrase, index) => {
+    const next = phrases[index + 1]
+    if (next) phrase.endMs = Math.min(phrase.endMs, next.startMs)
+    if (next) phrase.pauseMs = next.startMs - phrase.endMs
+  })
+  return phrases
+}
+
+const isOver = (text: string, next: string): boolean =>
+  FULL_WIDTH_END.test(text) || (END.test(text) && !ABBREVIATION.test(text) && BEGINS.test(next))

@@ -1,0 +1,50 @@
+import { capital } from './rules'
+
+/** How letters begin and end in the languages of the interface. */
+const GREETINGS = [
+  'Hi|Hello|Hey|Dear|Good (?:morning|afternoon|evening)',
+  'Hallo|Liebe[rs]?|Sehr geehrte[rs]?|Guten (?:Morgen|Tag|Abend)',
+  'Bonjour|Bonsoir|Salut|Ch(?:er|ère)s?',
+  'Hola|Estimad[oa]s?|Querid[oa]s?|Buen[oa]s (?:días|tardes|noches)',
+  'Olá|Oi|Prezad[oa]s?|Car[oaie]|Bom dia|Boa (?:tarde|noite)',
+  'Ciao|Salve|Buon(?:giorno|asera)|Gentile',
+  'Hoi|Dag|Beste|Geachte|Goede(?:morgen|middag|navond)',
+  'Cześć|Witaj|Dzień dobry|Drog[ai]|Szanown[ya]',
+].join('|')
+const FAREWELLS = [
+  '(?:Best|Kind|Warm) regards|Regards|Best wishes|Best|Many thanks|Thanks|Thank you|Yours sincerely|Cheers',
+  'Danke(?: dir| Ihnen)?|Vielen Dank|(?:Viele|Liebe|Beste|Schöne) Grüße|Mit freundlichen Grüßen|Gruß',
+  'Merci|Cordialement|Bien à (?:vous|toi)|Amicalement|À bientôt',
+  'Gracias|Muchas gracias|(?:Un )?saludos?|Un abrazo|Atentamente',
+  'Obrigad[oa]|Abraços?|Atenciosamente|Até logo',
+  'Grazie|Grazie mille|(?:Cordiali )?saluti|A presto',
+  'Bedankt|Dank je|(?:Met vriendelijke )?groeten?|Groetjes',
+  'Dzięki|Dziękuję|Pozdrawiam|Z poważaniem',
+].join('|')
+
+const GREETING = new RegExp(`^((?:${GREETINGS})(?: [\\p{L}’'.-]+){1,3}[,!]) +(?=\\p{L})`, 'u')
+const SIGNED = new RegExp(`(?<!\\s)\\s+(${FAREWELLS})[,.!] (\\p{Lu}[\\p{L}’'-]+)[.!]?$`, 'u')
+/** As it is heard, without a comma: only these are sure to be meant so. */
+const PLAIN =
+  /([.?!]?)(?<!\s)\s+(thanks|thank you|cheers|many thanks|best wishes|(?:best|kind|warm) regards|yours sincerely)[,.]?(?: (\p{L}[\p{L}’'-]+))?[.!]?$/iu
+
+const CHINESE_OR_JAPANESE_GREETING = /^([^，、。！]{0,12}(?:你好|您好|さん|様)[，、！])(?=\S)/u
+const CHINESE_OR_JAPANESE_FAREWELL =
+  /(?<=[。！？])((?:谢谢|謝謝|祝好|ありがとうございます|ありがとう|よろしくお願いします)[，、。])([^，、。！？]{1,12})[。]?$/u
+
+/** A greeting stands on a line of its own, and so does a farewell with its name. */
+export function asLetter(text: string): string {
+  const greeted = text.replace(GREETING, '$1\n\n').replace(CHINESE_OR_JAPANESE_GREETING, '$1\n\n')
+  const [greeting = ''] = /^.*/.exec(greeted)!
+  const signed = greeted
+    .replace(SIGNED, (whole, farewell: string, name: string) =>
+      greeting.includes(name) ? whole : `\n\n${farewell},\n${name}`,
+    )
+    .replace(PLAIN, (whole, end: string, farewell: string, name?: string) =>
+      name && greeting.includes(name)
+        ? whole
+        : `${end || '.'}\n\n${capital(farewell.toLowerCase())},${name ? `\n${capital(name)}` : ''}`,
+    )
+    .replace(CHINESE_OR_JAPANESE_FAREWELL, '\n\n$1\n$2')
+  return signed.replace(/(?<=\n\n)\p{Ll}/gu, (letter) => letter.toUpperCase())
+}

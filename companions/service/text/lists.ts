@@ -1,0 +1,89 @@
+import { capital, DETERMINERS, notNamed } from './rules'
+
+/** What announces tasks, in the languages of the interface. */
+const TASKS = [
+  'to[ -]?dos?|things? to do|tasks',
+  'zu erledigen|zu tun|Aufgaben',
+  'à faire|tâches',
+  'por hacer|pendientes?|tareas',
+  'a fazer|pendências|tarefas',
+  'da fare|attività',
+  'te doen|taken',
+  'do zrobienia|zadania',
+].join('|')
+const ASIAN_TASKS = '待办|待辦|要做|任务|任務|やること|タスク|할 일'
+const AND = 'and|und|et|y|e|en|i'
+const COUNTS = ['two', 'three', 'four', 'five', 'six']
+
+/** "To do today: write to Anna, call Tom and book a table." */
+const ANNOUNCED = /(?<=^|\n|[.?!。？！])([^\n.?!。？！:：]*)[:：]([^\n:：]+?)(?:[.。](?=\s|$)|$)/gu
+const IS_TASKS = new RegExp(`(?<!\\p{L})(?:${TASKS})(?!\\p{L})|${ASIAN_TASKS}`, 'iu')
+const IS_COUNTED = new RegExp(`^\\s*(?:the )?(${COUNTS.join('|')}) \\p{L}+s\\b`, 'iu')
+const LAST_AND = new RegExp(`^(.+?) (?:${AND}) (.+)$`, 'iu')
+const FIRST_AND = new RegExp(`^(?:${AND}) `, 'iu')
+
+/** Lists that people announce, and those that they count. */
+export const asList = (text: string): string => announced(counted(text))
+
+function announced(text: string): string {
+  return text.replace(ANNOUNCED, (whole, lead: string, rest: string, at: number) => {
+    const items = itemsIn(rest)
+    const count = COUNTS.indexOf(IS_COUNTED.exec(lead)?.[1]?.toLowerCase() ?? '') + 2
+    const mark = IS_TASKS.test(lead) ? '- [ ] ' : count > 1 && count === items.length ? '• ' : null
+    if (!mark || items.length < 2) return whole
+    const isLast = at + whole.length === text.length
+    const list = items.map((item) => mark + capital(item)).join('\n')
+    return `${at > 0 ? '\n\n' : ''}${lead.trim()}:\n${list}${isLast ? '' : '\n\n'}`
+  })
+}
+
+function itemsIn(text: string): string[] {
+  const parts = text.split(/[,，、]/).map((part) => part.trim())
+  const last = parts.pop()!
+  const [, before, after] = FIRST_AND.test(last) ? [] : (LAST_AND.exec(last) ?? [])
+  return [...parts, ...(before && after ? [before, after] : [last.replace(FIRST_AND, '')])].filter(Boolean)
+}
+
+/** With these, people tell what is to be done. */
+const DOING =
+  'add|answer|arrange|ask|bring|book|build|buy|call|cancel|change|check|clean|collect|confirm|cook|create|email|finish|fix|get|invite|make|order|pack|pay|pick|plan|prepare|print|read|remind|reply|reserve|return|review|schedule|send|set|share|sign|submit|talk|tell|test|update|wash|water|write'
+const TASK = new RegExp(`(?:^| )(?:and )?(?<!\\b(?:${DETERMINERS}|to) )(?=(?:${DOING}) \\w)`)
+const ANNOUNCEMENT = new RegExp(
+  `^(?:(?:my |the )?(?:to do|tasks|things to do)|(?:${COUNTS.join('|')}) things)\\b`,
+)
+
+/** Gives tasks that were heard without any mark the colon and the commas of a list. */
+export function heardTasks(sentences: string[]): string[] {
+  const begin = sentences.findIndex((it) => ANNOUNCEMENT.test(it))
+  if (begin < 0) return sentences
+  const after = sentences.slice(begin + 1).findIndex((it) => !TASK.test(it.split(' ', 2).join(' ')))
+  const end = after < 0 ? sentences.length : begin + 1 + after
+  const [lead, ...tasks] = sentences.slice(begin, end).join(' ').split(new RegExp(TASK, 'g'))
+  if (tasks.length < 2) return sentences
+  return [...sentences.slice(0, begin), `${lead}: ${tasks.join(', ')}`, ...sentences.slice(end)]
+}
+
+/** "First … second …" and "number one … number two" are what people say for a list. */
+function counted(text: string): string {
+  const marks = [
+    /\b(?:first(?:ly)?|number one)[,:]? /i,
+    /\b(?:second(?:ly)?|number two)[,:]? /i,
+    /\b(?:third(?:ly)?|number three)[,:]? /i,
+    /\b(?:fourth|number four)[,:]? /i,
+    /\b(?:fifth|number five)[,:]? /i,
+  ].map(notNamed)
+  let rest = text
+  const parts: string[] = []
+  for (const mark of marks) {
+    const found = mark.exec(rest)
+    if (!found) break
+    parts.push(rest.slice(0, found.index))
+    rest = rest.slice(found.index + found[0].length)
+  }
+  if (parts.length < 2) return text
+  const [lead = '', ...items] = [...parts, rest]
+  const lines = items.map(
+    (item, index) => `${index + 1}. ${capital(item.replace(/( and)?(?<![ ,.])[ ,.]*$/, ''))}`,
+  )
+  return [lead.trim().replace(/[.,]?$/, lead.trim() && ':'), ...lines].filter(Boolean).join('\n')
+}
