@@ -1,8 +1,9 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
+import { twoTones } from '../companions/service/speech/testing/model'
 import type { BarView } from '../src/shared/records/bar'
 import { type RunningApp, startApp } from './control'
 import { SpeakingService } from './service'
@@ -62,6 +63,10 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 60_000 }, () => {
   async function say(words: string, ...shortcut: string[]): Promise<void> {
     const path = join(desktop.folder, 'said.wav')
     await desktop.run('flite', '-voice', 'slt', '-t', words, path)
+    await play(path, ...shortcut)
+  }
+
+  async function play(path: string, ...shortcut: string[]): Promise<void> {
     await app.command('sourceFile', { path, pace: PACE })
     await app.eval('bar', 'seen.length = 0')
     await tap(RIGHT_ALT, ...shortcut)
@@ -234,6 +239,25 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 60_000 }, () => {
     await clickBar(TOAST_BUTTON)
     await barIs({ toast: null })
     expect(await field.send()).toBe(LATE)
+  })
+
+  it('is understood in other languages once a speech model has arrived', async () => {
+    const [samples, tones] = ['tones.raw', 'tones.wav'].map((name) => join(desktop.folder, name))
+    writeFileSync(samples!, twoTones())
+    await desktop.run('ffmpeg', '-f', 's16le', '-ar', '16000', '-i', samples!, tones!)
+    service.learn({ 'en-US': ['▁Hello', '▁world.'], de: ['▁Hallo', '▁Welt.'] })
+    for (const [language, text] of [
+      [null, 'Hello world.'],
+      ['de', 'Hallo Welt.'],
+    ]) {
+      await ask('settings.set', { language })
+      const field = await openField(`In ${language}`)
+      await play(tones!)
+      await tap(RIGHT_ALT)
+      expect(await field.send()).toBe(text)
+    }
+    await ask('settings.set', { language: null })
+    await service.forget()
   })
 
   it('survives the helper', async () => {

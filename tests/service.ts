@@ -1,15 +1,17 @@
 import type { ChildProcess } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, renameSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { spawnBeside } from '../companions/helper/testing'
 import type { Fault } from '../companions/service/faults'
+import { writeModel } from '../companions/service/speech/testing/model'
 import { ROOT } from './control'
 
 /** The built local service in a process of its own, where it understands speech. */
 export class SpeakingService {
   private readonly folder = mkdtempSync(join(tmpdir(), 'ravvel-speech-'))
+  private readonly model = join(this.folder, 'model')
   private process!: ChildProcess
   /** It stays the same when the service starts again. */
   address = ''
@@ -26,6 +28,7 @@ export class SpeakingService {
       ...process.env,
       RAVVEL_SERVICE_DATA: join(this.folder, 'service.sqlite'),
       RAVVEL_SERVICE_TEST: '1',
+      RAVVEL_SPEECH_MODEL: this.model,
     }
     const child = spawnBeside(process.execPath, [join(ROOT, 'out/service/index.cjs'), '--port', port], {
       env,
@@ -44,6 +47,18 @@ export class SpeakingService {
     const ended = new Promise((resolve) => this.process.on('exit', resolve))
     this.process.kill(signal)
     await ended
+  }
+
+  /** Gives it a speech model while it runs, which knows two words in each of these languages. */
+  learn(words: Parameters<typeof writeModel>[1]): void {
+    writeModel(`${this.model}.part`, words)
+    renameSync(`${this.model}.part`, this.model)
+  }
+
+  async forget(): Promise<void> {
+    await this.stop()
+    rmSync(this.model, { recursive: true })
+    await this.start()
   }
 
   /** What befalls the next calls. */

@@ -27,8 +27,63 @@ it.each<[string[], string]>([
   ],
   [['hello there'], 'Hello there.'],
   [['what a day'], 'What a day.'],
+  [
+    ['dear mr thompson', 'the boston office opens on the fourteenth of march', 'it may rain'],
+    'Dear Mr Thompson, the Boston office opens on the 14th of March. It may rain.',
+  ],
+  [
+    ['we met at two thirty in nineteen ninety nine', 'twenty five people paid three hundred dollars'],
+    'We met at 2:30 in 1999. 25 people paid $300.',
+  ],
 ])('writes %j as people write', (phrases, text) => {
   expect(written(phrases, ['GitHub'])).toBe(text)
+})
+
+const LETTER =
+  'Hi Dana,\n\nThanks for the notes.\n\nTwo things before Friday:\n• Book the room\n• Send the agenda\n\nThanks,\nAlex'
+const TASKS =
+  'To do before the freeze:\n- [ ] Update the pricing page\n- [ ] Send Dana the launch checklist\n- [ ] Book the retro'
+
+it.each<[string, string, string, Style['kind']?]>([
+  ['de', 'Er kommt um fünf Uhr.', 'Er kommt um fünf Uhr.'],
+  ['zh', '明天我们开会。', '明天我们开会。'],
+  ['en', 'Hello, comma, how are you? Question mark.', 'Hello, how are you?'],
+  ['en', 'Um, send the U.S. report to NASA, new line, thanks.', 'Send the U.S. report to NASA\nThanks.'],
+  ['en', 'The trial period ends. See you then period.', 'The trial period ends. See you then.'],
+  ['en', 'I need, first, git hub, second, eBay.', 'I need:\n1. GitHub\n2. EBay'],
+  [
+    'en',
+    'Hi Dana, thanks for the notes. Two things before Friday: book the room and send the agenda. Thanks, Alex.',
+    LETTER,
+    'email',
+  ],
+  [
+    'en',
+    'To do before the freeze: update the pricing page, send Dana the launch checklist, and book the retro.',
+    TASKS,
+  ],
+  ['de', 'Hallo Dana, bis Freitag. Danke, Alex.', 'Hallo Dana,\n\nBis Freitag.\n\nDanke,\nAlex', 'email'],
+  [
+    'de',
+    'Zu tun: Brot kaufen, Anna anrufen und lesen.',
+    'Zu tun:\n- [ ] Brot kaufen\n- [ ] Anna anrufen\n- [ ] Lesen',
+  ],
+])('keeps what a model wrote in "%s": %s', (language, said, text, kind = 'other') => {
+  const phrases = said.split(/(?<=[.?!]) /).map((part) => ({ text: part, pauseMs: 200, language }))
+  const style: Style = { kind, tone: 'neutral' }
+  expect(format(phrases, ['GitHub'], style)).toBe(text)
+  expect(format(phrasesOf(rawOf(phrases), language), ['GitHub'], style)).toBe(text)
+})
+
+it('lays out a letter and a list of tasks that were heard without a mark', () => {
+  const heard = (text: string, kind: Style['kind']) =>
+    format([{ text, pauseMs: 0 }], [], { kind, tone: 'neutral' })
+  const letter =
+    'hi dana thanks for the notes two things before friday book the room and send the agenda thanks alex'
+  expect(heard(letter, 'email').split('\n').slice(-3)).toEqual(LETTER.split('\n').slice(-3))
+  const tasks =
+    'to do before the freeze update the pricing page send dana the launch checklist and book the retro'
+  expect(heard(tasks, 'docs')).toBe(TASKS)
 })
 
 it('finds sentences in what is said without a pause between them', () => {
@@ -77,6 +132,7 @@ it.each([' ', ',', '.', ' ,', '\n', 'the '])(
   'writes a row of 100,000 × "%s" without holding up everybody',
   (part) => {
     const raw = `first hello ${part.repeat(100_000 / part.length)}b second see you`
+    const email: Style = { kind: 'email', tone: 'neutral' }
     const start = performance.now()
     for (const instruction of [
       '',
@@ -88,6 +144,7 @@ it.each([' ', ',', '.', ' ,', '\n', 'the '])(
       changed(format(phrasesOf(raw)), instruction)
       changed(raw, instruction)
     }
+    for (const language of ['en', 'de']) format(phrasesOf(`To do: ${raw}. Thanks, Tom.`, language), [], email)
     expect(performance.now() - start).toBeLessThan(3000)
   },
 )

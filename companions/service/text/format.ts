@@ -5,26 +5,28 @@ import { asLetter } from './letter'
 import { asList, heardTasks } from './lists'
 import { heardMarks, withSpokenMarks } from './marks'
 import { properNames } from './names'
+import { withDigits } from './numbers'
 import { apply, type Rule } from './rules'
 
 const FILLERS: Rule[] = [
-  [/\b(u[hm]+|erm?|hm+)\b/g, ''],
+  [/\b(?:u[hm]+|erm?|hm+)\b ?/g, ''],
   // Said twice while thinking.
   [/\b(a|an|and|i|in|is|it|of|the|to|we|you) \1\b/g, '$1'],
 ]
 
-const GREETING = /^(hi|hello|hey|dear|good (?:morning|afternoon|evening)) ([a-z’']+|every(?:one|body))$/
+const GREETING =
+  /^(hi|hello|hey|dear|good (?:morning|afternoon|evening)) (?:(?:mr|mrs|ms|dr) )?([a-z’']+|every(?:one|body))$/
 const QUESTION =
   /^((hi|hello|hey) \S+ )?((and |but |so )?(what(?! an?\b)|where|who|whose|which|why|how|when (?:is|are|was|were|do|does|did|can|could|will|would|should|has|have))\b|(can|could|will|would|do|does|did|is|are|am|was|were|have|has|should|shall|may) (i|you|he|she|it|we|they|this|that|there|anyone|somebody|the|your|my)\b)/
 const SALUTATION =
-  /(?<=^|[.?!] )(?:Hi|Hello|Hey|Dear|Good (?:morning|afternoon|evening)) (?:\p{Lu}[\p{L}'-]+|all|everybody|everyone|there|world)(?= \p{L})/gmu
+  /(?<=^|[.?!] )(?:Hi|Hello|Hey|Dear|Good (?:morning|afternoon|evening)) (?:(?:(?:Mr|Mrs|Ms|Dr) )?(?!(?:Mr|Mrs|Ms|Dr) )\p{Lu}[\p{L}'-]+|all|everybody|everyone|there|world)(?= \p{L})/gmu
 /** A sentence that ends with one of these goes on after the pause. */
 const UNFINISHED =
   /\b(a|an|and|as|at|because|but|by|for|from|if|in|into|is|my|of|on|or|our|so|than|that|the|their|to|was|with|your)$/
 const GOES_ON = /^(and|because|but|for|if|in|of|on|or|so|that|to|which|while|with)\b/
 /** How people begin a sentence; after a mere breath, only one of these is taken for a beginning. */
 const BEGINS =
-  /^(i|i'm|i'll|i've|we|we're|let's|please|thanks?|hello|hi|good (morning|afternoon|evening)|(can|could|would|do|are|will) (you|we|i)|(is|was) (it|there|that|this)|(here|there|this|that|it) (is|are)|(what|when|where|who|how|why) (is|are|do|does|did|can|will|should|time)|see you|sorry|yes|no|maybe|by the way|however)\b/
+  /^(i|i'm|i'll|i've|we|we're|let's|please|thanks?|to do|(two|three|four|five) things|hello|hi|good (morning|afternoon|evening)|(can|could|would|do|are|will) (you|we|i)|(is|was) (it|there|that|this)|(here|there|this|that|it) (is|are)|(what|when|where|who|how|why) (is|are|do|does|did|can|will|should|time)|see you|sorry|yes|no|maybe|by the way|however)\b/
 /** "When you arrive": another part must follow. */
 const CONDITION = /^(after|although|as|before|if|once|since|when|while)\b[^,]*$/
 /** Fewer words than this rarely make a sentence. */
@@ -38,7 +40,8 @@ export function format(phrases: Phrase[], words: string[] = [], { kind, tone }: 
   const hasMarks = phrases.some((phrase) => phrase.language) && isWritten(raw, language)
   const written = hasMarks ? (isEnglish ? withSpokenMarks(raw) : raw) : composed(phrases, kind)
   const named = spelled(asList(written), words)
-  return toned(kind === 'email' ? asLetter(named) : named, tone, isEnglish).trim()
+  const laidOut = (kind === 'email' ? asLetter(named) : named).replace(/^((?:•|- \[ \]) .*)\.$/gm, '$1')
+  return toned(laidOut, tone, isEnglish).trim()
 }
 
 const NEUTRAL: Style = { kind: 'other', tone: 'neutral' }
@@ -54,7 +57,6 @@ function composed(phrases: Phrase[], kind: Style['kind']): string {
   return properNames(paragraphs.map((line) => withCapitals(line.trim())).join('\n'))
     .replace(SALUTATION, '$&,')
     .replace(/ +([.,;:?!”])/g, '$1')
-    .replace(/^(• .*)\.$/gm, '$1')
 }
 
 export const languageOf = (phrases: Phrase[]): string =>
@@ -118,7 +120,7 @@ export function isOver(sentence: string, next: string, pauseMs: number): boolean
 }
 
 const cleaned = (text: string): string =>
-  heardMarks(apply(FILLERS, text.toLowerCase())).replace(/^ +| +$|(?<= ) +/g, '')
+  withDigits(heardMarks(apply(FILLERS, text.toLowerCase()))).replace(/^ +| +$|(?<= ) +/g, '')
 
 function marked(sentence: string, goesOn: boolean): string {
   if (/[.,;:?!\n]$/.test(sentence)) return sentence

@@ -35,7 +35,7 @@ const CHINESE_OR_JAPANESE_FAREWELL =
 /** A greeting stands on a line of its own, and so does a farewell with its name. */
 export function asLetter(text: string): string {
   const greeted = text.replace(GREETING, '$1\n\n').replace(CHINESE_OR_JAPANESE_GREETING, '$1\n\n')
-  const [greeting = ''] = /^.*/.exec(greeted)!
+  const greeting = greeted === text ? '' : greeted.slice(0, greeted.indexOf('\n'))
   const signed = greeted
     .replace(SIGNED, (whole, farewell: string, name: string) =>
       greeting.includes(name) ? whole : `\n\n${farewell},\n${name}`,

@@ -83,7 +83,7 @@ function counted(text: string): string {
   if (parts.length < 2) return text
   const [lead = '', ...items] = [...parts, rest]
   const lines = items.map(
-    (item, index) => `${index + 1}. ${capital(item.replace(/( and)?(?<![ ,.])[ ,.]*$/, ''))}`,
+    (item, index) => `${index + 1}. ${capital(item.replace(/(?<![ ,.])(?:[ ,.]+and)?[ ,.]*$/, ''))}`,
   )
   return [lead.trim().replace(/[.,]?$/, lead.trim() && ':'), ...lines].filter(Boolean).join('\n')
 }

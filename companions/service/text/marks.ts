@@ -43,7 +43,7 @@ const WRITTEN = [
 }))
 
 /** "Um, I think": who thinks aloud doesn't want to read it. */
-const THINKING = /(?<![\p{L}'’-])(?:, )?(?:[Uu][hm]+|[Ee]rm?|[Hh]m+)\b[,.…]* */gu
+const THINKING = /(?:, )?(?<![\p{L}'’-])(?:[Uu][hm]+|[Ee]rm?|[Hh]m+)\b[,.…]* */gu
 
 export function withSpokenMarks(text: string): string {
   const plain = text.replace(THINKING, (said, at: number) => (at > 0 && said.startsWith(',') ? ' ' : ''))
@@ -56,7 +56,7 @@ export function withSpokenMarks(text: string): string {
       }),
     plain,
   )
-  return capital(written).replace(/^(• .*)\.$/gm, '$1')
+  return capital(written)
 }
 
 /** A word's capital depends on the mark before it, which is another one now. */
