@@ -14,7 +14,7 @@ const LAYERS: Record<string, string[]> = {
   'src/pages': ['src/shared', 'packages/contract', 'packages/i18n', 'packages/markdown'],
   'companions/core': ['packages/contract', 'packages/database'],
   'companions/helper': ['packages/contract'],
-  'companions/service': ['packages/contract', 'packages/database', 'packages/markdown'],
+  'companions/service': ['packages/contract', 'packages/database', 'packages/i18n', 'packages/markdown'],
   'companions/host': [],
 }
 
