@@ -3,6 +3,7 @@ import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest'
 import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
 import { Sphinx } from '../companions/service/speech/sphinx'
 import type { BarView } from '../src/shared/records/bar'
+import type { SetupListen } from '../src/shared/records/setup'
 import { type RunningApp, startApp } from './control'
 import { SpeakingService } from './service'
 
@@ -144,6 +145,30 @@ describe.skipIf(missing.length > 0)('a text that is selected in another program'
     await select('Secret', 'My password', '--hide-text')
     await listen()
     await barIs({ toast: { kind: 'secure', text: 'Ravvel doesn’t read password fields' } })
+  })
+
+  it('can be tried in the setup, on a text of its own', async () => {
+    await app.openSetup()
+    const selected = 'Select these words and press the keys.'
+    await app.eval(
+      'setup',
+      `{
+        const text = document.createElement('p')
+        text.textContent = ${JSON.stringify(selected)}
+        text.style.userSelect = 'text'
+        document.body.append(text)
+        getSelection().selectAllChildren(text)
+        window.states = []
+        ravvel.setup.onListen((state) => states.push(state))
+        ravvel.setup.listenArm(true)
+      }`,
+    )
+    await listen()
+    await app.waitFor('setup', `states.at(-1)?.status === 'playing'`)
+    await app.eval('setup', 'ravvel.setup.listenStop()')
+    await app.waitFor('setup', `states.at(-1).status === 'idle'`)
+    const states = await app.eval<SetupListen[]>('setup', 'states')
+    expect(states.at(-1)).toEqual({ status: 'idle', progress: 0, text: selected })
   })
 
   it('leaves none of its words in a log', () => {

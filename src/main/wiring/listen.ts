@@ -116,10 +116,7 @@ function trayActions(parts: Parts): TrayListenActions {
     isSignedIn(parts) ? act(listen.reader) : windows.activate()
   return {
     listenToLink: (url) => withReader((reader) => listenToCopiedLink(listen, reader, url))(),
-    readSelection: withReader((reader) => {
-      reader.stop()
-      reader.start()
-    }),
+    readSelection: withReader((reader) => reader.start()),
     pauseListen: () => (isPage() ? control('pause') : listen.reader.pause()),
     resumeListen: () => (isPage() ? control('resume') : listen.reader.resume()),
     openListen: () => (isPage() && windows.app ? windows.show(windows.app) : windows.openApp('listen')),

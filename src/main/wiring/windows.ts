@@ -56,11 +56,13 @@ function followAppWindow(
 const PLACE_MS = 1500
 
 /** The floating bar follows the person from display to display. */
-export function openBar({ windows, bar }: Parts): void {
+export function openBar({ windows, bar, listen }: Parts): void {
   const window = createBarWindow()
   windows.bar = window
   windows.follow(window, 'bar')
   window.webContents.on('did-finish-load', bar.send)
+  // What it was playing is gone with it.
+  window.webContents.on('render-process-gone', () => listen.reader.stop())
   const timer = setInterval(() => placeBar(window), PLACE_MS)
   window.on('closed', () => {
     clearInterval(timer)
