@@ -10,6 +10,7 @@ import type { HistoryPage } from '../src/shared/records/history'
 import type { LibraryView } from '../src/shared/records/library'
 import type { PublicSettings, Settings } from '../src/shared/records/settings'
 import { type RunningApp, startApp } from './control'
+import { SpeakingService } from './service'
 
 /** The application on one computer, used through the calls of its pages. */
 class Computer {
@@ -222,7 +223,8 @@ describe('what belongs to a person', () => {
   })
 })
 
-describe.skipIf(missingPrograms(['zenity']).length > 0)('a dictation', () => {
+const missing = missingPrograms(['zenity', 'ffmpeg', 'pocketsphinx_continuous'])
+describe.skipIf(missing.length > 0)('a dictation', () => {
   let desktop: VirtualDesktop
 
   beforeAll(async () => {
@@ -230,22 +232,61 @@ describe.skipIf(missingPrograms(['zenity']).length > 0)('a dictation', () => {
   })
   afterAll(() => desktop?.close())
 
-  it('comes with its snippets expanded, in the style of the application', async () => {
-    const app = await startApp({ desktop })
+  it('is shaped by what the person has set on the screens of the library', async () => {
+    const service = await SpeakingService.start()
+    onTestFinished(() => service.close())
+    const settings = { serviceUrl: service.address }
+    const app = await startApp({ desktop, fake: false, settings })
     onTestFinished(async () => void (await app.quit()))
     await app.logged(/hotkey tap active/)
     await app.openApp('home')
-    await app.eval('app', `ravvel.library.addSnippet('follow-up note', 'Elm Street $& 4', 'private')`)
     await app.eval(
       'app',
-      `ravvel.library.setStyle('email', 'casual', { capitals: 'off', punctuation: 'light' })`,
+      `ravvel.account.emailStart('ada@example.com')
+        .then(({ devCode }) => ravvel.account.emailVerify('ada@example.com', devCode))`,
     )
-    await app.command('fakeAnswer', { formatted: 'Send it to me. The follow up note.' })
-    await app.command('target', { app: { name: 'Mail' }, text: '' })
-    await app.dictate(desktop, 'send it to me')
-    const [dictation] = await app.dictated()
-    expect(dictation).toMatchObject({ formatted: 'send it to me. the Elm Street $& 4', styleKind: 'email' })
-    expect(await app.command('targetRead')).toMatchObject({ value: dictation!.formatted })
+    const shown = (test: string) => app.waitFor('app', `!!document.querySelector('[data-test="${test}"]')`)
+    const click = async (test: string) => {
+      await shown(test)
+      await app.eval('app', `document.querySelector('[data-test="${test}"]').click()`)
+    }
+    const fill = async (test: string, text: string) => {
+      await shown(test)
+      await app.eval('app', `document.querySelector('[data-test="${test}"]').focus()`)
+      await app.type(text)
+    }
+    const add = async (page: string, fields: Record<string, string>) => {
+      await app.openApp(page)
+      await click(page === 'dictionary' ? 'add-word' : 'add-snippet')
+      for (const [field, text] of Object.entries(fields)) await fill(field, text)
+      await click('dialog-save')
+      await app.waitFor('app', `!document.querySelector('[role="dialog"]')`)
+    }
+    const typedInto = async (name: string) => {
+      await app.command('target', { app: { name }, text: '' })
+      const before = (await app.history()).length
+      await app.dictate(desktop, 'Thank you for your help.')
+      await expect.poll(async () => (await app.history()).length, { timeout: 20_000 }).toBe(before + 1)
+      const { value } = await app.command<{ value: string }>('targetRead')
+      return value.trim()
+    }
+
+    await add('dictionary', { 'word-field': 'ThankYou' })
+    await add('snippets', { 'snippet-say': 'your help', 'snippet-type': 'the $& lift' })
+    await app.openApp('style')
+    await click('style-messaging')
+    await click('style-formatting-open')
+    await click('opt-capitals-off')
+    await click('opt-punctuation-light')
+    await click('style-formatting-done')
+    await click('style-email')
+    await fill('style-instructions-email', 'All uppercase')
+    // What was typed last is saved on leaving.
+    await app.openApp('home')
+
+    expect(await typedInto('Slack')).toBe('thankYou for the $& lift')
+    expect(await typedInto('Mail')).toBe('THANKYOU FOR the $& lift.')
+    expect((await app.history())[0]).toMatchObject({ styleKind: 'email' })
   })
 
   it('teaches a word when the person corrects it where it was typed', async () => {

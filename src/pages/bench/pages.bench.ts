@@ -10,6 +10,7 @@ export async function run(): Promise<Figure[]> {
     const first = await firstRows(list)
     const scrolling = await scrollSteps(list)
     const note = await openedNote(await gallery.open('only=long note'))
+    const words = await dictionary(await gallery.open('show=app&page=home&words=5000'))
     const bar = await gallery.open('show=bar', { width: 440, height: 168 })
     const levels = await levelFrames(bar, 'bar')
     const microphone = await gallery.open('show=app&page=settings')
@@ -34,6 +35,8 @@ export async function run(): Promise<Figure[]> {
         8,
       ),
       { name: 'a key typed into it (median)', value: median(note.keys), unit: 'ms' },
+      atMost('a dictionary of 5,000 words stands there', words.shown, 'ms', 100),
+      atMost('a key in its search: script, style and layout (95th percentile)', words.key, 'ms', 8),
       atMost('frames from a level to its drawing (95th percentile)', percentile(levels, 95), 'frames', 1),
       atMost('the same in the microphone test', percentile(testLevels, 95), 'frames', 1),
       atMost('timers and frames of the resting bar in 2 s', resting, 'calls', 0),
@@ -97,12 +100,42 @@ async function openedNote(page: Page): Promise<{ shown: number; ready: number; k
   for (let key = 0; key < 120; key++) {
     const before = await workOf(session)
     await page.keyboard.press(key % 6 ? 'a' : 'Space')
-    await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))))
+    await drawn(page)
     keys.push((await workOf(session)) - before)
   }
   const least = (part: 'shown' | 'ready') => Math.min(...rounds.map((it) => it[part]))
   return { shown: least('shown'), ready: least('ready'), keys: keys.slice(20) }
 }
+
+/** What the dictionary costs from the press in the sidebar until its words are drawn, and with each key searched for. */
+async function dictionary(page: Page): Promise<{ shown: number; key: number }> {
+  const session = await threadTime(page)
+  const row = '[data-test="word-row"]'
+  const rounds: number[] = []
+  for (let round = 0; round < 7; round++) {
+    await page.click('[data-test="nav-home"]')
+    await page.waitForSelector(row, { state: 'detached' })
+    await page.waitForTimeout(200)
+    const before = await workOf(session, ['TaskDuration'])
+    await page.click('[data-test="nav-dictionary"]')
+    await page.waitForSelector(row)
+    await drawn(page)
+    rounds.push((await workOf(session, ['TaskDuration'])) - before)
+  }
+  await page.click('[data-test="lib-search-open"]')
+  const keys: number[] = []
+  for (const key of 'word 4321'.repeat(8)) {
+    const before = await workOf(session)
+    await page.keyboard.press(key)
+    await drawn(page)
+    keys.push((await workOf(session)) - before)
+    if (key === '1') await page.fill('[data-test="lib-search"]', '')
+  }
+  return { shown: Math.min(...rounds), key: percentile(keys, 95) }
+}
+
+const drawn = (page: Page) =>
+  page.evaluate(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done))))
 
 /** Time of the page's thread itself: what else the machine does at that moment doesn't count. */
 async function threadTime(page: Page): Promise<CDPSession> {
