@@ -82,14 +82,16 @@ export function wireMeetingOffers(
     clock: systemClock,
   })
 
+  /** A window that opens while the others close would keep the application from quitting. */
+  const staysHidden = () => launch.testing || parts.isQuitting
+
   const prompt = new PromptHost({
     windows,
-    isWanted: isAnyPromptOn,
-    testing: launch.testing,
+    isWanted: () => isAnyPromptOn() && !staysHidden(),
     startNotes: (meeting) => act({ kind: 'open-only', meeting }),
     log,
   })
-  const nub = new NubHost({ windows, meeting: recorder, store, panel, testing: launch.testing })
+  const nub = new NubHost({ windows, meeting: recorder, store, panel, staysHidden })
 
   /** The events whose notes have begun by themselves: whoever stops such a recording doesn't want it again. */
   const started = new Set<string>()

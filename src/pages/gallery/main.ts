@@ -5,7 +5,7 @@ const PAGES: Record<string, () => Promise<unknown>> = {
   app: () => import('../app/main'),
   bar: () => import('../bar/main'),
   nub: () => import('../nub/main'),
-  prompt: () => import('../prompt/main'),
+  prompt: () => import('../prompt/main').then(() => window.ravvel.prompt.preview()),
   pieces: () => import('./pieces'),
 }
 

@@ -1,13 +1,11 @@
 import '../kit/base.css'
 import { watchPageErrors } from '../kit/errors'
 import { followTheme } from '../kit/follow'
+import { hitRects } from '../kit/hit-rects'
 import { startPage } from '../kit/start'
+import { NubPage } from './nub'
 
 watchPageErrors('nub')
 followTheme()
-startPage(Nub)
-
-/** Stays empty, and its window hidden, until there is a meeting to show. */
-function Nub() {
-  return null
-}
+await startPage(NubPage)
+hitRects('.nub-pill, .nub-bridge, .nub-popover')

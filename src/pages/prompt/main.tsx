@@ -1,13 +1,11 @@
 import '../kit/base.css'
 import { watchPageErrors } from '../kit/errors'
 import { followTheme } from '../kit/follow'
+import { hitRects } from '../kit/hit-rects'
 import { startPage } from '../kit/start'
+import { Prompt } from './prompt'
 
 watchPageErrors('prompt')
 followTheme()
-startPage(Prompt)
-
-/** Stays empty, and its window hidden, until there is a meeting to show. */
-function Prompt() {
-  return null
-}
+await startPage(Prompt)
+hitRects('.prompt-card')

@@ -14,7 +14,8 @@ export interface NubHostDeps {
   meeting: MeetingController
   store: Pick<NotesStore, 'get'>
   panel: Pick<MeetingPanel, 'docked'>
-  testing: boolean
+  /** The application is quitting, or it is a test run. */
+  staysHidden(): boolean
 }
 
 const LINES = 60
@@ -42,7 +43,6 @@ export class NubHost {
   }
 
   update(): void {
-    if (this.deps.testing) return
     if (this.isWanted()) this.page.show(placeNub, () => this.isWanted())
     else if (this.page.isVisible) this.page.hide()
   }
@@ -69,8 +69,8 @@ export class NubHost {
   }
 
   private isWanted(): boolean {
-    const { meeting, windows, panel } = this.deps
-    if (meeting.current === null) return false
+    const { meeting, windows, panel, staysHidden } = this.deps
+    if (meeting.current === null || staysHidden()) return false
     const { app } = windows
     if (!app?.isVisible() || app.isMinimized()) return true
     return !app.isFocused() && !panel.docked

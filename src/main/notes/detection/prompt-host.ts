@@ -10,10 +10,8 @@ import { isSample } from './prompt-actions'
 
 export interface PromptHostDeps {
   windows: OpenWindows
-  /** Whether the person wants to be asked at all. */
+  /** Whether the person wants to be asked at all; a sample shows all the same. */
   isWanted(): boolean
-  /** Test runs see only the sample. */
-  testing: boolean
   /** A click on the notification that takes the prompt's place. */
   startNotes(meeting: DetectedMeeting): void
   log(line: string): void
@@ -37,7 +35,7 @@ export class PromptHost {
   }
 
   show(meeting: DetectedMeeting): void {
-    if (!isSample(meeting) && !this.mayShow()) return
+    if (!isSample(meeting) && !this.deps.isWanted()) return
     this.meeting = meeting
     try {
       this.page.setInteractive(false)
@@ -52,7 +50,7 @@ export class PromptHost {
   follow(meeting: DetectedMeeting | null): void {
     if (!meeting) {
       if (this.meeting && !isSample(this.meeting)) this.hide()
-    } else if (this.mayShow()) {
+    } else if (this.deps.isWanted()) {
       this.meeting = meeting
       push(this.page.window, 'promptMeeting', meeting)
     }
@@ -71,10 +69,6 @@ export class PromptHost {
 
   setInteractive(on: boolean): void {
     this.page.setInteractive(on)
-  }
-
-  private mayShow(): boolean {
-    return !this.deps.testing && this.deps.isWanted()
   }
 
   private notify(meeting: DetectedMeeting): void {

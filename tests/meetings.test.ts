@@ -1,0 +1,110 @@
+import { copyFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { missingPrograms, until, VirtualDesktop } from '../companions/helper/testing'
+import type { MeetingLiveState } from '../src/shared/records/meeting'
+import type { LocalNote, NotesPage } from '../src/shared/records/notes'
+import { type RunningApp, startApp } from './control'
+import { SpeakingService } from './service'
+
+const missing = missingPrograms(['flite', 'ffmpeg', 'pocketsphinx_continuous', 'zenity'])
+if (missing.length > 0) console.warn(`Calls are not tested: ${missing.join(', ')} not installed`)
+
+const PATIENCE = { timeout: 60_000, interval: 300 }
+const PROMPT = 'Ravvel meeting prompt'
+const PILL = 'Ravvel recording pill'
+/** A call that ends earlier doesn't end its recording. */
+const LEAST_SECONDS = 60
+
+describe.skipIf(missing.length > 0)('a call', { timeout: 240_000 }, () => {
+  let desktop: VirtualDesktop
+  let service: SpeakingService
+  let app: RunningApp
+
+  const windowOf = (title: string) =>
+    `electron.BrowserWindow.getAllWindows().find((it) => it.getTitle() === ${JSON.stringify(title)})`
+  const isVisible = (title: string) => app.inMain<boolean>(`return ${windowOf(title)}?.isVisible() ?? false`)
+  /** Runs code in the page of a window. */
+  const inPage = <T>(title: string, code: string) =>
+    app.inMain<T>(`return ${windowOf(title)}.webContents.executeJavaScript(${JSON.stringify(code)})`)
+  const ask = <T>(call: string, ...args: unknown[]) =>
+    inPage<T>('Ravvel', `ravvel.${call}(...${JSON.stringify(args)})`)
+
+  /** Moves the person's own pointer there, until the page sees it. */
+  async function point(title: string, selector: string): Promise<void> {
+    const { x, y } = await app.inMain<{ x: number; y: number }>(`return ${windowOf(title)}.getBounds()`)
+    const code = `(({ x, y, width, height }) => [x + width / 2, y + height / 2])(document.querySelector('${selector}').getBoundingClientRect())`
+    await until(`the pointer on ${selector}`, async () => {
+      const [left, top] = await inPage<[number, number]>(title, code)
+      for (const nudge of [1, 0]) {
+        await desktop.run('xdotool', 'mousemove', `${Math.round(x + left) + nudge}`, `${Math.round(y + top)}`)
+      }
+      expect(await inPage(title, `document.querySelector('${selector}').matches(':hover')`)).toBe(true)
+    })
+  }
+
+  beforeAll(async () => {
+    ;[desktop, service] = await Promise.all([VirtualDesktop.start(), SpeakingService.start()])
+    const settings = { serviceUrl: service.address, meetingPanelDock: false }
+    app = await startApp({ desktop, fake: false, testing: false, settings })
+    await app.logged(/helper .* ready/)
+    await until('the app window', async () => expect(await isVisible('Ravvel')).toBe(true))
+    const { devCode } = await ask<{ devCode: string }>('account.emailStart', 'ada@example.com')
+    expect(await ask('account.emailVerify', 'ada@example.com', devCode)).toMatchObject({ ok: true })
+  }, 60_000)
+
+  afterAll(async () => {
+    await app?.quit()
+    await service?.close()
+    await desktop?.close()
+  })
+
+  it('is noticed, recorded after one click, shown while it lasts, and written up when it is over', async () => {
+    const zoom = join(desktop.folder, 'zoom')
+    copyFileSync(await desktop.run('which', 'pacat'), zoom)
+    const call = desktop.spawn(zoom, ['--record', '--device=mic'])
+    call.stdout!.resume()
+    await expect.poll(() => isVisible(PROMPT), PATIENCE).toBe(true)
+    await point(PROMPT, '[data-test="prompt-go"]')
+    await desktop.run('xdotool', 'click', '1')
+    await expect.poll(() => ask('notes.current'), PATIENCE).toBeTruthy()
+    const id = await ask<string>('notes.current')
+    const note = () => ask<LocalNote>('notes.get', id)
+    expect(await isVisible(PROMPT)).toBe(false)
+    expect(await isVisible(PILL)).toBe(false)
+
+    desktop.spawn('zenity', ['--info', '--title=Slides'])
+    await desktop.windowInFront('Slides')
+    await expect.poll(() => isVisible(PILL), PATIENCE).toBe(true)
+
+    await desktop.speak('We decided to meet on Friday.')
+    await desktop.run('paplay', '--device=speaker', join(desktop.folder, 'words.wav'))
+    await expect
+      .poll(async () => new Set((await note()).transcript.map(({ speaker }) => speaker)), PATIENCE)
+      .toEqual(new Set(['You', 'Them']))
+    await point(PILL, '.nub-pill')
+    await expect.poll(() => inPage(PILL, 'document.body.innerText'), PATIENCE).toContain('Friday')
+
+    const live = `window.told = []; window.state = null
+      ravvel.notes.onEnhanceEvent((event) => told.push(event.lines.length))
+      ravvel.notes.onLive((next) => { state = next }); true`
+    await inPage('Ravvel', live)
+    const state = () => inPage<MeetingLiveState | null>('Ravvel', 'state')
+    await expect.poll(async () => (await state())?.secs, { timeout: 90_000 }).toBeGreaterThan(LEAST_SECONDS)
+    call.kill()
+    await expect.poll(async () => (await state())?.autoStopCountdownSecs, PATIENCE).toBeLessThanOrEqual(10)
+    await expect.poll(async () => (await note()).status, PATIENCE).toBe('done')
+    expect(await isVisible(PILL)).toBe(false)
+    expect(new Set(await inPage<number[]>('Ravvel', 'told')).size).toBeGreaterThan(1)
+    expect(await ask<NotesPage>('notes.page', {})).toMatchObject({
+      rows: [{ id, title: 'Zoom meeting', status: 'done' }],
+    })
+  })
+
+  it('lets the application quit while something is recorded', async () => {
+    await desktop.run('xdotool', 'search', '--name', 'Slides', 'windowactivate')
+    expect(await ask('notes.start', 'voice')).toMatchObject({ ok: true })
+    await expect.poll(() => isVisible(PILL), PATIENCE).toBe(true)
+    expect(await app.quit()).toBe(0)
+  })
+})
