@@ -42,6 +42,7 @@ const WHERE: Record<string, MessageKey> = {
 /** A sentence that says where the key lies. */
 export function whereIsKey(facts: KeyFacts): string {
   if (facts.isForeign && facts.hotkey === 'rightOption') return t('setup.key.where.rightAltMac')
+  if (facts.isJis && facts.hotkey === 'fn') return t('keycap.where.fnJis')
   const where = WHERE[facts.hotkey]
   return where ? t(where) : t('setup.key.where.other', { key: keyLabelOf(facts) })
 }

@@ -1,3 +1,4 @@
+import '../frame.css'
 import { useEffect, useState } from 'react'
 import { analytics } from '../../kit/analytics'
 import { SignInGate } from '../account/sign-in-gate'

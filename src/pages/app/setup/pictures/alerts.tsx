@@ -2,7 +2,7 @@ import './alerts.css'
 import { t } from '../../../../shared/i18n'
 import { BrandMark } from '../../../kit/brand'
 import { ravvel } from '../../../kit/bridge'
-import { MockPointer } from './mock'
+import { MockPointer } from '../../../kit/mock-window'
 
 const TEXTS = {
   darwin: () => [

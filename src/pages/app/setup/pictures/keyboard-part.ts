@@ -48,7 +48,8 @@ const STAND_INS: Record<string, string[]> = {
 export function keyboardPart(facts: KeyFacts, isCapturing: boolean, isJapanese: boolean) {
   const { hotkey, platform, isForeign, isJis } = facts
   const isPc = platform !== 'darwin' || (isForeign && hotkey !== 'fn')
-  const isRight = isCapturing || hotkey.startsWith('right')
+  // Apple's Japanese keyboards have fn on the right.
+  const isRight = isCapturing || hotkey.startsWith('right') || (hotkey === 'fn' && isJis && !isPc)
   const bottoms = BOTTOMS[isPc ? 'pc' : 'mac']
   const hasJapaneseKeys = isPc ? isJapanese : isJis
   const bottom = hasJapaneseKeys

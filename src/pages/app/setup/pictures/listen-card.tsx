@@ -3,10 +3,10 @@ import type { ReactNode } from 'react'
 import { t, tParts } from '../../../../shared/i18n'
 import { ravvel } from '../../../kit/bridge'
 import { Button } from '../../../kit/controls'
+import { MockWindow } from '../../../kit/mock-window'
 import { type ListenIntro, spokenWord } from '../listen-intro'
 import { Pieces } from '../pieces'
 import { sampleParagraphs } from '../use-listen-intro'
-import { MockWindow } from './mock'
 
 interface Props {
   intro: ListenIntro

@@ -3,8 +3,8 @@ import { useEffect, useState, useSyncExternalStore } from 'react'
 import { t } from '../../../../shared/i18n'
 import { BrandMark } from '../../../kit/brand'
 import { Icon } from '../../../kit/icons'
+import { MockPointer, MockWindow } from '../../../kit/mock-window'
 import { formatMinSec } from '../../../kit/times'
-import { MockPointer, MockWindow } from './mock'
 
 /** What happens when a call begins, and after how many milliseconds of the loop. */
 const PHASES = [

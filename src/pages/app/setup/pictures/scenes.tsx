@@ -5,8 +5,9 @@ import { practiceChecklist } from '../../../../shared/setup-practice'
 import { ravvel } from '../../../kit/bridge'
 import { DictatedMailBody } from '../../../kit/dictated-text'
 import { Icon } from '../../../kit/icons'
+import { MockWindow } from '../../../kit/mock-window'
 import { type DrawnBar, IDLE_BAR } from '../use-bar'
-import { Caret, MockDock, MockWindow } from './mock'
+import { Caret, MockDock } from './dock'
 
 interface MailProps {
   isDone: boolean

@@ -1,0 +1,73 @@
+import { afterEach, expect, it } from 'vitest'
+import { setLocale } from './i18n'
+import { type PracticeText, practiceChecklist, practiceProblem } from './setup-practice'
+
+afterEach(() => setLocale('en'))
+
+const MISSED = 'Ravvel didn’t catch the practice.'
+const FORMAT = 'Ravvel couldn’t format the practice.'
+
+const EMAIL: PracticeText = {
+  raw: 'hi dana thanks for the notes two things before friday book the room and send the agenda thanks alex',
+  formatted:
+    'Hi Dana,\n\nThanks for the notes. Two things before Friday:\n\n• Book the room\n• Send the agenda\n\nThanks,\nAlex',
+}
+const LIST: PracticeText = {
+  raw: 'to do before the freeze update the pricing page send dana the launch checklist and book the retro',
+  formatted:
+    'To do before the freeze:\n- [ ] Update the pricing page\n- [ ] Send Dana the launch checklist\n- [ ] Book the retro',
+}
+
+const formatted = (text: PracticeText, from: string | RegExp, to: string): PracticeText => ({
+  ...text,
+  formatted: text.formatted.replace(from, to),
+})
+
+it.each<[string, string, PracticeText, string | null]>([
+  ['the letter', 'email', EMAIL, null],
+  ['the list', 'list', LIST, null],
+  ['other words for the same', 'list', formatted(LIST, 'Book the retro', 'Schedule the retrospective'), null],
+  ['numbers in place of boxes', 'list', formatted(LIST, /- \[ \]/g, '1.'), null],
+  ['a day that wasn’t said', 'email', { ...EMAIL, raw: EMAIL.raw.replace('friday', '') }, MISSED],
+  ['the other text', 'email', LIST, MISSED],
+  ['nothing', 'list', { raw: '', formatted: '' }, MISSED],
+  ['a text that nobody polished', 'email', { ...EMAIL, fallback: true }, FORMAT],
+  ['a name in the last sentence', 'email', formatted(EMAIL, ',\nAlex', ', Alex'), FORMAT],
+  ['a letter in one line', 'email', { ...EMAIL, formatted: EMAIL.raw }, FORMAT],
+  ['one task too many', 'list', formatted(LIST, /$/, '\n- [ ] Rest'), FORMAT],
+  ['tasks in another order', 'list', formatted(LIST, /(- .*)\n(- .*)$/, '$2\n$1'), FORMAT],
+])('in English, %s', (_what, kind, text, problem) => {
+  expect(practiceProblem(kind, text)).toBe(problem)
+})
+
+const GERMAN: PracticeText = {
+  raw: 'hallo dana danke für die notizen zwei dinge vor freitag danke alex',
+  formatted: 'Hallo Dana,\n\ndanke für die Notizen.\n\nDanke\nAlex',
+}
+
+it.each<[string, string, PracticeText, string | null]>([
+  ['a letter', 'email', GERMAN, null],
+  [
+    'names as Japanese writes them',
+    'email',
+    {
+      raw: 'ダナさん、メモをありがとう。会議室の予約と議題の送付をお願いします。アレックス',
+      formatted: 'ダナさん\n\nメモをありがとう。\n\nアレックス',
+    },
+    null,
+  ],
+  ['a list of four', 'list', { ...LIST, formatted: `${LIST.formatted}\n- [ ] Rest` }, null],
+  ['the names alone', 'email', { ...GERMAN, raw: 'dana alex danke' }, MISSED],
+  ['somebody else’s name', 'email', { ...GERMAN, raw: GERMAN.raw.replace('dana', 'danae') }, MISSED],
+  ['a letter in one paragraph', 'email', formatted(GERMAN, /\n+/g, ' '), FORMAT],
+  ['a list of two', 'list', formatted(LIST, /\n- .*$/, ''), FORMAT],
+])('in other languages, only the shape counts: %s', (_what, kind, text, problem) => {
+  setLocale('de')
+  expect(practiceProblem(kind, text)).toBe(problem)
+})
+
+it('finds a list’s title and items, whatever marks them', () => {
+  const text = 'To do:\n\n- [x] one\n* two\n• three\n4) four\n-five'
+  expect(practiceChecklist(text)).toEqual({ title: 'To do', items: ['one', 'two', 'three', 'four'] })
+  expect(practiceChecklist('1. one').title).toBeNull()
+})
