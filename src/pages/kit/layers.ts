@@ -43,10 +43,10 @@ function onKeyDown(event: KeyboardEvent) {
   }
 }
 
-/** Enter belongs to buttons and links, and makes a new line in a text area unless the command key is held. */
+/** Enter belongs to buttons and links, unless one is a choice that is made already. It makes a new line in a text area unless the command key is held. */
 function usesEnter(event: KeyboardEvent): boolean {
   const target = event.target as Element
   const command = ravvel.platform === 'darwin' ? event.metaKey : event.ctrlKey
   if (target.closest('textarea, [contenteditable="true"]')) return !command
-  return Boolean(target.closest('button, a[href]'))
+  return Boolean(target.closest('button:not([role="radio"][aria-checked="true"]), a[href]'))
 }

@@ -140,25 +140,23 @@ const FOLDERS_IN_SIGHT = 5
 
 /** Files a note: in a folder, in a new one whose name is typed here, or in none. */
 export function MoveToFolderDialog({ note, folders, counts, onClose }: MoveProps) {
-  const current = folders.find((it) => it.id === note.folderId) ?? null
-  const [chosen, setChosen] = useState<Folder | null>(current)
+  const current = folders.find((it) => it.id === note.folderId)?.id ?? null
+  const [chosen, setChosen] = useState(current)
   const [newName, setNewName] = useState('')
   const [find, setFind] = useState('')
   const { busy, error, clearError, change } = useChange(t('notes.error.moveNote'), onClose)
 
   const typed = newName.trim()
   const match = folders.find((it) => isSameText(it.name, typed))
-  const target = typed ? (match ?? typed) : chosen
-  const allowed = target !== current
   // An id, as two folders may share a name; a new folder has only that.
-  const save = () =>
-    allowed &&
-    change(() => ravvel.notes.move(note.id, typeof target === 'string' ? target : (target?.id ?? null)))
+  const target = typed ? (match?.id ?? typed) : chosen
+  const allowed = target !== current
+  const save = () => allowed && change(() => ravvel.notes.move(note.id, target))
 
   const query = find.trim()
   const fits = (text: string) => text.toLocaleLowerCase().includes(query.toLocaleLowerCase())
   const shown = folders.filter(({ name }) => fits(name))
-  const choose = (folder: Folder | null) => {
+  const choose = (folder: string | null) => {
     setChosen(folder)
     setNewName('')
     clearError()
@@ -198,6 +196,7 @@ export function MoveToFolderDialog({ note, folders, counts, onClose }: MoveProps
             name={t('notes.meta.myNotes')}
             hint={t('notes.move.noFolder')}
             on={!typed && !chosen}
+            first={!current && folders.length > 0}
             onPick={() => choose(null)}
           />
         )}
@@ -207,10 +206,11 @@ export function MoveToFolderDialog({ note, folders, counts, onClose }: MoveProps
             icon="folder"
             test={`move-folder-opt-${folder.name}`}
             name={folder.name}
-            hint={folder === current ? t('notes.move.current') : undefined}
+            hint={folder.id === current ? t('notes.move.current') : undefined}
             count={counts[folder.id] ?? 0}
-            on={!typed && chosen?.id === folder.id}
-            onPick={() => choose(folder)}
+            on={!typed && chosen === folder.id}
+            first={folder.id === current}
+            onPick={() => choose(folder.id)}
           />
         ))}
       </RadioGroup>
@@ -243,13 +243,16 @@ interface ChoiceProps {
   hint?: string
   count?: number
   on: boolean
+  /** Has the focus when the dialog opens. */
+  first: boolean
   onPick: () => void
   test: string
 }
 
-const FolderChoice = ({ icon, name, hint, count, on, onPick, test }: ChoiceProps) => (
+const FolderChoice = ({ icon, name, hint, count, on, first, onPick, test }: ChoiceProps) => (
   // biome-ignore lint/a11y/useSemanticElements: a row holds more than an input can.
-  <button type="button" role="radio" aria-checked={on} data-test={test} onClick={onPick}>
+  // biome-ignore lint/a11y/noAutofocus: a dialog takes the focus.
+  <button type="button" role="radio" autoFocus={first} aria-checked={on} data-test={test} onClick={onPick}>
     <Icon name={icon} />
     <span className="label" dir="auto">
       {name}

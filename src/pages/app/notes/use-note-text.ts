@@ -1,4 +1,5 @@
 import { useEffect, useReducer, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { t } from '../../../shared/i18n'
 import type { LocalNote } from '../../../shared/records/notes'
 import { reportPageActivity } from '../../kit/activity'
@@ -37,12 +38,18 @@ export function useNoteText({ id, typed }: LocalNote, { say }: Pick<Messages, 's
       },
     })
   })
-  useEffect(() => text.take(typed), [text, typed])
+  useEffect(() => {
+    // Drawn before the next key is heard: the editor would answer that one with a text that lacks the news.
+    queueMicrotask(() => flushSync(() => text.take(typed)))
+  }, [text, typed])
   useEffect(() => {
     const left = leftOver.get(id)
     if (left !== undefined) text.type(left)
+    const leave = () => void text.flush()
+    window.addEventListener('pagehide', leave)
     return () => {
-      text.flush()
+      window.removeEventListener('pagehide', leave)
+      leave()
       reportPageActivity({ noteUnsaved: false })
     }
   }, [id, text])

@@ -1,5 +1,5 @@
 import './chat.css'
-import { type ReactNode, useEffect, useRef, useState } from 'react'
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { t } from '../../../shared/i18n'
 import { Button, IconButton } from '../controls'
 import { Icon, type IconName } from '../icons'
@@ -23,7 +23,8 @@ export function Conversation({ children }: { children: ReactNode }) {
   const toEnd = (behavior: ScrollBehavior) =>
     view.current!.scrollTo({ top: view.current!.scrollHeight, behavior })
 
-  useEffect(() => {
+  // Ends before the log leaves the page: a late size would find nothing to scroll.
+  useLayoutEffect(() => {
     const size = new ResizeObserver(() => (sticks.current ? toEnd('instant') : follow()))
     size.observe(content.current!)
     size.observe(view.current!)

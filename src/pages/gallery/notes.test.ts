@@ -1,0 +1,175 @@
+import type { Page } from 'playwright-core'
+import { afterAll, beforeAll, expect, test } from 'vitest'
+import { type GalleryBrowser, openGalleryBrowser } from './browser'
+
+let gallery: GalleryBrowser
+beforeAll(async () => {
+  gallery = await openGalleryBrowser()
+}, 60_000)
+afterAll(() => gallery?.close())
+
+const calls = (page: Page, key: string) =>
+  page.evaluate((wanted) => window.fake.calls.filter((it) => it.key === wanted).map((it) => it.args), key)
+const test$ = (page: Page, id: string) => page.locator(`[data-test="${id}"]`)
+const row = (page: Page, title: string) => test$(page, 'note-row').filter({ hasText: title })
+const focused = (page: Page) => page.evaluate(() => document.activeElement?.closest('[id]')?.id)
+const press = async (page: Page, ...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key)
+}
+
+test('the keyboard alone finds a note, files and renames it, and deletes it', async () => {
+  const page = await gallery.open('show=app&page=notes&platform=linux')
+  await row(page, 'Harbour').waitFor()
+  await press(page, 'Control+f')
+  await page.keyboard.type('harbour')
+  await press(page, 'Enter')
+  await test$(page, 'note-done').waitFor()
+  await test$(page, 'back').press('Enter')
+  await expect.poll(() => focused(page)).toBe('note-n-made-3')
+  const choose = async (down: number) => {
+    await press(page, 'ArrowRight', 'ArrowRight', 'Enter')
+    await page.locator('[role="menu"] :focus').waitFor()
+    await press(page, ...Array(down).fill('ArrowDown'), 'Enter')
+  }
+  await choose(2)
+  await page.keyboard.type('Harbour Radio')
+  await press(page, 'Enter')
+  await expect.poll(() => calls(page, 'notesRename')).toEqual([['n-made-3', 'Harbour Radio']])
+  await test$(page, 'note-name-dialog').waitFor({ state: 'detached' })
+  await choose(1)
+  await test$(page, 'note-name-field').focus()
+  await page.keyboard.type('customer CALLS')
+  expect(await test$(page, 'note-name-save').textContent()).toBe('Move')
+  expect(await test$(page, 'note-name-save').isDisabled()).toBe(true)
+  await page.keyboard.type(' 2')
+  await press(page, 'Enter')
+  await expect.poll(() => calls(page, 'notesMove')).toEqual([['n-made-3', 'customer CALLS 2']])
+  await test$(page, 'note-name-dialog').waitFor({ state: 'detached' })
+  await choose(3)
+  await test$(page, 'note-delete-go').press('Enter')
+  await row(page, 'Harbour').waitFor({ state: 'detached' })
+})
+
+test('a quick note keeps what is typed, whatever else happens to it', async () => {
+  const page = await gallery.open('show=app&page=notes')
+  await test$(page, 'notes-quick').click()
+  await page.waitForSelector('.ProseMirror:focus')
+  await page.keyboard.type('Lamps')
+  // Spoken words arrive before the typed ones are saved.
+  await page.evaluate(() => window.fake.bridge.notes.appendQuickNote('n-7', 'And a rug.'))
+  await page.keyboard.type(' and chairs')
+  const stored = () => page.evaluate(async () => (await window.fake.bridge.notes.get('n-7'))?.typed)
+  await expect.poll(stored).toBe('Lamps and chairs\n\nAnd a rug.')
+
+  await page.evaluate(() => {
+    window.fake.answers.notesType = () => ({ ok: false, message: 'Too long.' })
+  })
+  await page.keyboard.type('!')
+  await test$(page, 'note-message').getByText('Too long.').waitFor()
+  await test$(page, 'back').click()
+  await row(page, 'Quick note').first().click()
+  await page.locator('.ProseMirror', { hasText: 'Lamps and chairs!' }).waitFor()
+
+  await page.evaluate(() => window.fake.bridge.notes.remove('n-7'))
+  await test$(page, 'note-message').getByText('This note is gone.').waitFor()
+  await test$(page, 'note-message').getByRole('button', { name: 'Copy' }).click()
+  expect(await calls(page, 'historyCopy')).toEqual([['Lamps and chairs!\n\nAnd a rug.']])
+})
+
+test('somebody else’s note is read, and not changed', async () => {
+  const page = await gallery.open('show=app&page=notes')
+  await page.evaluate(async () => {
+    const { notes } = window.fake.bridge
+    const note = (await notes.createQuickNote({ title: 'Theirs', typed: 'Read me' }))!
+    const get = window.fake.answers.notesGet!
+    window.fake.answers.notesGet = async (id) => ({ ...(await get(id))!, ownerId: 'p-1' })
+    return note.id
+  })
+  await row(page, 'Theirs').click()
+  await page.locator('.ProseMirror', { hasText: 'Read me' }).click()
+  await page.keyboard.type('x')
+  expect(await page.locator('.ProseMirror').textContent()).toBe('Read me')
+  for (const control of ['quick-speak', 'note-more']) expect(await test$(page, control).count()).toBe(0)
+  await test$(page, 'back').click()
+  expect(await row(page, 'Design review').getByRole('button', { name: 'Note menu' }).count()).toBe(0)
+})
+
+test('a meeting waits for the computer’s sound, and then begins as it was asked for', async () => {
+  const page = await gallery.open('show=app&page=notes&notes=offer')
+  await page.evaluate(() => {
+    const { answers } = window.fake
+    const start = answers.notesStart!
+    const needs = { permission: 'systemAudio', state: 'notDetermined' } as const
+    answers.notesStart = () => ({ ok: false, message: '', needs })
+    answers.notesAllowAudio = () => {
+      answers.notesStart = start
+      return 'granted'
+    }
+  })
+  await test$(page, 'detected-start').click()
+  await test$(page, 'system-audio-allow').getByText('Allow').click()
+  await test$(page, 'note-live').waitFor()
+  const [first, second] = await calls(page, 'notesStart')
+  expect(first).toEqual([
+    'meeting',
+    'Planning with the printer',
+    expect.objectContaining({ id: 'e-planning' }),
+    null,
+  ])
+  expect(second).toEqual(first)
+})
+
+test('one press of the Ask shortcut counts once, and the other ⌥ types its letter', async () => {
+  const page = await gallery.open('show=app&page=notes')
+  await row(page, 'autumn').click()
+  await test$(page, 'note-done').waitFor()
+  const askWith = async (alt: string) => {
+    await page.keyboard.down(alt)
+    await page.keyboard.press('a')
+    await page.keyboard.up(alt)
+    // The helper has heard it, too.
+    if (alt === 'AltRight') await page.evaluate(() => window.fake.push('appNavigate', 'notes', 'ask'))
+  }
+  const window$ = test$(page, 'ask-window')
+  await askWith('AltLeft')
+  expect(await window$.count()).toBe(0)
+  await askWith('AltRight')
+  await window$.waitFor()
+  await page.waitForTimeout(800)
+  await askWith('AltRight')
+  await window$.waitFor({ state: 'detached' })
+})
+
+test('an answer about one note never shows in another', async () => {
+  const page = await gallery.open('show=app&page=notes')
+  await page.evaluate(() => {
+    const ask = window.fake.answers.notesAsk!
+    window.fake.answers.notesAsk = async (...args) => {
+      await new Promise((resolve) => setTimeout(resolve, 500))
+      return ask(...args)
+    }
+  })
+  await row(page, 'autumn').click()
+  await test$(page, 'note-ask').click()
+  await page.keyboard.type('How many copies?')
+  await press(page, 'Enter')
+  await expect.poll(async () => (await calls(page, 'notesAsk')).length).toBe(1)
+  await page.evaluate(() => window.fake.push('appNavigate', 'notes', 'n-made-3'))
+  await page
+    .getByRole('heading', { name: 'Harbour' })
+    .or(page.locator('textarea', { hasText: 'Harbour' }))
+    .waitFor()
+  await test$(page, 'note-ask').click()
+  await page.waitForTimeout(1300)
+  expect(await test$(page, 'ask-window').getByText('400 copies').count()).toBe(0)
+})
+
+test('a folder that was deleted elsewhere gives way to all notes', async () => {
+  const page = await gallery.open('show=app&page=notes')
+  await test$(page, 'folders-toggle').click()
+  await page.locator('.folder-row', { hasText: 'Customer calls' }).click()
+  await row(page, 'Harbour').waitFor()
+  expect(await test$(page, 'note-row').count()).toBe(1)
+  await page.evaluate(() => window.fake.bridge.notes.deleteFolder('f-calls'))
+  await row(page, 'autumn').waitFor()
+})
