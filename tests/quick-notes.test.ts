@@ -3,7 +3,6 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
-import type { LocalNote } from '../src/shared/records/notes'
 import { type RunningApp, startApp } from './control'
 import { SpeakingService } from './service'
 

@@ -7,7 +7,6 @@ import { Icon } from '../../kit/icons'
 import { PrivacySettingsPane } from '../../kit/privacy-settings-pane'
 import type { App } from '../app'
 import { Crumbs, Frame } from '../frame'
-import { PrivacySettingsPane } from '../setup/pictures/privacy-settings'
 import { MessageLine } from './note-frame'
 import type { Messages } from './use-message'
 import type { BlockedRecording } from './use-recording'
@@ -48,11 +47,7 @@ export function SystemAudioCard({ app, blocked, onChange, onStart, message, say 
       <div className="page-column">
         <MessageLine message={message} />
         <section className="system-audio" data-test="system-audio">
-          {system === SYSTEMS.darwin ? (
-            <PrivacySettingsPane state={isNew ? 'ask' : 'ok'} pane="screenAudio" />
-          ) : (
-            <Icon name="headphones" size={24} />
-          )}
+          <Icon name="headphones" size={24} />
           <h1>{t('notes.systemAudio.title')}</h1>
           <p>{t(system.body)}</p>
           <p className="system-audio-help">
