@@ -45,9 +45,9 @@ it.each<[KeyFacts, label: string, where: RegExp, other: string, lit: string[]]>(
   [
     { ...mac, hotkey: 'fn', isJis: true },
     'fn',
-    /bottom-left/,
+    /just right/,
     'rightCommand: Use right ⌘ Command instead',
-    [],
+    ['fn'],
   ],
   [{ ...mac, isForeign: true }, 'right Alt', /AltGr/, 'rightControl: Use right Ctrl instead', ['altR']],
   [{ ...mac, isJis: true }, 'right ⌥ Option', /second key/, 'fn: Use fn instead', ['metaR']],
