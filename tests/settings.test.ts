@@ -1,5 +1,9 @@
+import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
+import { TestService } from '../companions/service/accounts/testing'
 import { type RunningApp, startApp } from './control'
 
 // Called by their names, the right keys bring the left ones along.
@@ -8,20 +12,42 @@ const RIGHT_SHIFT = '62'
 /** The machine may be busy with other tests. */
 const PATIENCE = { timeout: 20_000 }
 
+/** The app window, used by the test ids of what it shows. */
+class AppPage {
+  constructor(private readonly app: RunningApp) {}
+
+  ask = <T>(call: string, ...args: unknown[]) =>
+    this.app.eval<T>('app', `ravvel.${call}(...${JSON.stringify(args)})`)
+  text = (test: string) =>
+    this.app.eval<string | null>(
+      'app',
+      `document.querySelector('[data-test="${test}"]')?.textContent ?? null`,
+    )
+  says = (test: string, text: string) => expect.poll(() => this.text(test), PATIENCE).toContain(text)
+
+  async click(test: string): Promise<void> {
+    await this.app.waitFor('app', `!!document.querySelector('[data-test="${test}"]:not(:disabled)')`)
+    await this.app.eval('app', `document.querySelector('[data-test="${test}"]').click()`)
+  }
+
+  async fill(test: string, text: string): Promise<void> {
+    await this.app.waitFor('app', `!!document.querySelector('[data-test="${test}"]')`)
+    await this.app.eval('app', `document.querySelector('[data-test="${test}"]').focus()`)
+    await this.app.type(text)
+  }
+}
+
 const missing = missingPrograms(['xclip', 'setxkbmap'])
 if (missing.length > 0) console.warn(`Settings are not tested: ${missing.join(', ')} not installed`)
 
 describe.skipIf(missing.length > 0)('Settings', () => {
   let desktop: VirtualDesktop
   let app: RunningApp
+  let page: AppPage
 
   const press = (keys: string) => desktop.run('xdotool', 'key', '--delay', '40', ...keys.split(' '))
-  const click = async (test: string) => {
-    await app.waitFor('app', `!!document.querySelector('[data-test="${test}"]:not(:disabled)')`)
-    await app.eval('app', `document.querySelector('[data-test="${test}"]').click()`)
-  }
-  const text = (test: string) =>
-    app.eval<string | null>('app', `document.querySelector('[data-test="${test}"]')?.textContent ?? null`)
+  const click = (test: string) => page.click(test)
+  const text = (test: string) => page.text(test)
   const watched = async () =>
     Object.fromEntries((await app.state()).shortcuts.map(({ name, ...spec }) => [name, spec]))
   const barIs = (phase: string) =>
@@ -40,9 +66,9 @@ describe.skipIf(missing.length > 0)('Settings', () => {
       ${code}
     `)
 
-  async function open(page: string): Promise<void> {
-    await app.openApp('settings', { sub: page })
-    await app.waitFor('app', `!!document.querySelector('[data-test="page-${page}"] section')`)
+  async function open(name: string): Promise<void> {
+    await app.openApp('settings', { sub: name })
+    await app.waitFor('app', `!!document.querySelector('[data-test="page-${name}"] section')`)
     await inWindow('window.show(); window.focus()')
     await app.waitFor('app', 'document.hasFocus()')
   }
@@ -50,6 +76,7 @@ describe.skipIf(missing.length > 0)('Settings', () => {
   beforeAll(async () => {
     desktop = await VirtualDesktop.start()
     app = await startApp({ desktop })
+    page = new AppPage(app)
     await app.logged(/hotkey tap active/)
   })
   afterAll(async () => {
@@ -170,5 +197,85 @@ describe.skipIf(missing.length > 0)('Settings', () => {
     await app.eval('app', `ravvel.settings.micTestStop(${another})`)
     await press(RIGHT_ALT)
     await cancelled()
+  })
+})
+
+describe('the pages about a person’s account', () => {
+  let service: TestService
+  let app: RunningApp
+  let page: AppPage
+  const folder = mkdtempSync(join(tmpdir(), 'ravvel-other-app-'))
+
+  beforeAll(async () => {
+    mkdirSync(join(folder, 'wispr_flow'))
+    writeFileSync(join(folder, 'wispr_flow/dictionary.json'), '["Ravvel", "pgvector"]')
+    writeFileSync(join(folder, 'wispr_flow/history.json'), '["An older dictation"]')
+    service = await TestService.start()
+    const env = { RAVVEL_COMPETITOR_DIR: folder }
+    app = await startApp({ fake: false, settings: { serviceUrl: service.address }, env })
+    page = new AppPage(app)
+    await app.openApp('home')
+    const { devCode } = await page.ask<{ devCode: string }>('account.emailStart', 'ada@example.com')
+    await page.ask('account.emailVerify', 'ada@example.com', devCode)
+  })
+  afterAll(async () => {
+    await app?.quit()
+    await service?.close()
+    rmSync(folder, { recursive: true, force: true })
+  })
+
+  const open = (name: string) => app.openApp('settings', { sub: name })
+
+  it('follow an AI tool that is connected in the browser, until it is disconnected', async () => {
+    await open('aiTools')
+    await page.click('ai-connect-claude')
+    await page.says('ai-claude', 'Finish connecting in Claude')
+    await page.ask('me.openWeb', '/account')
+    const web = (await app.opened()).at(-1)!
+    const cookie = (await fetch(web)).headers.get('set-cookie')!
+    const body = new URLSearchParams({ client: 'Claude', scope: 'dictations:read' })
+    await fetch(`${service.address}/mcp`, { method: 'POST', body, headers: { cookie } })
+    await page.says('ai-claude', 'Connected as ada@example.com · can read dictations')
+
+    await open('data')
+    await page.says('page-data', 'Allowed for Claude.')
+    await page.click('ai-history')
+    await page.click('ai-history-confirm-off')
+    await page.says('page-data', 'Granted per tool')
+  })
+
+  it('bring data from another application, follow a change made elsewhere, and delete the history', async () => {
+    await open('data')
+    await page.click('competitor-import-run-wispr_flow')
+    await page.says('competitor-receipt-wispr_flow', 'Imported 2 words, 1 dictation.')
+    await page.click('competitor-import-run-wispr_flow')
+    await page.says('competitor-receipt-wispr_flow', 'is already in Ravvel')
+
+    const phone = await service.signIn('ada@example.com')
+    await page.ask('settings.set', { keepHistory: 'year' })
+    await page.says('keep-history', '1 year')
+    await page.click('training')
+    await expect
+      .poll(() => phone.call('GET /v1/me/data-sharing'), PATIENCE)
+      .toMatchObject({ helpImprove: false })
+
+    await page.click('delete-history')
+    await page.fill('delete-field', 'Delete')
+    await page.click('delete-go')
+    await page.says('data-line', 'Deleted 1 dictation.')
+    expect(await app.history()).toEqual([])
+  })
+
+  it('let the account go after 48 hours, unless its owner keeps it', async () => {
+    await open('account')
+    await page.click('account-delete')
+    await page.fill('account-delete-field', 'ADA@example.com')
+    await page.click('account-delete-go')
+    await page.says('account-deleting', 'Your account will be deleted on')
+    await service.fail({ route: 'DELETE /v1/me/deletion', refuse: { code: 'internal' } })
+    await page.click('account-keep')
+    await expect.poll(() => page.text('account-line'), PATIENCE).toBeTruthy()
+    await page.click('account-keep')
+    await page.click('account-delete')
   })
 })

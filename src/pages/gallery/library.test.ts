@@ -63,3 +63,32 @@ test('5,000 words stand there soon, and are searched', async () => {
   await test$(page, 'word-row').getByText('Word 4999').waitFor()
   await expect.poll(() => test$(page, 'word-row').count()).toBe(1)
 })
+
+test('what can’t be taken is said, and nothing is saved over instructions that couldn’t be read', async () => {
+  const page = await gallery.open('show=app&page=dictionary')
+  await test$(page, 'add-word').click()
+  await test$(page, 'word-field').fill('x'.repeat(101))
+  await page.getByText('100 characters').waitFor()
+  await page.keyboard.press('Enter')
+  await test$(page, 'dialog-cancel').click()
+  await test$(page, 'import-words').click()
+  const picture = Buffer.from([0x89, 0x50, 0x4e, 0x47, 0, 0, 0, 13])
+  await test$(page, 'import-file-input').setInputFiles({ name: 'l.txt', mimeType: '', buffer: picture })
+  await page.getByText('Couldn’t read that file.').waitFor()
+  await test$(page, 'dialog-cancel').click()
+
+  await test$(page, 'nav-snippets').click()
+  await test$(page, 'add-snippet').click()
+  await test$(page, 'snippet-say').fill('all of it')
+  await test$(page, 'snippet-type').fill('x'.repeat(10_001))
+  expect(await test$(page, 'dialog-save').isDisabled()).toBe(true)
+  await test$(page, 'dialog-cancel').click()
+  expect([...(await calls(page, 'libraryAddWord')), ...(await calls(page, 'libraryAddSnippet'))]).toEqual([])
+
+  await page.evaluate(() => {
+    window.fake.answers.styleInstructionsList = () => ({ ok: false, message: 'You are offline.' })
+  })
+  await test$(page, 'nav-style').click()
+  await test$(page, 'load-failure').waitFor()
+  expect(await test$(page, 'style-instructions-messaging').count()).toBe(0)
+})
