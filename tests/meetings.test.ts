@@ -1,4 +1,4 @@
-import { copyFileSync } from 'node:fs'
+import { copyFileSync, existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { missingPrograms, until, VirtualDesktop } from '../companions/helper/testing'
@@ -43,6 +43,15 @@ describe.skipIf(missing.length > 0)('a call', { timeout: 240_000 }, () => {
     })
   }
 
+  /** A program that listens as the real one does in a call. */
+  async function joinCall() {
+    const zoom = join(desktop.folder, 'zoom')
+    if (!existsSync(zoom)) copyFileSync(await desktop.run('which', 'pacat'), zoom)
+    const call = desktop.spawn(zoom, ['--record', '--device=mic'])
+    call.stdout!.resume()
+    return call
+  }
+
   beforeAll(async () => {
     ;[desktop, service] = await Promise.all([VirtualDesktop.start(), SpeakingService.start()])
     const settings = { serviceUrl: service.address, meetingPanelDock: false }
@@ -59,11 +68,36 @@ describe.skipIf(missing.length > 0)('a call', { timeout: 240_000 }, () => {
     await desktop?.close()
   })
 
+  it('that the calendar announced is recorded without a word, where the person wants that', async () => {
+    await app.inMain(`electron.shell.openExternal = async (url) => { process.ravvelOpened = url }`)
+    expect(await ask('calendar.connect')).toEqual({ ok: true })
+    const form = new FormData()
+    form.set('file', new File([calendarNow('Budget')], 'own.ics'))
+    const page = await app.inMain<string>('return process.ravvelOpened')
+    expect((await fetch(page, { method: 'POST', body: form })).ok).toBe(true)
+
+    await ask('prompt.preview')
+    await expect.poll(() => inPage(PROMPT, 'document.body.innerText'), PATIENCE).toContain('Budget')
+    await point(PROMPT, '.prompt-text')
+    await point(PROMPT, '[data-test="prompt-dismiss"]')
+    await desktop.run('xdotool', 'click', '1')
+    await expect.poll(() => isVisible(PROMPT), PATIENCE).toBe(false)
+
+    await ask('settings.set', { autoStartCalendarMeetings: true })
+    const call = await joinCall()
+    await expect.poll(() => ask('notes.current'), PATIENCE).toBeTruthy()
+    const id = await ask<string>('notes.current')
+    expect(await ask('notes.get', id)).toMatchObject({ title: 'Budget', calendarEvent: { title: 'Budget' } })
+    expect(await isVisible(PROMPT)).toBe(false)
+    call.kill()
+    await ask('notes.stop')
+    await ask('notes.remove', id)
+    await ask('settings.set', { autoStartCalendarMeetings: false })
+    expect(await ask('calendar.disconnect')).toEqual({ ok: true })
+  })
+
   it('is noticed, recorded after one click, shown while it lasts, and written up when it is over', async () => {
-    const zoom = join(desktop.folder, 'zoom')
-    copyFileSync(await desktop.run('which', 'pacat'), zoom)
-    const call = desktop.spawn(zoom, ['--record', '--device=mic'])
-    call.stdout!.resume()
+    const call = await joinCall()
     await expect.poll(() => isVisible(PROMPT), PATIENCE).toBe(true)
     await point(PROMPT, '[data-test="prompt-go"]')
     await desktop.run('xdotool', 'click', '1')
@@ -108,3 +142,23 @@ describe.skipIf(missing.length > 0)('a call', { timeout: 240_000 }, () => {
     expect(await app.quit()).toBe(0)
   })
 })
+
+/** A calendar with one event that has just begun. */
+function calendarNow(title: string): string {
+  const stamp = (minutes: number) =>
+    new Date(Date.now() + minutes * 60_000).toISOString().replace(/[-:]|\.\d+/g, '')
+  return [
+    'BEGIN:VCALENDAR',
+    'VERSION:2.0',
+    'BEGIN:VEVENT',
+    'UID:budget',
+    `DTSTAMP:${stamp(0)}`,
+    `DTSTART:${stamp(-5)}`,
+    `DTEND:${stamp(25)}`,
+    `SUMMARY:${title}`,
+    'ATTENDEE;CN=Ben:mailto:ben@example.com',
+    'END:VEVENT',
+    'END:VCALENDAR',
+    '',
+  ].join('\r\n')
+}

@@ -25,17 +25,19 @@ export class FloatingPage {
     return this.window?.isVisible() ?? false
   }
 
-  /** Brings it up without taking the focus, as soon as there is something drawn and if that is still wanted then. */
-  show(place: (window: BrowserWindow) => void, isWanted: () => boolean): void {
+  /**
+   * Brings it up without taking the focus, as soon as there is something drawn and if that is still wanted then. Fails
+   * where the system gives it no window.
+   */
+  async show(place: (window: BrowserWindow) => void, isWanted: () => boolean): Promise<void> {
     const window = this.window ?? this.open()
     if (!this.isInteractive) place(window)
-    whenLoaded(window, () => {
-      if (window.isDestroyed() || !isWanted()) return
-      this.send()
-      if (window.isVisible()) return
-      this.setInteractive(false)
-      window.showInactive()
-    })
+    await new Promise<void>((resolve) => whenLoaded(window, resolve))
+    if (window.isDestroyed() || !isWanted()) return
+    this.send()
+    if (window.isVisible()) return
+    this.setInteractive(false)
+    window.showInactive()
   }
 
   hide(): void {

@@ -91,7 +91,7 @@ export function wireMeetingOffers(
     startNotes: (meeting) => act({ kind: 'open-only', meeting }),
     log,
   })
-  const nub = new NubHost({ windows, meeting: recorder, store, panel, staysHidden })
+  const nub = new NubHost({ windows, meeting: recorder, store, panel, staysHidden, log })
 
   /** The events whose notes have begun by themselves: whoever stops such a recording doesn't want it again. */
   const started = new Set<string>()
@@ -106,6 +106,8 @@ export function wireMeetingOffers(
     const event = toNoteCalendarEvent(meeting)
     void recorder.start('meeting', title, event, { meetingId, calendarEventId }).then((answer) => {
       log(`auto-start ${answer.ok ? 'started' : `refused: ${answer.message}`} for a calendar meeting`)
+      // Nothing is recorded unseen: an open window shows the note, and otherwise there is the pill.
+      if (answer.ok && windows.app?.isVisible()) windows.openApp('notes', 'inactive', answer.id)
       nub.update()
     })
     return true

@@ -2,6 +2,7 @@ import { titleOf } from '../../../shared/notes/titles'
 import type { MeetingLiveState, NubAction, NubState } from '../../../shared/records/meeting'
 import type { LocalNote } from '../../../shared/records/notes'
 import { push } from '../../channels'
+import { messageOf } from '../../message-of'
 import { FloatingPage } from '../../windows/floating-page'
 import type { OpenWindows } from '../../windows/open-windows'
 import { placeNub } from '../../windows/windows'
@@ -16,6 +17,7 @@ export interface NubHostDeps {
   panel: Pick<MeetingPanel, 'docked'>
   /** The application is quitting, or it is a test run. */
   staysHidden(): boolean
+  log(line: string): void
 }
 
 const LINES = 60
@@ -43,8 +45,11 @@ export class NubHost {
   }
 
   update(): void {
-    if (this.isWanted()) this.page.show(placeNub, () => this.isWanted())
-    else if (this.page.isVisible) this.page.hide()
+    if (this.isWanted()) {
+      this.page
+        .show(placeNub, () => this.isWanted())
+        .catch((error) => this.deps.log(`the recording pill can’t be shown: ${messageOf(error)}`))
+    } else if (this.page.isVisible) this.page.hide()
   }
 
   act(action: NubAction): void {

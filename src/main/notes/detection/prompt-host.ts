@@ -37,13 +37,13 @@ export class PromptHost {
   show(meeting: DetectedMeeting): void {
     if (!isSample(meeting) && !this.deps.isWanted()) return
     this.meeting = meeting
-    try {
-      this.page.setInteractive(false)
-      this.page.show(placePrompt, () => this.meeting !== null)
-    } catch (error) {
-      this.deps.log(`floating prompt failed, falling back to OS notification: ${messageOf(error)}`)
-      this.notify(meeting)
-    }
+    this.page.setInteractive(false)
+    this.page
+      .show(placePrompt, () => this.meeting !== null)
+      .catch((error) => {
+        this.deps.log(`floating prompt failed, falling back to OS notification: ${messageOf(error)}`)
+        this.notify(meeting)
+      })
   }
 
   /** Follows what becomes of the offer; a sample stays until the person has seen it. */
