@@ -25,10 +25,19 @@ const PROGRAMS = {
   xdotool: { packages: ['xdotool'], for: 'pressing keys' },
   xterm: { packages: ['xterm'], for: 'a window to type into' },
   zenity: { packages: ['zenity'], for: 'file dialogs' },
+  'notify-send': { packages: ['libnotify-bin'], for: 'notifications' },
 }
 
 const LISTEN = ['flite', 'espeak-ng', 'pdftotext', 'tesseract', 'heif-convert']
-const ON_A_DESKTOP = ['parec', 'ffmpeg', 'pocketsphinx_continuous', 'xclip', 'zenity', ...LISTEN]
+const ON_A_DESKTOP = [
+  'parec',
+  'ffmpeg',
+  'pocketsphinx_continuous',
+  'xclip',
+  'zenity',
+  'notify-send',
+  ...LISTEN,
+]
 
 export const say = (line) => console.log(`» ${line}`)
 

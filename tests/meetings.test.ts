@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync } from 'node:fs'
+import { copyFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { missingPrograms, until, VirtualDesktop } from '../companions/helper/testing'
@@ -11,6 +11,8 @@ const missing = missingPrograms(['flite', 'ffmpeg', 'pocketsphinx_continuous', '
 if (missing.length > 0) console.warn(`Calls are not tested: ${missing.join(', ')} not installed`)
 
 const PATIENCE = { timeout: 60_000, interval: 300 }
+/** Electron speaks with the desktop's own notifications, which a bare desktop lacks. */
+const ELECTRON = process.env.RAVVEL_ELECTRON !== undefined
 const PROMPT = 'Ravvel meeting prompt'
 const PILL = 'Ravvel recording pill'
 /** A call that ends earlier doesn't end its recording. */
@@ -44,10 +46,10 @@ describe.skipIf(missing.length > 0)('a call', { timeout: 240_000 }, () => {
   }
 
   /** A program that listens as the real one does in a call. */
-  async function joinCall() {
-    const zoom = join(desktop.folder, 'zoom')
-    if (!existsSync(zoom)) copyFileSync(await desktop.run('which', 'pacat'), zoom)
-    const call = desktop.spawn(zoom, ['--record', '--device=mic'])
+  async function joinCall(name = 'zoom') {
+    const program = join(desktop.folder, name)
+    if (!existsSync(program)) copyFileSync(await desktop.run('which', 'pacat'), program)
+    const call = desktop.spawn(program, ['--record', '--device=mic'])
     call.stdout!.resume()
     return call
   }
@@ -55,7 +57,11 @@ describe.skipIf(missing.length > 0)('a call', { timeout: 240_000 }, () => {
   beforeAll(async () => {
     ;[desktop, service] = await Promise.all([VirtualDesktop.start(), SpeakingService.start()])
     const settings = { serviceUrl: service.address, meetingPanelDock: false }
-    app = await startApp({ desktop, fake: false, testing: false, settings })
+    // Plays the desktop's notifications, and somebody who clicks each.
+    const notify = join(desktop.folder, 'notify-send')
+    writeFileSync(notify, '#!/bin/sh\nprintf "%s\\n" "$@" > "$0.said"\necho default\n', { mode: 0o755 })
+    const env = { PATH: `${desktop.folder}:${process.env.PATH}` }
+    app = await startApp({ desktop, fake: false, testing: false, settings, env })
     await app.logged(/helper .* ready/)
     await until('the app window', async () => expect(await isVisible('Ravvel')).toBe(true))
     const { devCode } = await ask<{ devCode: string }>('account.emailStart', 'ada@example.com')
@@ -133,6 +139,14 @@ describe.skipIf(missing.length > 0)('a call', { timeout: 240_000 }, () => {
     expect(await ask<NotesPage>('notes.page', {})).toMatchObject({
       rows: [{ id, title: 'Zoom meeting', status: 'done' }],
     })
+  })
+
+  it.skipIf(ELECTRON)('is offered by a notification where no prompt can be shown', async () => {
+    await app.inMain(`${windowOf(PROMPT)}.showInactive = () => { throw new Error('no room') }`)
+    await joinCall('slack')
+    await expect.poll(() => ask('notes.current'), PATIENCE).toBeTruthy()
+    const said = readFileSync(join(desktop.folder, 'notify-send.said'), 'utf8')
+    expect(said).toContain('Huddle detected\nSlack call detected — click to start taking notes.')
   })
 
   it('lets the application quit while something is recorded', async () => {
