@@ -11,6 +11,9 @@ export async function run(): Promise<Figure[]> {
     const scrolling = await scrollSteps(list)
     const note = await openedNote(await gallery.open('only=long note'))
     const words = await dictionary(await gallery.open('show=app&page=home&words=5000'))
+    const meeting = await followedMeeting(
+      await gallery.open('show=app&page=notes&notes=recording&note=n-live&lines=4000'),
+    )
     const bar = await gallery.open('show=bar', { width: 440, height: 168 })
     const levels = await levelFrames(bar, 'bar')
     const microphone = await gallery.open('show=app&page=settings')
@@ -37,6 +40,8 @@ export async function run(): Promise<Figure[]> {
       { name: 'a key typed into it (median)', value: median(note.keys), unit: 'ms' },
       atMost('a dictionary of 5,000 words stands there', words.shown, 'ms', 100),
       atMost('a key in its search: script, style and layout (95th percentile)', words.key, 'ms', 8),
+      atMost('a transcript of 4,000 lines stands there', meeting.shown, 'ms', 100),
+      atMost('each state of a recording, ten times a second', meeting.state, 'ms', 2),
       atMost('frames from a level to its drawing (95th percentile)', percentile(levels, 95), 'frames', 1),
       atMost('the same in the microphone test', percentile(testLevels, 95), 'frames', 1),
       atMost('timers and frames of the resting bar in 2 s', resting, 'calls', 0),
@@ -136,6 +141,28 @@ async function dictionary(page: Page): Promise<{ shown: number; key: number }> {
 
 const drawn = (page: Page) =>
   page.evaluate(() => new Promise((done) => requestAnimationFrame(() => setTimeout(done))))
+
+/** What a long meeting costs when its transcript opens, and then while nothing happens but its clock and levels. */
+async function followedMeeting(page: Page): Promise<{ shown: number; state: number }> {
+  const session = await threadTime(page)
+  const toggle = () => page.click('[data-test="toggle-transcript"]')
+  const rounds: number[] = []
+  for (let round = 0; round < 7; round++) {
+    if (round) await toggle()
+    await page.waitForTimeout(200)
+    const before = await workOf(session, ['TaskDuration'])
+    await toggle()
+    await page.waitForSelector('.turn')
+    await drawn(page)
+    rounds.push((await workOf(session, ['TaskDuration'])) - before)
+  }
+  await page.waitForTimeout(500)
+  const states = () => page.evaluate(() => window.performance.now() / 100)
+  const [began, before] = [await states(), await workOf(session)]
+  await page.waitForTimeout(4000)
+  const spent = (await workOf(session)) - before
+  return { shown: Math.min(...rounds), state: spent / ((await states()) - began) }
+}
 
 /** Time of the page's thread itself: what else the machine does at that moment doesn't count. */
 async function threadTime(page: Page): Promise<CDPSession> {

@@ -20,6 +20,8 @@ interface Wish {
   wantsOffer: boolean
   /** What befalls the recording. */
   trouble: string | null
+  /** How many were said in it already. */
+  lines: number | null
   push: FakeBridge['push']
 }
 
@@ -39,6 +41,7 @@ export function notesAnswers({
   isRecording,
   wantsOffer,
   trouble,
+  lines,
   push,
 }: Wish): Answers {
   const blank = { personId, workspaceId }
@@ -155,7 +158,7 @@ export function notesAnswers({
         id: 'n-live',
         status: 'recording',
         title: 'Sync with Jonas',
-        transcript: TRANSCRIPT,
+        transcript: lines ? transcriptOf(lines) : TRANSCRIPT,
         recordedMs: 754_000,
       }),
     )
@@ -421,14 +424,19 @@ const SAID: Array<[voice: 's1' | 's2' | null, text: string]> = [
   ['s2', 'Tomorrow morning.'],
 ]
 
-const TRANSCRIPT: TranscriptLine[] = SAID.map(([voice, text], place) => ({
-  speaker: voice ? 'Them' : 'You',
-  startMs: place * 9 * SECOND,
-  endMs: place * 9 * SECOND + 7 * SECOND,
-  text,
-  chunk: Math.floor(place / 2),
-  ...(voice && { voice, label: voice === 's1' ? 'Jonas' : 'Speaker 2' }),
-}))
+const transcriptOf = (lines: number): TranscriptLine[] =>
+  Array.from({ length: lines }, (_, place) => {
+    const [voice, text] = SAID[place % SAID.length]!
+    return {
+      speaker: voice ? 'Them' : 'You',
+      startMs: place * 9 * SECOND,
+      endMs: place * 9 * SECOND + 7 * SECOND,
+      text,
+      chunk: Math.floor(place / 2),
+      ...(voice && { voice, label: voice === 's1' ? 'Jonas' : 'Speaker 2' }),
+    }
+  })
+const TRANSCRIPT = transcriptOf(SAID.length)
 
 const linesOf = ({ sections }: Writeup): EnhancedLine[] =>
   sections.flatMap(({ heading, bullets }) => [

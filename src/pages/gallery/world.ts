@@ -210,7 +210,7 @@ function createWorld(): FakeBridge {
     { platform, locale: wish.get('locale') ?? 'en', appStore: wish.get('edition') === 'store' },
   )
   // `?notes=none`, `recording` and `offer` show the Notes page in those states; `&trouble=quiet`, `lid`, `ending`,
-  // `away` and `lane` are what can befall a recording.
+  // `away` and `lane` are what can befall a recording, `&lines=4000` what was said in it.
   const notes = notesAnswers({
     personId: account.personId!,
     workspaceId: current.id,
@@ -218,6 +218,7 @@ function createWorld(): FakeBridge {
     isRecording: wish.get('notes') === 'recording',
     wantsOffer: wish.get('notes') === 'offer',
     trouble: wish.get('trouble'),
+    lines: Number(wish.get('lines')) || null,
     push: world.push,
   })
   Object.assign(world.answers, notes)
