@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -34,6 +34,7 @@ describe.skipIf(missing.length > 0)('a meeting', { timeout: 120_000 }, () => {
     const env = {
       RAVVEL_MEETING_MIC_FILE: join(desktop.folder, 'mine.wav'),
       RAVVEL_MEETING_SYSTEM_FILE: join(desktop.folder, 'theirs.wav'),
+      RAVVEL_EXPORT_PATH: join(dataDir, 'Meeting.md'),
       RAVVEL_MEETING_SEGMENT_SECONDS: String(CHUNK_SECONDS),
     }
     app = await startApp({ desktop, dataDir, fake: false, env, settings })
@@ -100,6 +101,74 @@ describe.skipIf(missing.length > 0)('a meeting', { timeout: 120_000 }, () => {
       counts: { all: 1, meetings: 1 },
     })
     await expect.poll(() => app.inMain(`return ${BOUNDS}`), PATIENCE).toEqual(before)
+  })
+
+  it('is followed on the screen from its first second until the others have its notes', async () => {
+    const press = (test: string) =>
+      app.waitFor(
+        'app',
+        `(() => {
+          const it = document.querySelector('[data-test="${test}"]:not(:disabled)')
+          it?.click()
+          return Boolean(it)
+        })()`,
+        PATIENCE.timeout,
+      )
+    const shows = (test: string, text = '') =>
+      app.waitFor(
+        'app',
+        `[...document.querySelectorAll('[data-test="${test}"]')].some((it) => (it.value || it.textContent).includes(${JSON.stringify(text)}))`,
+        PATIENCE.timeout,
+      )
+    await app.openApp('notes')
+    await press('notes-record')
+    await shows('note-clock', '0:02')
+    await app.waitFor(
+      'app',
+      `[...document.querySelectorAll('.live-levels span')].some((it) => it.offsetHeight > 4)`,
+    )
+    await press('toggle-transcript')
+    await shows('turn-Them', 'numbers')
+    await press('note-more')
+    await press('note-pause')
+    await shows('note-paused')
+    await press('note-resume')
+    await expect
+      .poll(async () => (await note((await ask('notes.current'))!))?.transcript.length, PATIENCE)
+      .toBe(4)
+    const id = (await ask<string | null>('notes.current'))!
+    await press('note-stop')
+    await shows('enhanced-line')
+    await finished(id)
+
+    await press('action-tick')
+    await expect.poll(async () => (await note(id))!.ticked, PATIENCE).toEqual([0])
+    await press('view-enhanced')
+    await press('template-option-standup')
+    await expect.poll(async () => (await note(id))!.template, PATIENCE).toBe('standup')
+    await press('post-transcript-toggle')
+    await app.waitFor('app', `Boolean(document.querySelector('button.speaker-name'))`)
+    await app.eval('app', `document.querySelector('button.speaker-name').click()`)
+    await app.waitFor('app', `document.activeElement.dataset.test === 'speaker-input'`)
+    await app.type('Ben')
+    await press('speaker-save')
+    await shows('speaker-name', 'Ben')
+
+    await press('share-quick-link')
+    await shows('note-message', 'Public link copied')
+    const { shareUrl } = (await note(id))!
+    expect((await fetch(shareUrl!)).status).toBe(200)
+    await press('share-trigger')
+    await press('share-reset-link')
+    await shows('note-message', 'Share link reset')
+    expect((await fetch(shareUrl!)).ok).toBe(false)
+    await press('note-more')
+    await press('menu-send')
+    await press('menu-export')
+    await shows('note-message', 'Exported as a Markdown file.')
+    expect(readFileSync(join(dataDir, 'Meeting.md'), 'utf8')).toContain('numbers')
+    await press('write-followup-email')
+    await app.waitFor('app', `document.querySelector('[data-test="followup-body"]')?.value.length > 20`)
   })
 
   it('is asked about, shared, named, filed and deleted', async () => {

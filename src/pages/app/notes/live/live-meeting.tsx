@@ -1,3 +1,4 @@
+import { useEffect } from 'react'
 import { t } from '../../../../shared/i18n'
 import { Button } from '../../../kit/controls'
 import { MetaPills } from '../note/meta-pills'
@@ -13,8 +14,10 @@ import { useRecording } from './recording-state'
 
 /** A meeting while it is recorded, or paused. */
 export function LiveMeeting({ open }: { open: OpenNote }) {
-  const { note, pane, jump } = open
+  const { note, pane, setPane, jump } = open
   const lane = useRecording(note.id, (it) => it.lane)
+  // Once it has ended, people wait for the write-up.
+  useEffect(() => () => setPane('notes'), [])
   return (
     <NoteFrame open={open} full middle={<PaneSwitch open={open} />}>
       <NotePage open={open} test="note-live" dock={<LiveDock open={open} />}>

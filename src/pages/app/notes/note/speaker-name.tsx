@@ -114,7 +114,7 @@ function NameChoices({ note, voice, label, isNamed, onDone }: ChoicesProps) {
           data-test="speaker-input"
           onChange={(event) => setTyped(event.target.value)}
         />
-        <Button type="submit" disabled={!typed.trim()}>
+        <Button type="submit" disabled={!typed.trim()} test="speaker-save">
           {t('common.save')}
         </Button>
       </form>
