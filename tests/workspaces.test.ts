@@ -107,6 +107,29 @@ it('one makes a workspace and invites the other, who joins by the link', async (
   await ben.sees('ws', 'North Studio')
 })
 
+it('a note that one shares is read by the other, who can’t change it', async () => {
+  const id = await ada.app.eval<string>(
+    'app',
+    `ravvel.notes.createQuickNote({ typed: 'Paper samples on Friday' })
+      .then(({ id }) => ravvel.notes.share(id, true).then(() => id))`,
+  )
+  await ben.app.openApp('notes')
+  await ben.app.waitFor('app', `!!document.querySelector('[data-test="note-row"]')`)
+  await ben.press('note-row')
+  await ben.sees('quick-note', 'Paper samples on Friday')
+  await ben.app.waitFor(
+    'app',
+    `(document.querySelector('.ProseMirror')?.focus(), !!document.querySelector('.ProseMirror'))`,
+  )
+  await ben.app.type('Nobody wants this.')
+  await ben.sees('quick-note', 'Paper samples on Friday')
+  await ben.seesNo('quick-speak')
+  expect(await ben.app.eval('app', `ravvel.notes.type('${id}', 'x')`)).toMatchObject({ ok: false })
+  const typed = await ben.app.eval('app', `ravvel.notes.get('${id}').then((note) => note.typed)`)
+  expect(typed).toBe('Paper samples on Friday')
+  await ben.app.openApp('home')
+})
+
 it('roles change, and who has lost one is told so in a sentence', async () => {
   const role = async (name: string) => {
     await ada.press(`ws-more-${ben.email}`)

@@ -53,12 +53,7 @@ export function SystemAudioCard({ app, blocked, onChange, onStart, message, say 
           <p className="system-audio-help">
             {isNew ? t('notes.systemAudio.help.askOnce', { os: system.name }) : t(system.help())}
           </p>
-          {ravvel.platform === 'darwin' && (
-            <div className="system-audio-picture">
-              <PrivacySettingsPane state="ask" pane="screenAudio" />
-            </div>
-          )}
-          <div>
+          <div className="system-audio-actions">
             <Button look="primary" test="system-audio-allow" onClick={allow}>
               {t(isNew ? 'notes.systemAudio.allow' : system.open)}
             </Button>
@@ -71,6 +66,11 @@ export function SystemAudioCard({ app, blocked, onChange, onStart, message, say 
               {t('notes.systemAudio.onlyMe')}
             </Button>
           </div>
+          {ravvel.platform === 'darwin' && (
+            <div className="system-audio-picture">
+              <PrivacySettingsPane state="ask" pane="screenAudio" />
+            </div>
+          )}
         </section>
       </div>
     </Frame>
