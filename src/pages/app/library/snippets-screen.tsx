@@ -155,10 +155,10 @@ function SuggestionTray({ tools: { view, act } }: { tools: RowTools<Snippet> }) 
           <li key={key} data-test="auto-snippet-row">
             <span className="entry-text">
               <Quoted text={phrase}>{phrase}</Quoted>{' '}
-              <small>{t('library.snippets.autoTray.count', { count })}</small>
               <span className="entry-expansion" title={expansion}>
                 → {shortened(expansion)}
-              </span>
+              </span>{' '}
+              <small>{t('library.snippets.autoTray.count', { count })}</small>
             </span>
             <Button
               small

@@ -60,11 +60,12 @@ export function AiToolsPage() {
         {AI_TOOLS.map((tool) => {
           const connections = connected.get(tool)
           const busy = actions.isBusy(tool)
+          const name = aiToolName(tool)
           return (
             <SettingRow
               key={tool}
               icon={<AiToolTile tool={tool} />}
-              title={aiToolName(tool)}
+              title={name}
               sub={
                 connections
                   ? connectedLine(connections)
@@ -73,13 +74,25 @@ export function AiToolsPage() {
               test={`ai-${tool}`}
             >
               {connections ? (
-                <Button small busy={busy} test={`ai-disconnect-${tool}`} onClick={() => remove(tool)}>
+                <Button
+                  small
+                  busy={busy}
+                  aria-label={`${t('settings.sources.disconnect')}: ${name}`}
+                  test={`ai-disconnect-${tool}`}
+                  onClick={() => remove(tool)}
+                >
                   {t(busy ? 'settings.aiTools.disconnecting' : 'settings.sources.disconnect')}
                 </Button>
               ) : toFinish[tool] ? (
                 <WaitingButton onPress={again} />
               ) : (
-                <Button small busy={busy} test={`ai-connect-${tool}`} onClick={() => connect(tool)}>
+                <Button
+                  small
+                  busy={busy}
+                  aria-label={`${t('settings.sources.connect')}: ${name}`}
+                  test={`ai-connect-${tool}`}
+                  onClick={() => connect(tool)}
+                >
                   {t('settings.sources.connect')}
                 </Button>
               )}

@@ -36,6 +36,7 @@ export function DevicesPage({ app: { account } }: SettingsPageProps) {
               <TwoStepButton
                 label={t('settings.devices.remove')}
                 sure={t('settings.devices.signItOut')}
+                about={titleOf(device)}
                 onSure={() => signOut(device.id)}
                 test={`device-remove-${device.id}`}
                 sureTest="device-remove-go"

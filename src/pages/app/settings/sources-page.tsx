@@ -37,7 +37,12 @@ export function SourcesPage({ open }: SettingsPageProps) {
               source={source}
               sub={t('settings.sources.notConnectable', { fact: t(`settings.sources.${source}.desc`) })}
             >
-              <Button small disabled title={t('settings.sources.cannotConnectYet')}>
+              <Button
+                small
+                disabled
+                title={t('settings.sources.cannotConnectYet')}
+                aria-label={`${t('settings.sources.connect')}: ${brandName(source)}`}
+              >
                 {t('settings.sources.connect')}
               </Button>
             </SourceRow>
@@ -74,10 +79,17 @@ const SourceRow = ({ source, sub, children }: { source: Source; sub: string; chi
 
 function GoogleCalendar(props: Calendars & Actions) {
   const { google, isWaiting, isBusy, look, connectGoogle, disconnectGoogle } = props
+  const name = brandName('googleCalendar')
   if (google?.connected)
     return (
       <SourceRow source="googleCalendar" sub={google.account ?? t('settings.sources.connected')}>
-        <Button small busy={isBusy('google')} test="calendar-disconnect" onClick={disconnectGoogle}>
+        <Button
+          small
+          busy={isBusy('google')}
+          aria-label={`${t('settings.sources.disconnect')}: ${name}`}
+          test="calendar-disconnect"
+          onClick={disconnectGoogle}
+        >
           {t('settings.sources.disconnect')}
         </Button>
       </SourceRow>
@@ -94,6 +106,7 @@ function GoogleCalendar(props: Calendars & Actions) {
         small
         disabled={google === null}
         busy={isBusy('google')}
+        aria-label={`${t('settings.sources.connect')}: ${name}`}
         test="calendar-connect"
         onClick={connectGoogle}
       >
