@@ -1,3 +1,4 @@
+import { execFile } from 'node:child_process'
 import {
   chmodSync,
   copyFileSync,
@@ -10,6 +11,7 @@ import {
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { promisify } from 'node:util'
 import { buildSettings } from './build-settings.mjs'
 import { writeLicenses } from './licenses.mjs'
 
@@ -87,6 +89,14 @@ async function pages() {
   await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' })
 }
 
+/** The pages with the gallery, in a folder of their own. */
+export async function buildGallery(outDir) {
+  // Vite lets only one build of a project run, for fear of a shared output: this one has its own.
+  const build = [join(root, 'node_modules/vite/bin/vite.js'), 'build', '--logLevel', 'error', '--bypass-lock']
+  const env = { ...process.env, RAVVEL_GALLERY: '1', RAVVEL_PAGES_OUT: outDir }
+  await promisify(execFile)(process.execPath, build, { cwd: root, env })
+}
+
 const newest = (path) => {
   if (!existsSync(path)) return 0
   const stat = statSync(path)
@@ -121,6 +131,8 @@ export async function buildAll({ only, ifChanged = false } = {}) {
 
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   const started = performance.now()
-  await buildAll({ only: process.argv[2] })
+  const [, , only, outDir] = process.argv
+  if (only === 'gallery') await buildGallery(outDir)
+  else await buildAll({ only })
   console.log(`Built in ${((performance.now() - started) / 1000).toFixed(1)} s`)
 }

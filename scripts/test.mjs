@@ -2,7 +2,7 @@
 // those use Electron's own program instead of the host.
 import { spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
-import { availableParallelism, tmpdir } from 'node:os'
+import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { checkNode, electronBinary, installPackages, installPrograms, root, say } from './install.mjs'
 import { onEnd } from './run.mjs'
@@ -17,14 +17,17 @@ if (onElectron && !electron) {
   process.exit(1)
 }
 
-const { buildAll } = await import('./build.mjs')
-await buildAll()
-say('Built')
-
 /** Whatever tests leave behind lies in one folder, and goes with it. */
 const scratch = mkdtempSync(join(tmpdir(), 'ravvel-'))
 process.on('exit', () => rmSync(scratch, { recursive: true, force: true, maxRetries: 20 }))
 onEnd(() => process.exit(1))
+
+const { buildAll, buildGallery } = await import('./build.mjs')
+/** One for all tests that look at pages. */
+const gallery = join(scratch, 'gallery')
+await buildAll()
+await buildGallery(gallery)
+say('Built')
 
 /** Runs a check; what it says is shown only when it fails. Answers its exit code and what it has sent. */
 const check = (name, program, args) =>
@@ -32,7 +35,12 @@ const check = (name, program, args) =>
     const started = performance.now()
     const child = spawn(process.execPath, [program, ...args], {
       cwd: root,
-      env: { ...process.env, TMPDIR: scratch, ...(onElectron && { RAVVEL_ELECTRON: electron }) },
+      env: {
+        ...process.env,
+        TMPDIR: scratch,
+        RAVVEL_GALLERY_BUILT: gallery,
+        ...(onElectron && { RAVVEL_ELECTRON: electron }),
+      },
       stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
     })
     process.on('exit', () => child.kill())
@@ -61,11 +69,9 @@ const checks = await Promise.all([
   check('Types of the pages', bin('typescript/bin/tsc'), ['-p', 'tsconfig.pages.json']),
   check('Types against the host', join(root, 'companions/host/check-types.mjs'), []),
 ])
-const workers = Math.max(2, availableParallelism() - 2)
 const tests = await check('Tests', bin('vitest/vitest.mjs'), [
   'run',
   `--reporter=${join(root, 'scripts/test-reporter.mjs')}`,
-  `--maxWorkers=${workers}`,
 ])
 
 const counts = tests.sent ?? { passed: 0, failed: 0, skipped: 0 }

@@ -14,12 +14,9 @@ export interface GalleryBrowser {
 
 /** The built pages in a real Chromium, with the made-up application behind them: for tests and measurements. */
 export async function openGalleryBrowser(): Promise<GalleryBrowser> {
-  const outDir = mkdtempSync(join(tmpdir(), 'ravvel-gallery-'))
-  // Vite lets only one build of a project run, for fear of a shared output: this one has its own.
-  const build = ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'error', '--bypass-lock']
-  await promisify(execFile)('node', build, {
-    env: { ...process.env, RAVVEL_GALLERY: '1', RAVVEL_PAGES_OUT: outDir },
-  })
+  const { RAVVEL_GALLERY_BUILT: built } = process.env
+  const outDir = built ?? mkdtempSync(join(tmpdir(), 'ravvel-gallery-'))
+  if (!built) await promisify(execFile)('node', ['scripts/build.mjs', 'gallery', outDir])
   const gallery = pathToFileURL(join(outDir, 'gallery/index.html'))
   // Module scripts load from files only with the last switch.
   const args = ['--disable-gpu', '--disable-background-networking', '--allow-file-access-from-files']
@@ -36,7 +33,7 @@ export async function openGalleryBrowser(): Promise<GalleryBrowser> {
     },
     async close() {
       await browser.close()
-      rmSync(outDir, { recursive: true, force: true })
+      if (!built) rmSync(outDir, { recursive: true, force: true })
     },
   }
 }
