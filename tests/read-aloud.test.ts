@@ -33,6 +33,14 @@ describe.skipIf(missing.length > 0)('a text that is selected in another program'
   const reads = (read: object) => barIs({ phase: 'reading', read })
   const click = (button: string) =>
     app.eval('bar', `document.querySelector('[data-button=${button}]').click()`)
+  /** What the keyboard's media keys do. */
+  async function pressMedia(key: 'Pause' | 'Play'): Promise<void> {
+    const ask = (name: string, ...what: string[]) =>
+      desktop.run('dbus-send', '--session', '--print-reply', `--dest=${name}`, ...what)
+    const names = await ask('org.freedesktop.DBus', '/org/freedesktop/DBus', 'org.freedesktop.DBus.ListNames')
+    const [player] = /org\.mpris\.[\w.]+/.exec(names)!
+    await ask(player, '/org/mpris/MediaPlayer2', `org.mpris.MediaPlayer2.Player.${key}`)
+  }
   const tray = async () => {
     const items = await app.command<Array<{ id: string; label: string }>>('trayMenu')
     return items.find(({ id }) => id === 'listen-pause' || id === 'listen-resume')?.label
@@ -115,6 +123,10 @@ describe.skipIf(missing.length > 0)('a text that is selected in another program'
     // Both jumps count, though the first one lands in a chunk that isn't there yet.
     const progress = async () => (await app.state()).bar.read!.progress
     expect(await progress()).toBeGreaterThan(0.47)
+    await pressMedia('Pause')
+    await reads({ status: 'paused' })
+    await pressMedia('Play')
+    await reads({ status: 'playing' })
     await click('speed')
     await reads({ status: 'playing', rate: 1.2 })
     await click('back')

@@ -84,13 +84,17 @@ it('can be paused before there is sound, and stopped before anybody knows what i
   expect(ops()).toEqual(['start', 'pause'])
   reader.toggle()
   expect(ops().at(-1)).toBe('resume')
+  // A media key.
+  report({ playing: false, status: 'paused' })
+  reader.toggle()
+  expect(ops().at(-1)).toBe('resume')
 
   reader.stop()
   selection = refused('timeout')
   const late = reader.start()
   reader.stop()
   await late
-  expect([ops(), reader.toast]).toEqual([['start', 'pause', 'resume', 'stop'], null])
+  expect([ops(), reader.toast]).toEqual([['start', 'pause', 'resume', 'resume', 'stop'], null])
 })
 
 it('jumps across chunks from where the last jump led, by their real lengths once these are known', async () => {

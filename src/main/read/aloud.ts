@@ -48,6 +48,8 @@ interface Reading {
   report: BarReadReport | null
   /** Measured lengths of chunks, in milliseconds at normal speed. */
   lengths: Map<number, number>
+  /** When the person asked for it; null once they hear it. */
+  askedAt: number | null
 }
 
 const SELECTION_MS = 3000
@@ -171,6 +173,9 @@ export class ReadAloud implements BarReader {
     else {
       if (report.duration) reading.lengths.set(report.index, Math.round(report.duration * 1000))
       reading.report = report
+      if (report.playing) this.logFirstSound(reading)
+      // The keyboard's media keys pause the player, too.
+      if (report.playing || report.status === 'paused') reading.paused = !report.playing
       deps.along?.onReport(report, deps.speed())
       deps.onChange()
     }
@@ -180,7 +185,14 @@ export class ReadAloud implements BarReader {
   private begin(title: string | null): Reading {
     this.silence()
     this.setToast(null)
-    const own = { chunks: [], voice: '', paused: false, report: null, lengths: new Map() }
+    const own = {
+      chunks: [],
+      voice: '',
+      paused: false,
+      report: null,
+      lengths: new Map(),
+      askedAt: Date.now(),
+    }
     const reading: Reading = { id: null, title, ...own }
     this.reading = reading
     this.deps.onChange()
@@ -248,6 +260,12 @@ export class ReadAloud implements BarReader {
     }
     along!.begin(capture, mine.chunks, mine.voice)
     if (mine.report) along!.onReport(mine.report, speed())
+  }
+
+  private logFirstSound(reading: Reading): void {
+    if (reading.askedAt !== null)
+      this.deps.log(`reading aloud: heard after ${Date.now() - reading.askedAt} ms`)
+    reading.askedAt = null
   }
 
   private setPaused(paused: boolean): void {

@@ -80,12 +80,11 @@ export class BarReadPlayer {
   }
 
   private stop(): void {
-    releaseSound(this.sound)
+    this.replaceSound(null)
     releaseSound(this.next?.sound)
     this.run = null
     this.index = 0
     this.from = 0
-    this.sound = null
     this.next = null
     this.wantsPlay = false
     this.hasPlayed = false
@@ -97,16 +96,22 @@ export class BarReadPlayer {
     const ready = isNext ? this.next!.sound : null
     if (!ready) releaseSound(this.next?.sound)
     this.next = null
-    releaseSound(this.sound)
     this.index = index
     this.from = from
     const sound = ready ?? this.load(index, !from)
-    this.sound = sound
+    this.replaceSound(sound)
     this.listen(sound)
     if (sound.readyState >= HAS_LENGTH) this.goToStart(sound)
     this.loadNext()
     if (this.wantsPlay) this.begin(sound)
     else this.tell('paused')
+  }
+
+  /** The old one is let go of first, so that nobody hears of its end. */
+  private replaceSound(sound: Sound | null): void {
+    const before = this.sound
+    this.sound = sound
+    releaseSound(before)
   }
 
   private goToStart(sound: Sound): void {
@@ -155,8 +160,14 @@ export class BarReadPlayer {
     on('playing', () => this.nowPlaying())
     on('waiting', wait)
     on('stalled', () => sound.readyState < READY_TO_PLAY && wait())
+    // The keyboard's media keys reach the sound without asking. An event that comes late may tell of what is over.
     on('pause', () => {
-      if (!sound.ended && !this.wantsPlay) this.tell('paused')
+      if (sound.ended || !sound.paused) return
+      this.wantsPlay = false
+      this.tell('paused')
+    })
+    on('play', () => {
+      if (!sound.paused) this.wantsPlay = true
     })
     on('seeked', () => {
       keepSpeed()
