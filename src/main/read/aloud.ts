@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { LISTEN_MAX_CHARS, LISTEN_MAX_PASTE_CHARS } from '@ravvel/contract/listen'
 import { t } from '../../shared/i18n'
-import { progressOf, secondsLeft } from '../../shared/listen/reading'
+import { estimate, progressOf, secondsLeft } from '../../shared/listen/reading'
 import { clock } from '../../shared/listen/times'
 import { chunkLengthsMs, type HeardAt, skipTarget } from '../../shared/read-along'
 import type {
@@ -85,7 +85,9 @@ export class ReadAloud implements BarReader {
     const { chunks, paused, report } = this.reading
     const rate = this.deps.speed() || 1
     const status = paused ? 'paused' : (report?.status ?? 'loading')
-    const heard = report ?? BEGINNING
+    const heard = { ...(report ?? BEGINNING) }
+    // Nobody knows a chunk's length before its last sound has arrived.
+    heard.duration ??= chunks.length > 0 ? estimate(chunks[heard.index]!) : null
     return {
       playing: status === 'playing',
       status,

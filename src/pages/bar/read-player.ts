@@ -24,8 +24,8 @@ export class BarReadPlayer {
   private run: ReadingRun | null = null
   private index = 0
   private sound: Sound | null = null
-  /** Where in its chunk the sound will begin; a time set before its length is known would be lost. */
-  private from = 0
+  /** Seconds into the chunk to jump to as soon as the sound can; null when it is there. */
+  private target: number | null = null
   private next: { index: number; sound: Sound } | null = null
   private status: ReadingStatus = 'loading'
   private wantsPlay = false
@@ -72,8 +72,7 @@ export class BarReadPlayer {
     if (!this.run?.chunks[index]) return
     const seconds = Math.max(0, at)
     if (index === this.index && this.sound) {
-      if (this.from) this.from = seconds
-      this.sound.currentTime = seconds
+      this.jump(this.sound, seconds)
       setSpeed(this.sound, this.run.rate)
       this.tell()
     } else this.play(index, seconds)
@@ -84,7 +83,7 @@ export class BarReadPlayer {
     releaseSound(this.next?.sound)
     this.run = null
     this.index = 0
-    this.from = 0
+    this.target = null
     this.next = null
     this.wantsPlay = false
     this.hasPlayed = false
@@ -92,16 +91,14 @@ export class BarReadPlayer {
   }
 
   private play(index: number, from = 0): void {
-    const isNext = this.next?.index === index && !this.next.sound.error && !from
-    const ready = isNext ? this.next!.sound : null
+    const ready = this.next?.index === index && !this.next.sound.error ? this.next.sound : null
     if (!ready) releaseSound(this.next?.sound)
     this.next = null
     this.index = index
-    this.from = from
-    const sound = ready ?? this.load(index, !from)
+    const sound = ready ?? this.load(index)
     this.replaceSound(sound)
     this.listen(sound)
-    if (sound.readyState >= HAS_LENGTH) this.goToStart(sound)
+    this.jump(sound, from)
     this.loadNext()
     if (this.wantsPlay) this.begin(sound)
     else this.tell('paused')
@@ -114,9 +111,14 @@ export class BarReadPlayer {
     releaseSound(before)
   }
 
-  private goToStart(sound: Sound): void {
-    if (this.from) sound.currentTime = this.from
-    this.from = 0
+  private jump(sound: Sound, seconds: number): void {
+    this.target = seconds
+    if (sound.readyState >= CAN_JUMP) this.arrive(sound)
+  }
+
+  private arrive(sound: Sound): void {
+    if (this.target !== null && this.target !== sound.currentTime) sound.currentTime = this.target
+    this.target = null
   }
 
   private async begin(sound: Sound): Promise<void> {
@@ -131,11 +133,11 @@ export class BarReadPlayer {
     }
   }
 
-  private load(index: number, fromStart = true): Sound {
+  private load(index: number): Sound {
     const { chunks, voice, rate } = this.run!
     const [chunk, ...ahead] = chunks.slice(index, index + 1 + CHUNKS_AHEAD)
     const next = ahead.map(({ id }) => id)
-    const sound = chunkSound(chunkAddress(chunk!.id, voice, next), estimate(chunk!), fromStart)
+    const sound = chunkSound(chunkAddress(chunk!.id, voice, next), estimate(chunk!))
     setSpeed(sound, rate)
     return sound
   }
@@ -156,7 +158,7 @@ export class BarReadPlayer {
       if (this.wantsPlay && !sound.paused) this.tell(this.waiting())
     }
     const keepSpeed = () => setSpeed(sound, this.run!.rate)
-    on('loadedmetadata', () => this.goToStart(sound))
+    on('loadedmetadata', () => this.arrive(sound))
     on('playing', () => this.nowPlaying())
     on('waiting', wait)
     on('stalled', () => sound.readyState < READY_TO_PLAY && wait())
@@ -219,7 +221,7 @@ export class BarReadPlayer {
     this.deps.report({
       id: this.run.id,
       index: this.index,
-      at: this.from || currentTime,
+      at: this.target ?? currentTime,
       ...(Number.isFinite(playbackRate) && playbackRate > 0 && { rate: playbackRate }),
       duration: Number.isFinite(duration) && duration > 0 ? duration : null,
       playing: status === 'playing',
@@ -230,5 +232,5 @@ export class BarReadPlayer {
   }
 }
 
-const HAS_LENGTH = 1
+const CAN_JUMP = 1
 const READY_TO_PLAY = 3

@@ -7,6 +7,8 @@ import { createAudio, isSimulated, type Sound } from './audio'
 // may reject `play()` with an AbortError; it plays nevertheless.
 
 const MP3 = 'audio/mpeg'
+/** No chunk is as long as this. */
+const LONGEST_S = 3600
 
 /** Where the sound of a chunk comes from; naming the chunks that follow has their sound made in time. */
 export function chunkAddress(id: string, voice: string, next: readonly string[] = []): string {
@@ -65,6 +67,8 @@ function feed(sound: Sound, address: string): void {
       const answer = await fetch(address, { signal: released.signal })
       if (!answer.ok || !answer.body) throw new Error(`The sound was refused: ${answer.status}`)
       const buffer = source.addSourceBuffer(MP3)
+      // A jump to what hasn't arrived yet waits for it; otherwise it would end at what has.
+      source.setLiveSeekableRange(0, LONGEST_S)
       for await (const piece of piecesOf(answer.body)) {
         if (isWav(piece)) return playFromAddress(sound, address)
         await append(buffer, piece)
