@@ -14,6 +14,7 @@ export async function run(): Promise<Figure[]> {
     const meeting = await followedMeeting(
       await gallery.open('show=app&page=notes&notes=recording&note=n-live&lines=4000'),
     )
+    const marks = await wordMarks(await gallery.open('show=app&page=listen&fakeAudio=1&listen=long'))
     const bar = await gallery.open('show=bar', { width: 440, height: 168 })
     const levels = await levelFrames(bar, 'bar')
     const microphone = await gallery.open('show=app&page=settings')
@@ -42,6 +43,7 @@ export async function run(): Promise<Figure[]> {
       atMost('a key in its search: script, style and layout (95th percentile)', words.key, 'ms', 8),
       atMost('a transcript of 4,000 lines stands there', meeting.shown, 'ms', 100),
       atMost('each state of a recording, ten times a second', meeting.state, 'ms', 2),
+      atMost('the mark moves on in a text of 20,000 words (median)', median(marks), 'ms', 2),
       atMost('frames from a level to its drawing (95th percentile)', percentile(levels, 95), 'frames', 1),
       atMost('the same in the microphone test', percentile(testLevels, 95), 'frames', 1),
       atMost('timers and frames of the resting bar in 2 s', resting, 'calls', 0),
@@ -162,6 +164,25 @@ async function followedMeeting(page: Page): Promise<{ shown: number; state: numb
   await page.waitForTimeout(4000)
   const spent = (await workOf(session)) - before
   return { shown: Math.min(...rounds), state: spent / ((await states()) - began) }
+}
+
+/** What each word costs that is heard in a long text. */
+async function wordMarks(page: Page): Promise<number[]> {
+  const session = await threadTime(page)
+  await page.click('[data-test="listen-row-l-0"]')
+  await page.click('[data-test="listen-play"]')
+  const measure = async (seconds: number) => {
+    const steps: number[] = []
+    for (let step = 0; step < 100; step++) {
+      const before = await workOf(session)
+      await page.evaluate((it) => window.__ravvelClock!(it), seconds)
+      await drawn(page)
+      steps.push((await workOf(session)) - before)
+    }
+    return steps
+  }
+  const asking = median(await measure(0))
+  return (await measure(0.4)).map((step) => Math.max(0, step - asking))
 }
 
 /** Time of the page's thread itself: what else the machine does at that moment doesn't count. */

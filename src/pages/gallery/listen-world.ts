@@ -180,14 +180,16 @@ function timingsOf({ id, start, end, seconds }: ListenChunk, text: string, voice
 }
 
 /**
- * A library with an item of every kind and state; `?listen=empty` has none, and `?listen=unavailable` no database.
+ * A library with an item of every kind and state; `?listen=long` has a text of 20,000 words, `empty` none, and `unavailable` no database.
  * Playing needs `fakeAudio` in the page's address, too.
  */
 export function listenAnswers(wish: URLSearchParams, changed: () => void): Answers {
   const state = wish.get('listen')
-  let items: Item[] = state
-    ? []
-    : ITEMS.map((item, place) => ({ ...item, id: `l-${place}`, originalTitle: null }))
+  const all = state === 'long' ? [{ ...ITEMS[0]!, texts: [Array(200).fill(RIVER).join('\n\n')] }] : ITEMS
+  let items: Item[] =
+    state && state !== 'long'
+      ? []
+      : all.map((item, place) => ({ ...item, id: `l-${place}`, originalTitle: null }))
   let marks: ListenMark[] = []
   let voice = 'claire'
   let added = 0

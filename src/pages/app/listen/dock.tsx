@@ -164,7 +164,9 @@ function PositionBar({ share, text, onSeek, onSkip }: PositionBarProps) {
       onClick={onClick}
       onKeyDown={onKeyDown}
     >
-      <span style={{ width: `${percent}%` }} />
+      {/* Moved without laying out anything, for it moves all the time. */}
+      <span style={{ transform: `scaleX(${percent / 100})` }} />
+      <span className="dock-knob" style={{ transform: `translateX(${percent}%)` }} />
     </div>
   )
 }

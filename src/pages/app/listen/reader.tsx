@@ -1,12 +1,21 @@
 import './reader.css'
 import type { ListenKind } from '@ravvel/contract/listen'
-import { type MouseEvent, memo, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import {
+  type MouseEvent,
+  memo,
+  type RefObject,
+  useEffect,
+  useLayoutEffect,
+  useMemo,
+  useRef,
+  useState,
+} from 'react'
 import { t } from '../../../shared/i18n'
 import { smoothly } from '../../kit/motion'
 import { ListenArt } from './art'
 import type { Heard } from './playback'
 import { ListenTitleField } from './titles'
-import { marksOf, type Run, readerText } from './words'
+import { type Marks, marksOf, paragraphWords, type Word } from './words'
 
 interface Props {
   title: string
@@ -32,10 +41,12 @@ export function ListenReader({
   onWord,
   onRename,
 }: Props) {
-  const { paragraphs, words } = useMemo(() => readerText(text), [text])
-  const { read, spoken } = marksOf(words, heard)
-  const article = useRef<HTMLElement>(null)
-  useFollowedWord(article, spoken, heard.playing)
+  const paragraphs = useMemo(() => paragraphWords(text), [text])
+  const words = useMemo(() => paragraphs.flat(), [paragraphs])
+  const body = useRef<HTMLDivElement>(null)
+  const marks = marksOf(words, heard)
+  useMarkedWords(body, marks)
+  useFollowedWord(body, marks.spoken, heard.playing)
 
   const onClick = ({ target }: MouseEvent) => {
     // Whoever selects words to copy them isn't pressing one.
@@ -44,64 +55,62 @@ export function ListenReader({
     if (word) onWord(words[Number(word.dataset.word)]!.at)
   }
   return (
-    <article ref={article} className="reader" data-test="listen-reader">
+    <article className="reader" data-test="listen-reader">
       <ReaderTitle title={title} onRename={onRename} />
       <p className="reader-source">
         <ListenArt kind={kind} bookId={bookId} sourceUrl={sourceUrl} host={source} size={22} />
         {source}
       </p>
       {/* biome-ignore lint/a11y: by keyboard, the controls below go to any place. */}
-      <div className="reader-text selectable" onClick={onClick}>
-        {paragraphs.map((runs) => (
-          <p key={runs[0]!.first} dir="auto">
-            {runs.map((run) => (
-              <Words
-                key={run.first}
-                run={run}
-                read={within(run, read)}
-                spoken={run.words[spoken - run.first] ? spoken - run.first : -1}
-              />
-            ))}
-          </p>
-        ))}
+      <div ref={body} className="reader-text selectable" onClick={onClick}>
+        <Paragraphs paragraphs={paragraphs} />
       </div>
     </article>
   )
 }
 
-const within = ({ first, words }: Run, count: number) => Math.max(0, Math.min(words.length, count - first))
+const Paragraphs = memo(({ paragraphs }: { paragraphs: Word[][] }) => {
+  let place = 0
+  return paragraphs.map((words) => (
+    <p key={words[0]!.at} dir="auto">
+      {words.flatMap(({ text, tail, at }) => [
+        <span key={at} data-word={place++}>
+          {text}
+        </span>,
+        `${tail} `,
+      ])}
+    </p>
+  ))
+})
 
-const Words = memo(({ run, read, spoken }: { run: Run; read: number; spoken: number }) =>
-  run.words.map(({ text, tail }, place) => (
-    <span key={place}>
-      <span
-        data-word={run.first + place}
-        data-read={place < read || place === spoken || undefined}
-        data-on={place === spoken || undefined}
-        data-test={place === spoken ? 'listen-word' : undefined}
-      >
-        {text}
-      </span>
-      {`${tail} `}
-    </span>
-  )),
-)
+/** Marks the words where they stand: drawing a book's text anew for every word would take longer than a frame. */
+function useMarkedWords(body: RefObject<HTMLElement | null>, { read, spoken }: Marks): void {
+  const drawn = useRef({ words: [] as Element[], read: 0, spoken: -1 }).current
+  useLayoutEffect(() => {
+    if (drawn.words[0]?.isConnected !== true) {
+      drawn.words = Array.from(body.current!.querySelectorAll('[data-word]'))
+      drawn.read = 0
+    }
+    const { words } = drawn
+    for (let at = drawn.read; at < read; at++) words[at]?.setAttribute('data-read', '')
+    for (let at = read; at < drawn.read; at++) words[at]?.removeAttribute('data-read')
+    words[drawn.spoken]?.removeAttribute('data-on')
+    words[spoken]?.setAttribute('data-on', '')
+    Object.assign(drawn, { read, spoken })
+  }, [read, spoken])
+}
 
 const NEAR_TOP = 96
 const NEAR_BOTTOM = 160
 
 /** Keeps the spoken word in view. Who comes back to a text finds it where they left it. */
-function useFollowedWord(
-  article: React.RefObject<HTMLElement | null>,
-  spoken: number,
-  playing: boolean,
-): void {
+function useFollowedWord(body: RefObject<HTMLElement | null>, spoken: number, playing: boolean): void {
   const follow = (behavior: ScrollBehavior) => {
-    const word = article.current?.querySelector('[data-on]')
-    const { top, bottom } = word?.getBoundingClientRect() ?? {}
-    if (top === undefined || bottom === undefined) return
+    const word = body.current!.querySelector('[data-on]')
+    if (!word) return
+    const { top, bottom } = word.getBoundingClientRect()
     if (top >= NEAR_TOP && bottom <= window.innerHeight - NEAR_BOTTOM) return
-    word!.scrollIntoView({ block: 'center', behavior })
+    word.scrollIntoView({ block: 'center', behavior })
   }
   useLayoutEffect(() => follow('instant'), [])
   useEffect(() => {

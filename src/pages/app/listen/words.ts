@@ -9,38 +9,17 @@ export interface Word {
   at: number
 }
 
-/** Words that are drawn together. `first` counts the words before them. */
-export interface Run {
-  first: number
-  words: Word[]
-}
-
-export interface ReaderText {
-  paragraphs: Run[][]
-  words: Word[]
-}
-
-/** A mark that moves draws one run anew, so that even a text of one paragraph costs nothing. */
-const RUN_WORDS = 100
 const TAIL = /[.,;:!?…”’"')\]]+$/
 
-export function readerText(text: string): ReaderText {
-  const words: Word[] = []
-  const paragraphs: Run[][] = []
-  for (const paragraph of text.matchAll(/[^\n]+/g)) {
-    const found = [...paragraph[0].matchAll(/\S+/g)].map(({ 0: whole, index }) => {
+/** The words of each paragraph. */
+export function paragraphWords(text: string): Word[][] {
+  return [...text.matchAll(/[^\n]+/g)].flatMap(({ 0: paragraph, index: start }) => {
+    const words = [...paragraph.matchAll(/\S+/g)].map(({ 0: whole, index }) => {
       const tail = TAIL.exec(whole)?.[0] ?? ''
-      return { text: whole.slice(0, whole.length - tail.length), tail, at: paragraph.index + index }
+      return { text: whole.slice(0, whole.length - tail.length), tail, at: start + index }
     })
-    if (found.length === 0) continue
-    const runs: Run[] = []
-    for (let start = 0; start < found.length; start += RUN_WORDS) {
-      runs.push({ first: words.length + start, words: found.slice(start, start + RUN_WORDS) })
-    }
-    paragraphs.push(runs)
-    for (const word of found) words.push(word)
-  }
-  return { paragraphs, words }
+    return words.length > 0 ? [words] : []
+  })
 }
 
 export interface Marks {
