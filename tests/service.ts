@@ -11,13 +11,19 @@ import { ROOT } from './control'
 /** The built local service in a process of its own, where it understands speech. */
 export class SpeakingService {
   private readonly folder = mkdtempSync(join(tmpdir(), 'ravvel-speech-'))
-  private readonly model = join(this.folder, 'model')
   private process!: ChildProcess
   /** It stays the same when the service starts again. */
   address = ''
 
-  static async start(): Promise<SpeakingService> {
-    const service = new SpeakingService()
+  private constructor(private readonly model: string | undefined) {}
+
+  private get modelFolder(): string {
+    return this.model ?? join(this.folder, 'model')
+  }
+
+  /** Without a model of its own, it is given one by a test. */
+  static async start(model?: string): Promise<SpeakingService> {
+    const service = new SpeakingService(model)
     await service.start()
     return service
   }
@@ -28,7 +34,7 @@ export class SpeakingService {
       ...process.env,
       RAVVEL_SERVICE_DATA: join(this.folder, 'service.sqlite'),
       RAVVEL_SERVICE_TEST: '1',
-      RAVVEL_SPEECH_MODEL: this.model,
+      RAVVEL_SPEECH_MODEL: this.modelFolder,
     }
     const child = spawnBeside(process.execPath, [join(ROOT, 'out/service/index.cjs'), '--port', port], {
       env,
@@ -51,13 +57,13 @@ export class SpeakingService {
 
   /** Gives it a speech model while it runs, which knows two words in each of these languages. */
   learn(words: Parameters<typeof writeModel>[1]): void {
-    writeModel(`${this.model}.part`, words)
-    renameSync(`${this.model}.part`, this.model)
+    writeModel(`${this.modelFolder}.part`, words)
+    renameSync(`${this.modelFolder}.part`, this.modelFolder)
   }
 
   async forget(): Promise<void> {
     await this.stop()
-    rmSync(this.model, { recursive: true })
+    rmSync(this.modelFolder, { recursive: true })
     await this.start()
   }
 

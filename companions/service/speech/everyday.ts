@@ -251,6 +251,20 @@ new paragraph
 question mark
 full stop
 comma
+hi dana thanks for the notes
+thanks for the notes
+two things before friday book the room and send the agenda
+book the room and send the agenda
+book the room
+could you book the room
+please book the room for friday
+please send the agenda
+send the agenda thanks alex
+thanks alex
+to do before the freeze update the pricing page send dana the launch checklist and book the retro
+update the pricing page
+send dana the launch checklist and book the retro
+book the retro
 make it shorter
 make it longer
 make it more formal

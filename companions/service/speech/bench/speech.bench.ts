@@ -1,0 +1,118 @@
+import { execFileSync } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import type { Session } from '@ravvel/contract/account'
+import type { DictationResult } from '@ravvel/contract/dictation'
+import type { Figure } from '../../../../tests/bench/figure'
+import { SpeakingService } from '../../../../tests/service'
+
+/** What people might dictate on any day. Nothing is fitted to these: whoever improves hearing must not look here. */
+const SENTENCES = `
+The neighbours are painting their fence this weekend.
+My sister moved into a smaller flat near the river.
+We should order more paper before the printer runs out.
+Nobody told me that the library closes early in summer.
+The soup needs a little more salt and some fresh pepper.
+Could somebody water the plants while we are away?
+Her new boss seems friendly but rather impatient.
+The bridge will stay closed until the repairs are done.
+I forgot my umbrella on the bus again.
+They would rather rent a car than take the train.
+The children built a huge castle out of cardboard boxes.
+Our supplier raised the prices without any warning.
+Put the leftovers in the fridge before they spoil.
+The museum has a wonderful collection of old maps.
+He apologised for the noise and offered us some cake.
+The second chapter explains how the engine works.
+We lost the signal somewhere in the mountains.
+Please leave the keys with the woman at the front desk.
+Her flight was delayed because of heavy snow.
+The garden looks lovely now that the roses are in bloom.
+I prefer the blue curtains to the grey ones.
+The teacher asked everybody to write a short poem.
+Somebody parked their truck right across our driveway.
+The battery lasts much longer in cold weather than I expected.
+We could share a taxi from the theatre.
+The dog barked all night and kept the whole street awake.
+My grandfather still repairs watches in his workshop.
+The survey shows that most visitors arrive by bicycle.
+Remember to switch off the heating before you lock up.
+The band played three more songs after midnight.
+`
+  .trim()
+  .split('\n')
+
+type Voice = (words: string, file: string) => [program: string, ...options: string[]]
+
+const flite =
+  (voice: string): Voice =>
+  (words, file) => ['flite', '-voice', voice, '-t', words, file]
+
+const VOICES: Record<string, Voice> = {
+  'flite slt': flite('slt'),
+  'flite rms': flite('rms'),
+  'flite awb': flite('awb'),
+  'flite kal16': flite('kal16'),
+  'espeak-ng': (words, file) => ['espeak-ng', '-v', 'en-us', '-w', file, words],
+}
+
+/** How many words of ordinary sentences are heard wrongly, by each voice. */
+export async function run(): Promise<Figure[]> {
+  const folder = mkdtempSync(join(tmpdir(), 'ravvel-voices-'))
+  const service = await SpeakingService.start(process.env.RAVVEL_SPEECH_MODEL)
+  try {
+    const hear = await hearingOf(service)
+    const figures: Figure[] = []
+    for (const [name, voice] of Object.entries(VOICES)) {
+      let [wrong, all] = [0, 0]
+      for (const sentence of SENTENCES) {
+        const [program, ...options] = voice(sentence, join(folder, 'said.wav'))
+        execFileSync(program, options)
+        const [said, heard] = [sentence, await hear(readFileSync(join(folder, 'said.wav')))].map(wordsIn)
+        wrong += differences(said!, heard!)
+        all += said!.length
+      }
+      figures.push({ name: `words that are heard wrongly, ${name}`, value: (100 * wrong) / all, unit: '%' })
+    }
+    return figures
+  } finally {
+    await service.close()
+    rmSync(folder, { recursive: true })
+  }
+}
+
+async function hearingOf({ address }: SpeakingService) {
+  const post = async <T>(path: string, body: string | FormData, headers = {}): Promise<T> => {
+    const answer = await fetch(address + path, { method: 'POST', body, headers })
+    return answer.json() as Promise<T>
+  }
+  const person = JSON.stringify({ email: 'voices@example.com' })
+  const { accessToken } = await post<Session>('/test/sign-in', person)
+  return async (sound: Buffer): Promise<string> => {
+    const form = new FormData()
+    const audio = { format: 'wav', sampleRateHz: 16_000, durationMs: 5000 }
+    form.set('metadata', JSON.stringify({ requestId: randomUUID(), language: 'en', audio }))
+    form.set('audio', new Blob([new Uint8Array(sound)]), 'audio.wav')
+    const headers = { Authorization: `Bearer ${accessToken}` }
+    const { raw = '' } = await post<Partial<DictationResult>>('/v1/dictations', form, headers)
+    return raw
+  }
+}
+
+const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}'’]+/gu) ?? []
+
+/** The fewest words to add, leave out or exchange to make one text of the other. */
+function differences(said: string[], heard: string[]): number {
+  let row = heard.map((_, index) => index + 1)
+  said.forEach((word, index) => {
+    let [left, above] = [index + 1, index]
+    row = row.map((over, at) => {
+      const best = Math.min(left + 1, over + 1, above + (word === heard[at] ? 0 : 1))
+      ;[left, above] = [best, over]
+      return best
+    })
+  })
+  return row.at(-1) ?? said.length
+}
