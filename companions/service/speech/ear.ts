@@ -51,7 +51,11 @@ export class Ear {
   private spokenMs = 0
   private quietMs = 0
 
-  constructor(private readonly decoder: Decoder) {
+  constructor(
+    private readonly decoder: Decoder,
+    /** Whether it has heard this microphone before: then a short recording needs no second time, which takes 0.3 s. */
+    private readonly knowsSound = false,
+  ) {
     decoder.begin()
   }
 
@@ -66,7 +70,7 @@ export class Ear {
   }
 
   finish(): Phrase[] {
-    if (!this.acquainted) this.startOver()
+    if (!this.acquainted && !this.knowsSound) this.startOver()
     this.endPhrase()
     return this.phrases
   }

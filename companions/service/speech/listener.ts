@@ -20,15 +20,18 @@ export async function listen(): Promise<void> {
     return void report({ unable: error instanceof Error ? error.message : String(error) })
   }
   let ear = new Ear(sphinx)
+  let hasHeard = false
   let last = '0 '
   process.on('message', (order: Order) => {
     if (order === 'finish') {
-      report({ said: ear.finish() })
-      ear = new Ear(sphinx)
+      const said = ear.finish()
+      report({ said })
+      hasHeard ||= said.length > 0
+      ear = new Ear(sphinx, hasHeard)
     } else if ('whole' in order) {
       ear.finish()
       report({ said: sphinx.read(order.whole) })
-      ear = new Ear(sphinx)
+      ear = new Ear(sphinx, hasHeard)
     } else {
       ear.hear(order)
       const { heard } = ear
