@@ -93,6 +93,14 @@ describe('no word is lost', () => {
     expect(rig.reports).toMatchObject([{ route: 'fallback' }])
   })
 
+  it('when the stream was refused at its start for the limit: nothing is uploaded', async () => {
+    streaming()
+    Object.assign(stream, { failed: true, audioSentMs: 0, answer: failWith('anonymous_limit') })
+    rig.speak()
+    await until(() => kind() === 'failed')
+    expect(rig.service.inputs).toEqual([])
+  })
+
   it('when the stream of a long dictation breaks: it is uploaded in pieces', async () => {
     streaming()
     stream.answer = failWith('timeout')

@@ -81,7 +81,8 @@ async function throughStream(
   const { log } = desk.deps
   const { durationMs } = recording
   context.stream = undefined
-  if (lacksWords(stream, recording)) {
+  // One that has failed says why below: the recording would only be refused as well.
+  if (!stream.failed && lacksWords(stream, recording)) {
     stream.cancel()
     log(
       `stream ${id}: only ${stream.audioSentMs} of ${durationMs} ms reached the stream; sending the whole recording instead`,

@@ -201,6 +201,7 @@ export class FakeStream {
   encoding = 'pcm16'
   lastPartial: string | null = null
   isCancelled = false
+  failed = false
   contexts: StreamContext[] = []
   meta: Promise<StreamMeta> | null = null
   answer: () => Partial<StreamFinal> | Promise<Partial<StreamFinal>> = () => ({})
