@@ -20,7 +20,10 @@ interface Props {
 export function SpeakerName({ note, voice, label, hint }: Props) {
   const trigger = useRef<HTMLButtonElement>(null)
   const [shown, setShown] = useState(false)
-  const isNamed = Boolean(voice ? note.speakers?.find(({ id }) => id === voice)?.name : note.themName)
+  const speaker = note.speakers?.find(({ id }) => id === voice)
+  const isNamed = Boolean(voice ? speaker?.name : note.themName)
+  /** What the voice is called without its name, where the service tells. */
+  const plainLabel = speaker?.label !== speaker?.name ? speaker?.label : undefined
   return (
     <>
       <button
@@ -45,7 +48,7 @@ export function SpeakerName({ note, voice, label, hint }: Props) {
           typing
           onClose={() => setShown(false)}
         >
-          <NameChoices {...{ note, voice, label, isNamed }} onDone={() => setShown(false)} />
+          <NameChoices {...{ note, voice, label, isNamed, plainLabel }} onDone={() => setShown(false)} />
         </Popover>
       )}
     </>
@@ -62,10 +65,11 @@ const LONGEST_NAME = 60
 
 interface ChoicesProps extends Omit<Props, 'hint'> {
   isNamed: boolean
+  plainLabel?: string
   onDone: () => void
 }
 
-function NameChoices({ note, voice, label, isNamed, onDone }: ChoicesProps) {
+function NameChoices({ note, voice, label, isNamed, plainLabel, onDone }: ChoicesProps) {
   const [typed, setTyped] = useState('')
   const [error, setError] = useState<string | null>(null)
   async function save(name: string | null) {
@@ -120,7 +124,7 @@ function NameChoices({ note, voice, label, isNamed, onDone }: ChoicesProps) {
       </form>
       {isNamed && (
         <Button small look="quiet" test="speaker-clear" onClick={() => save(null)}>
-          {voice ? t('notes.voices.showAgain', { label }) : t('notes.nameThem.showAgain')}
+          {plainLabel ? t('notes.voices.showAgain', { label: plainLabel }) : t('notes.nameThem.showAgain')}
         </Button>
       )}
       {error && (

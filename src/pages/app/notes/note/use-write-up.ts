@@ -24,17 +24,19 @@ export interface WriteUp {
 
 /** The write-up of the open note, and the next one while it is being made. */
 export function useWriteUp({ note, mine, say, attempt }: OpenNote): WriteUp {
-  const { id, enhancedLines = [], template = 'auto' } = note
+  const { id, enhancedLines, template = 'auto' } = note
   const [mode, setMode] = useState<NoteViewMode>('enhanced')
   const [event, setEvent] = useState<EnhanceEvent | null>(null)
   useEffect(() => ravvel.notes.onEnhanceEvent((it) => it.id === id && setEvent(it)), [id])
+  // The last event's lines stand until the note brings them, so that no older ones show between.
+  useEffect(() => setEvent((it) => (it?.done && it.error === null ? null : it)), [enhancedLines])
   const stream = event && !event.done ? event : null
   return {
     mode,
     setMode,
     stream,
     error: event?.error ?? null,
-    lines: stream?.lines ?? enhancedLines,
+    lines: event?.lines ?? enhancedLines ?? [],
     template: stream?.template ?? template,
     ...(mine && {
       enhance(wanted) {
