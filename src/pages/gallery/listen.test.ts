@@ -130,6 +130,29 @@ test('a book goes on with its next section, and stops at the end of the chapter 
   await test$(page, 'listen-chapter').getByText('April').waitFor()
 })
 
+test('the end of what is known so far of a book isn’t its end: it goes on once more has been read', async () => {
+  const page = await library()
+  await page.evaluate(() => {
+    const { answers } = window.fake
+    const whole = answers.listenOpen!
+    answers.listenOpen = async (...args) => {
+      const answer = await whole(...args)
+      if (!answer.ok || !answer.book) return answer
+      const sections = answer.book.sections.slice(0, 2)
+      return { ...answer, book: { ...answer.book, sections, chars: sections[1]!.end, processing: true } }
+    }
+    Object.assign(window, { readOn: () => Object.assign(answers, { listenOpen: whole }) })
+  })
+  await open(page, 'l-1')
+  await test$(page, 'listen-play').click()
+  await hear(page, 60)
+  await page.locator('[data-test="listen-play"][title="Play"]').waitFor()
+  await page.evaluate('readOn()')
+  await test$(page, 'listen-chapter').getByText('September').waitFor()
+  await page.locator('[data-test="listen-play"][title="Pause"]').waitFor()
+  expect((await calls(page, 'listenProgress')).filter(([, , finished]) => finished)).toEqual([])
+})
+
 test('a failed question is asked again in its place, and a source plays from where it stands', async () => {
   const page = await library()
   await open(page, 'l-0')

@@ -38,6 +38,7 @@ export function ListenScreen({ app, place, move }: ScreenProps<ListenPlace>) {
       {place.item ? (
         <OpenItem
           app={app}
+          title={library.items?.find(({ id }) => id === place.item)?.title ?? t('listen.title')}
           opened={opened}
           sleep={sleep}
           onSleep={setSleep}

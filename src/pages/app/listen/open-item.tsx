@@ -14,6 +14,8 @@ const CRUMB_TITLE = 40
 
 interface Props {
   app: App
+  /** What the library calls it. */
+  title: string
   opened: Opened
   sleep: SleepSetting
   onSleep: (sleep: SleepSetting) => void
@@ -24,7 +26,7 @@ interface Props {
   onBack: () => void
 }
 
-export function OpenItem({ app, opened, onRename, onBack, ...player }: Props) {
+export function OpenItem({ app, title: listedTitle, opened, onRename, onBack, ...player }: Props) {
   const { answer, time, jumped, again, jump } = opened
   const frame = (title: string, tools: ReactNode, body: ReactNode) => (
     <Frame
@@ -39,7 +41,7 @@ export function OpenItem({ app, opened, onRename, onBack, ...player }: Props) {
   )
   if (!answer) {
     return frame(
-      t('listen.title'),
+      listedTitle,
       null,
       <div className="listen-state" role="status" data-test="listen-opening">
         <Spinner size={20} />
@@ -50,7 +52,7 @@ export function OpenItem({ app, opened, onRename, onBack, ...player }: Props) {
   }
   if (!answer.ok) {
     return frame(
-      t('listen.title'),
+      listedTitle,
       null,
       <div className="listen-state" role="alert" data-test="listen-open-error">
         <strong>{answer.message}</strong>

@@ -136,9 +136,10 @@ function ReaderTitle({ title, onRename }: Pick<Props, 'title' | 'onRename'>) {
     )
   }
   return (
-    <h1 dir="auto">
+    <h1>
       <button
         type="button"
+        dir="auto"
         title={t('listen.rename.click')}
         data-test="listen-reader-title"
         onClick={() => setEditing(true)}
