@@ -29,7 +29,7 @@ describe('a recording', () => {
     expect(transcript.map(({ speaker, text, startMs }) => [speaker, text, startMs])).toEqual([
       ['You', 'Good morning.', 0],
       ['You', 'Can you book the room for Friday?', 2000],
-      ['Them', 'We decided to launch on the fourth of march.', 5000],
+      ['Them', 'We decided to launch on the fourth of March.', 5000],
       ['Them', 'I will send the budget to Anna.', 7000],
       ['You', 'The customers want a lower price than last year.', 10_000],
     ])
@@ -134,10 +134,10 @@ describe('a write-up', () => {
     expect(status).toBe('done')
     expect(enhancedLines!.slice(1, 3)).toEqual([
       { kind: 'bullet', text: 'launch date', from: 'typed' },
-      { kind: 'subbullet', text: 'We decided to launch on the fourth of march.', from: 'transcript' },
+      { kind: 'subbullet', text: 'We decided to launch on the fourth of March.', from: 'transcript' },
     ])
     expect(writeup).toMatchObject({
-      decisions: ['Launch on the fourth of march'],
+      decisions: ['Launch on the fourth of March'],
       actionItems: [
         { text: 'Book the room for Friday', owner: 'Speaker 2' },
         { text: 'Send the budget to Anna', owner: 'Speaker 2' },

@@ -67,7 +67,7 @@ describe('a shared note', () => {
     const mine = await signInBrowser('anna@example.com', new URL(link!).pathname)
     const theirs = await signInBrowser('stranger@example.com', new URL(link!).pathname)
     for (const address of [shareUrl!, link!]) {
-      expect((await seen(address, mine)).html).toContain('fourth of march')
+      expect((await seen(address, mine)).html).toContain('fourth of March')
       expect((await seen(address, theirs)).status).toBe(404)
     }
     const unknown = await seen(link!.replace(id, randomUUID()), theirs)
@@ -87,7 +87,7 @@ describe('a shared note', () => {
     expect(await meetings.service.refusal(ask, question)).toBe('404 not_found')
     await share({ visibility: 'public' })
     const { answer, sources } = await meetings.service.call<AskAnswer>(ask, question)
-    expect(answer).toContain('Launch on the fourth of march')
+    expect(answer).toContain('Launch on the fourth of March')
     expect(sources).toHaveLength(1)
     await share({ showTranscript: false })
     expect(await meetings.service.call(ask, question)).toMatchObject({ sources: [] })
@@ -215,7 +215,7 @@ describe('the guests’ mail', () => {
     const mails = meetings.mails.slice(before)
     expect(mails.map(([address]) => address)).toEqual(['tom@example.com', 'eve@example.com'])
     const link = /http\S+/.exec(mails[0]![1])![0]
-    expect((await seen(link)).html).toContain('fourth of march')
+    expect((await seen(link)).html).toContain('fourth of March')
     expect(await state('/links-off', 'POST')).toMatchObject({ status: 'sent', linksOn: false })
     expect((await seen(link)).status).toBe(404)
   })

@@ -114,6 +114,7 @@ const withoutGaps = (phrases: Phrase[]): Phrase[] =>
 
 /** Whether the next words begin a sentence of their own. */
 export function isOver(sentence: string, next: string, pauseMs: number): boolean {
+  if (/[.?!。？！]$/.test(sentence)) return true
   if (UNFINISHED.test(sentence) || GOES_ON.test(next)) return false
   if (pauseMs >= PAUSE_MS) return true
   return BEGINS.test(next) && sentence.split(' ').length >= SENTENCE_WORDS
