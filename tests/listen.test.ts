@@ -128,3 +128,25 @@ it('the page marks the word that is heard, plays a pressed one, and comes back t
     await press('back')
   }
 }, 60_000)
+
+it('sound that can’t be had says why, and plays from the same word once it can', async () => {
+  const text = Array.from({ length: 30 }, (_, n) => `Boat ${n} came in with the morning tide and left again.`)
+  const { id } = await ask<{ id: string }>('listen.addLinkOrText', text.join('\n\n'))
+  await shows(`[data-test="listen-row-${id}"]`)
+  await press(`listen-row-${id}`)
+  await shows('[data-test="listen-play"][aria-busy="false"]')
+  await service.stop('SIGKILL')
+  const word = await app.eval<number>(
+    'app',
+    `(() => {
+      const word = [...document.querySelectorAll('[data-word]')].at(-8)
+      word.click()
+      return Number(word.dataset.word)
+    })()`,
+  )
+  await shows('[data-test="listen-play-error"]')
+  await service.start()
+  await press('listen-play-retry')
+  await until('the next words', async () => expect(await marked()).toBeGreaterThan(word + 1))
+  expect(await app.eval('app', `document.querySelector('[data-test="listen-play-error"]')`)).toBe(null)
+}, 60_000)
