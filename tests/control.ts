@@ -204,6 +204,9 @@ export class RunningApp {
     return [...parents.keys()].filter(belongs)
   }
 
+  helperPid = (): number =>
+    this.processes().find((pid) => readFileSync(`/proc/${pid}/cmdline`, 'latin1').includes('out/helper'))!
+
   /** Ends the application as the person does; answers its exit code. */
   async quit(): Promise<number | null> {
     if (this.process.exitCode === null) this.process.kill()

@@ -263,8 +263,7 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 60_000 }, () => {
   it('survives the helper', async () => {
     const field = await openField('Helper')
     await say(THANKS)
-    const isHelper = (pid: number) => readFileSync(`/proc/${pid}/cmdline`, 'latin1').includes('out/helper')
-    process.kill(app.processes().find(isHelper)!, 'SIGKILL')
+    process.kill(app.helperPid(), 'SIGKILL')
     expect(await field.send()).toBe(THANKS)
   })
 

@@ -13,8 +13,6 @@ const THANKS = 'Thank you for your help.'
 /** Speech recognition is slow while the machine is busy with other tests. */
 const PATIENCE = { timeout: 45_000 }
 
-const isHelper = (pid: number) => readFileSync(`/proc/${pid}/cmdline`, 'latin1').includes('out/helper')
-
 const missing = missingPrograms(['zenity', 'xclip', 'setxkbmap', 'ffmpeg', 'pocketsphinx_continuous'])
 if (missing.length > 0) console.warn(`The helper at work is not tested: ${missing.join(', ')} not installed`)
 
@@ -81,7 +79,7 @@ describe.skipIf(missing.length > 0)('with a keyboard, a microphone and windows',
   })
 
   it('ends a helper that hangs: what was said is written, and the keys are free again', async () => {
-    const hang = () => process.kill(app.processes().find(isHelper)!, 'SIGSTOP')
+    const hang = () => process.kill(app.helperPid(), 'SIGSTOP')
     const field = await openField('Hanging')
     let written = ''
     field.stdout!.on('data', (part) => {

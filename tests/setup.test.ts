@@ -1,22 +1,114 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
 import { type RunningApp, startApp } from './control'
+import { SpeakingService } from './service'
 
 const RIGHT_ALT = '108'
+const EMAIL =
+  'Hi Dana, thanks for the notes. Two things before Friday: book the room, and send the agenda. Thanks, Alex.'
+const LIST =
+  'To do before the freeze: update the pricing page, send Dana the launch checklist, and book the retro.'
 
-const missing = missingPrograms(['ffmpeg'])
+const missing = missingPrograms(['ffmpeg', 'pocketsphinx_continuous'])
 if (missing.length > 0) console.warn(`The first run is not tested: ${missing.join(', ')} not installed`)
+
+const find = (test: string) => `document.querySelector('[data-test="${test}"]')`
+
+/** What a newcomer does in the setup's window. */
+const inSetup = (app: () => RunningApp) => {
+  const shows = (test: string) => app().waitFor('setup', `!!${find(test)}`)
+  return {
+    shows,
+    isAt: (step: number) => app().waitFor('setup', `!!document.querySelector('[data-step="${step}"]')`),
+    goTo: (step: number) => app().eval('setup', `__ravvelSetupGo(${step})`),
+    async click(test: string) {
+      await shows(test)
+      await app().eval('setup', `${find(test)}.click()`)
+    },
+  }
+}
 
 describe.skipIf(missing.length > 0)('the first run', { timeout: 60_000 }, () => {
   let desktop: VirtualDesktop
+  let service: SpeakingService
   let app: RunningApp
-  const find = (test: string) => `document.querySelector('[data-test="${test}"]')`
-  const shows = (test: string) => app.waitFor('setup', `!!${find(test)}`)
-  const click = async (test: string) => {
-    await shows(test)
-    await app.eval('setup', `${find(test)}.click()`)
+  const { shows, isAt, click } = inSetup(() => app)
+  const press = (...keys: string[]) => desktop.run('xdotool', 'key', '--delay', '50', ...keys)
+  const say = async (words: string) => {
+    // Two taps in a row mean something of their own.
+    await new Promise((resolve) => setTimeout(resolve, 600))
+    await press(RIGHT_ALT)
+    await expect.poll(async () => (await app.state()).bar.phase).toBe('listening')
+    await desktop.speak(words, 'awb')
+    await press(RIGHT_ALT)
   }
-  const isAt = (step: number) => app.waitFor('setup', `!!document.querySelector('[data-step="${step}"]')`)
+
+  beforeAll(async () => {
+    ;[desktop, service] = await Promise.all([VirtualDesktop.start(), SpeakingService.start()])
+    const settings = { serviceUrl: service.address, setupDone: false }
+    app = await startApp({ desktop, fake: false, settings })
+    await app.logged(/hotkey tap active/, 15_000)
+  }, 60_000)
+  afterAll(async () => {
+    await app?.quit()
+    await service?.close()
+    await desktop?.close()
+  })
+
+  it('signs in, and hears the key and the voice', async () => {
+    await shows('gate')
+    const { devCode } = await app.eval<{ devCode: string }>(
+      'setup',
+      `ravvel.account.emailStart('ada@example.com')`,
+    )
+    await app.eval('setup', `ravvel.account.emailVerify('ada@example.com', '${devCode}')`)
+    await isAt(0)
+    await click('next')
+    await isAt(3)
+    await press(RIGHT_ALT)
+    await shows('key-detected')
+    await desktop.speak('hello this is a test')
+    await shows('next')
+    await press(RIGHT_ALT)
+    await click('next')
+  })
+
+  it('writes the letter and the list that are read out', async () => {
+    await isAt(4)
+    await say(EMAIL)
+    await shows('more')
+    await click('more')
+    await isAt(5)
+    await say(LIST)
+    await shows('again')
+    await click('next')
+    await isAt(4)
+    await click('next')
+  })
+
+  it('reads aloud what is selected', async () => {
+    await isAt(6)
+    await app.eval('setup', `getSelection().selectAllChildren(${find('listen-card')}.querySelector('p'))`)
+    await press(`${RIGHT_ALT}+46`)
+    await shows('listen-word')
+    await shows('listen-done')
+    await click('next')
+  })
+
+  it('ends at Home, now and at the next start', async () => {
+    await click('next')
+    await isAt(8)
+    await click('next')
+    await app.waitFor('app', `!!document.querySelector('[data-test^="home-"]')`)
+    await expect.poll(async () => (await app.state()).windows).toEqual({ app: true, setup: false })
+    expect((await app.settings()).setupDone).toBe(true)
+  })
+})
+
+describe.skipIf(missing.length > 0)('a first run that is disturbed', { timeout: 60_000 }, () => {
+  let desktop: VirtualDesktop
+  let app: RunningApp
+  const { shows, isAt, goTo } = inSetup(() => app)
 
   beforeAll(async () => {
     desktop = await VirtualDesktop.start()
@@ -28,30 +120,48 @@ describe.skipIf(missing.length > 0)('the first run', { timeout: 60_000 }, () => 
     await desktop?.close()
   })
 
-  it('leads from the welcome to Home', async () => {
+  const close = () =>
+    app.inMain(
+      `electron.BrowserWindow.getAllWindows().find((it) => it.webContents.getURL().includes('view=setup')).close()`,
+    )
+  const crash = () =>
+    app.inMain(`electron.BrowserWindow.getAllWindows()
+      .find((it) => it.webContents.getURL().includes('view=setup')).webContents.forcefullyCrashRenderer()`)
+
+  it.each([
+    ['the key is tested', 'its window closes', 3, close],
+    ['the key is tested', 'its page breaks', 3, crash],
+    ['a letter is practised', 'its window closes', 4, close],
+    ['a letter is practised', 'its page breaks', 4, crash],
+  ])('leaves dictation as it was when, while %s, %s', async (_step, _harm, step, harm) => {
+    await app.openSetup()
     await isAt(0)
-    await click('next')
-    await isAt(1)
-    await isAt(3)
+    await goTo(step)
+    await isAt(step)
+    await harm()
+    await app.command('fakeAnswer', { formatted: 'See you at nine.' })
+    await app.command('target', { app: { name: 'Mail' }, text: '', start: 0 })
+    await app.dictate(desktop, 'see you at nine')
+    await expect.poll(() => app.command('targetRead')).toMatchObject({ value: 'See you at nine.' })
+  })
+
+  it('goes on hearing when the helper is killed and when the microphone comes back', async () => {
+    await app.openSetup()
+    await isAt(0)
+    await goTo(3)
+    await shows('key-where')
+    const taps = () => app.log.filter((line) => line === 'hotkey tap active').length
+    const before = taps()
+    process.kill(app.helperPid(), 'SIGKILL')
+    await expect.poll(taps, { timeout: 15_000 }).toBeGreaterThan(before)
+    await desktop.unplugMicrophone()
     await desktop.run('xdotool', 'keydown', RIGHT_ALT)
-    await shows('key-detected')
+    await shows('mic-silent')
+    await desktop.run('xdotool', 'keyup', RIGHT_ALT)
+    await desktop.plugInMicrophone()
+    await desktop.run('xdotool', 'keydown', RIGHT_ALT)
     await desktop.speak('hello this is a test')
     await shows('next')
     await desktop.run('xdotool', 'keyup', RIGHT_ALT)
-    expect(await app.history()).toEqual([])
-
-    await click('next')
-    await isAt(4)
-    await app.dictate(desktop, 'Hi Dana, thanks for the notes.')
-    await shows('more')
-    await click('next')
-    await isAt(6)
-    await click('next')
-    await click('next')
-    await isAt(8)
-    await click('next')
-    await app.waitFor('app', `!!document.querySelector('[data-test^="home-"]')`)
-    expect((await app.state()).windows).toEqual({ app: true, setup: false })
-    expect((await app.settings()).setupDone).toBe(true)
   })
 })

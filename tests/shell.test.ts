@@ -158,8 +158,7 @@ it('opens again when somebody asks for it while it quits', async () => {
   const app = await startApp({ testing: false })
   await app.logged(/helper .* ready/)
   // A helper that doesn't answer takes two seconds to end.
-  const isHelper = (pid: number) => readFileSync(`/proc/${pid}/cmdline`, 'utf8').includes('out/helper')
-  process.kill(app.processes().find(isHelper)!, 'SIGSTOP')
+  process.kill(app.helperPid(), 'SIGSTOP')
   app.process.kill()
   // On a busy machine the next launch may come when the old copy has gone: then it is itself the one that stays.
   const launched = app.launchAgain([])

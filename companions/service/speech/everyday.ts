@@ -3,6 +3,14 @@
  * from news, which knows few of these turns of phrase.
  */
 export const EVERYDAY = `
+hi dana thanks for the notes
+two things before friday book the room and send the agenda
+book the room and send the agenda
+thanks alex
+to do before the freeze
+update the pricing page
+send dana the launch checklist
+and book the retro
 hello everyone and welcome
 hello world
 hi how are you

@@ -75,7 +75,11 @@ export class SetupHost {
     }, TICK_MS)
     run.ends = [
       () => clearInterval(timer),
-      helper.on('key', ({ down }) => this.step({ type: 'key', down })),
+      helper.on('key', ({ down }) => {
+        this.step({ type: 'key', down })
+        // There may be a microphone again.
+        if (down) void this.record()
+      }),
       helper.on('level', ({ db }) => this.hear(db)),
       helper.on('recordingStopped', () => {
         run.isRecording = false

@@ -24,7 +24,8 @@ export interface OpenWindowsDeps {
   hidesOnClose(): boolean
   onAppWindow(event: AppWindowEvent): void
   beforeSetup(): void
-  onSetupClosed(): void
+  /** Its page is gone: the window was closed, or the page begins anew. */
+  onSetupLeft(): void
   log(line: string): void
 }
 
@@ -95,7 +96,10 @@ export class OpenWindows {
     this.setup = window
     window.on('closed', () => {
       if (this.setup === window) this.setup = null
-      this.deps.onSetupClosed()
+      this.deps.onSetupLeft()
+    })
+    window.webContents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
+      if (isMainFrame && !isSameDocument) this.deps.onSetupLeft()
     })
     this.follow(window, 'setup')
   }

@@ -28,7 +28,7 @@ export function wireWindows(parts: Parts): OpenWindows {
     hidesOnClose: staysInTray,
     onAppWindow: (event) => followAppWindow(parts, event),
     beforeSetup: () => void parts.microphoneTest.stop(),
-    onSetupClosed: () => void parts.setupSteps.dispose(),
+    onSetupLeft: () => void parts.setupSteps.dispose(),
     log,
   })
 }
