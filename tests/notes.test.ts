@@ -202,20 +202,38 @@ describe.skipIf(missing.length > 0)('a meeting', { timeout: 120_000 }, () => {
     expect(await note(id)).toBeNull()
   })
 
-  it('isn’t needed for a note: one is typed and spoken', async () => {
-    const quick = (await ask<LocalNote | null>('notes.createQuickNote', { typed: 'Milk. And bread.' }))!
-    expect(quick.title).toBe('Milk')
+  it('isn’t needed for a note: one is typed, spoken, and there after a restart', async () => {
+    const press = (test: string) =>
+      app.waitFor(
+        'app',
+        `(() => {
+        const button = document.querySelector('[data-test="${test}"]:not(:disabled)')
+        button?.click()
+        return !!button
+      })()`,
+      )
+    const shown = () => app.eval<string>('app', `document.querySelector('.ProseMirror')?.innerText ?? ''`)
+    await app.openApp('notes')
+    await press('notes-quick')
+    await app.waitFor('app', `!!document.querySelector('.ProseMirror:focus')`)
+    await app.type('Milk')
     await app.command('sourceFile', { path: join(desktop.folder, 'mine.wav'), pace: 4 })
-    await app.eval(
-      'app',
-      'window.spoken = []; ravvel.notes.onQuickDictation((it) => spoken.push(it.phase)); true',
-    )
-    expect(await ask('notes.startQuickDictation', quick.id)).toEqual({ ok: true, id: quick.id })
+    await press('quick-speak')
     await expect.poll(async () => (await app.state()).bar.phase, PATIENCE).toBe('listening')
     await pause(2000)
-    await ask('notes.stopQuickDictation')
-    await app.waitFor('app', `spoken.at(-1) === 'idle'`, PATIENCE.timeout)
-    expect((await note(quick.id))!.typed).toMatch(/^Milk\. And bread\.\n\nWe decided to meet on Friday\./)
+    await press('quick-speak')
+    await expect.poll(shown, PATIENCE).toMatch(/^Milk\s+We decided to meet on Friday\./)
+
+    await app.eval('app', `document.querySelector('.ProseMirror').focus()`)
+    await app.key('Home', ['control'])
+    await app.type('Oat ')
+    const [row] = (await ask<NotesPage>('notes.page', {})).rows
+    await expect.poll(async () => (await note(row!.id))?.typed, PATIENCE).toMatch(/^Oat Milk/)
+    await app.quit()
+    await open()
+    await app.openApp('notes')
+    await press('note-row')
+    await expect.poll(shown, PATIENCE).toMatch(/^Oat Milk\s+We decided to meet on Friday\./)
   })
 
   it('goes on in the same note after the disk was full', async () => {

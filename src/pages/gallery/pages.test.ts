@@ -300,7 +300,7 @@ test('the hidden sidebar peeks and stays under the pointer', async () => {
   await page.mouse.move(600, 300)
   await page.mouse.move(5, 300)
   await page.click('.sidebar-floating .folder-row')
-  await page.getByRole('heading', { name: 'Notes' }).waitFor()
+  await page.getByRole('heading', { name: 'Customer calls' }).waitFor()
   expect(await page.locator('.sidebar').count()).toBe(0)
   await page.close()
 })

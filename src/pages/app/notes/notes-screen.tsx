@@ -35,7 +35,7 @@ export function NotesScreen({ app, place, move }: ScreenProps<NotesPlace>) {
     setWanted(id && sight !== undefined ? { note: id, sight } : null)
     if (id !== openId) move({ note: id })
   }
-  const recording = useRecording({ scope, say, onStarted: open })
+  const recording = useRecording({ scope, say, onAnswer: open })
   useStartMeeting(place, move, (context) => recording.start('meeting', context))
   useWayBack(openId, noteRowId)
   useAutosentNotices(say)

@@ -15,10 +15,11 @@ export interface BlockedRecording {
 interface Needs extends Pick<Messages, 'say'> {
   /** Where the new note belongs. */
   scope: FolderScope
-  onStarted: (note: string) => void
+  /** Null when the person has something to allow first. */
+  onAnswer: (note: string | null) => void
 }
 
-export function useRecording({ scope, say, onStarted }: Needs) {
+export function useRecording({ scope, say, onAnswer }: Needs) {
   const [blocked, setBlocked] = useState<BlockedRecording | null>(null)
 
   async function start(kind: NoteKind, context: MeetingContext | null): Promise<void> {
@@ -28,9 +29,11 @@ export function useRecording({ scope, say, onStarted }: Needs) {
     const answer = await ravvel.notes.start(kind, title, calendarEvent, folderOf(scope)).catch(() => failure)
     if (answer.ok) {
       setBlocked(null)
-      onStarted(answer.id)
-    } else if (answer.needs) setBlocked({ state: answer.needs.state, context })
-    else say({ text: answer.message, ok: false })
+      onAnswer(answer.id)
+    } else if (answer.needs) {
+      setBlocked({ state: answer.needs.state, context })
+      onAnswer(null)
+    } else say({ text: answer.message, ok: false })
   }
 
   return { start, blocked, setBlocked }
