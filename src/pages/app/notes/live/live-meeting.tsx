@@ -14,10 +14,16 @@ import { useRecording } from './recording-state'
 
 /** A meeting while it is recorded, or paused. */
 export function LiveMeeting({ open }: { open: OpenNote }) {
-  const { note, pane, setPane, jump } = open
+  const { note, pane, setPane, jump, ask } = open
   const lane = useRecording(note.id, (it) => it.lane)
   // Once it has ended, people wait for the write-up.
-  useEffect(() => () => setPane('notes'), [])
+  useEffect(
+    () => () => {
+      setPane('notes')
+      ask.show('closed')
+    },
+    [],
+  )
   return (
     <NoteFrame open={open} full middle={<PaneSwitch open={open} />}>
       <NotePage open={open} test="note-live" dock={<LiveDock open={open} />}>

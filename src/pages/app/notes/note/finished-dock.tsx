@@ -21,7 +21,11 @@ export function FinishedDock({ open }: { open: OpenNote }) {
     setPane(wanted === 'transcript' ? 'transcript' : 'notes')
     setTool(wanted === 'transcript' ? null : wanted)
   }
-  const toggle = (wanted: NonNullable<typeof shown>) => show(shown === wanted ? null : wanted)
+  const toggle = (wanted: NonNullable<typeof shown>) => {
+    // The window over the page may have asked all notes.
+    if (wanted === 'ask') ask.setScope?.('note')
+    show(shown === wanted ? null : wanted)
+  }
   const close = () => show(null)
   return (
     <div className="note-dock" data-test="post-meeting-dock">
