@@ -110,6 +110,13 @@ describe.skipIf(missing.length > 0)('a text that is selected in another program'
   })
 
   it('is paused, skipped through, hurried and stopped', async () => {
+    // The jumps lead to sound that is still arriving.
+    await service.fault({
+      route: 'GET /v1/listen/audio/:id',
+      bytesPerSecond: 40_000,
+      noLength: true,
+      times: 2,
+    })
     await select('Again', `${TEXT} ${TEXT}`)
     await listen()
     await reads({ status: 'playing' })
@@ -120,7 +127,7 @@ describe.skipIf(missing.length > 0)('a text that is selected in another program'
     await click('forward')
     await listen()
     await reads({ status: 'playing' })
-    // Both jumps count, though the first one lands in a chunk that isn't there yet.
+    // Both jumps count.
     const progress = async () => (await app.state()).bar.read!.progress
     expect(await progress()).toBeGreaterThan(0.47)
     await pressMedia('Pause')

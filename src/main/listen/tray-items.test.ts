@@ -3,14 +3,14 @@ import {
   buildListenItems,
   copiedLinkOf,
   currentPlayback,
-  IDLE_LISTEN,
-  readListenState,
+  readCopiedLink,
   shortcutAccelerator,
   shortTitle,
   type TrayListenActions,
   type TrayListenState,
 } from './tray-items'
 
+const IDLE_LISTEN: TrayListenState = { copiedLink: null, playback: null, readShortcut: null }
 const actions = new Proxy({}, { get: () => () => {} }) as TrayListenActions
 const link = { url: 'https://example.com/a', host: 'example.com' }
 const playing = { status: 'playing', title: 'Tides', source: 'bar' } as const
@@ -66,15 +66,16 @@ it.each([
   expect(shortTitle(title)).toBe(short)
 })
 
-it('never keeps the menu waiting', async () => {
+it('never keeps the menu waiting for the clipboard', async () => {
   const lines: string[] = []
-  const read = (state: Promise<TrayListenState>) =>
-    readListenState(
-      () => state,
+  const read = (text: Promise<string>) =>
+    readCopiedLink(
+      () => text,
       (line) => lines.push(line),
       10,
     )
-  expect(await read(new Promise(() => {}))).toBe(IDLE_LISTEN)
-  expect(await read(Promise.reject(new Error('no clipboard')))).toBe(IDLE_LISTEN)
+  expect(await read(Promise.resolve(link.url))).toEqual(link)
+  expect(await read(new Promise(() => {}))).toBeNull()
+  expect(await read(Promise.reject(new Error('no clipboard')))).toBeNull()
   expect(lines).toEqual(['tray listen state failed: no clipboard'])
 })

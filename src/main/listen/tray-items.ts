@@ -35,25 +35,25 @@ export interface TrayListenActions {
   addArticle(): unknown
 }
 
-export const IDLE_LISTEN: TrayListenState = { copiedLink: null, playback: null, readShortcut: null }
-
 const READ_MS = 60
 const TITLE_MAX = 32
 const LINK_MAX = 2048
 
-/** The menu opens at once, even when the clipboard's owner doesn't answer. */
-export async function readListenState(
-  read: () => Promise<TrayListenState>,
+/** The link on the clipboard. The menu opens at once, even when the clipboard's owner doesn't answer. */
+export async function readCopiedLink(
+  readText: () => Promise<string>,
   log: (line: string) => void,
   limitMs = READ_MS,
-): Promise<TrayListenState> {
+): Promise<CopiedLink | null> {
   const over = new AbortController()
-  const limit = pause(limitMs, IDLE_LISTEN, { signal: over.signal }).catch(() => IDLE_LISTEN)
-  const state = read().catch((error) => {
-    log(`tray listen state failed: ${messageOf(error)}`)
-    return IDLE_LISTEN
-  })
-  return Promise.race([state, limit]).finally(() => over.abort())
+  const limit = pause(limitMs, null, { signal: over.signal }).catch(() => null)
+  const link = readText()
+    .then(copiedLinkOf)
+    .catch((error) => {
+      log(`tray listen state failed: ${messageOf(error)}`)
+      return null
+    })
+  return Promise.race([link, limit]).finally(() => over.abort())
 }
 
 /** The bar's reading was begun last, so that it wins over the Listen screen's player. */

@@ -13,7 +13,7 @@ import {
   buildListenItems,
   copiedLinkOf,
   currentPlayback,
-  readListenState,
+  readCopiedLink,
   type TrayListenActions,
   type TrayPlayback,
 } from '../listen/tray-items'
@@ -93,12 +93,13 @@ export async function openPdf(parts: Parts, path: string): Promise<void> {
 
 export async function trayListenItems(parts: Parts): Promise<MenuItems> {
   const { platform } = process
-  const read = async () => ({
-    copiedLink: copiedLinkOf(await clipboard.readText()),
-    playback: playbackOf(parts),
-    readShortcut: parts.settings.get().shortcuts.listen,
-  })
-  return buildListenItems(await readListenState(read, log), trayActions(parts), platform)
+  const copiedLink = await readCopiedLink(async () => clipboard.readText(), log)
+  const readShortcut = parts.settings.get().shortcuts.listen
+  return buildListenItems(
+    { copiedLink, playback: playbackOf(parts), readShortcut },
+    trayActions(parts),
+    platform,
+  )
 }
 
 function playbackOf({ listen }: Parts): TrayPlayback | null {
