@@ -65,7 +65,17 @@ test('what befalls a recording is said, and answered with one press', async () =
 
 test('the newest words stay in view, unless somebody reads further up', async () => {
   const page = await gallery.open(`${LIVE}`, { width: 700, height: 420 })
+  await page.evaluate(() => {
+    const { answers, push } = window.fake
+    const get = answers.notesGet!
+    answers.notesGet = async (id) => {
+      answers.notesGet = get
+      return { ...(await get(id))!, transcript: [] }
+    }
+    push('notesChanged', 'n-live')
+  })
   await at(page, 'toggle-transcript').click()
+  await at(page, 'transcript-empty').waitFor()
   const speak = (words: string) =>
     page.evaluate((text) => {
       const get = window.fake.answers.notesGet!

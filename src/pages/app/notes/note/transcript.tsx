@@ -41,7 +41,7 @@ export function Transcript({ note, live = false, jump, canName = false }: Props)
     [turns, note, query, marked, canName, live],
   )
   const end = useRef<HTMLDivElement>(null)
-  useFollowedEnd(end, live && !jump)
+  useFollowedEnd(end, live && turns.length > 0, jump)
 
   if (turns.length === 0) {
     return (
@@ -226,12 +226,16 @@ function NewWords({ note }: { note: LocalNote }) {
 /** Somebody who scrolled further up than this reads there. */
 const NEAR_END = 120
 
-/** Keeps the newest words in view while the text grows. */
-function useFollowedEnd(content: React.RefObject<HTMLElement | null>, follows: boolean): void {
+/** Keeps the newest words in view while the text grows, unless a moment is shown instead. */
+function useFollowedEnd(
+  content: React.RefObject<HTMLElement | null>,
+  follows: boolean,
+  jump: Jump | null,
+): void {
   useEffect(() => {
     if (!follows || !content.current) return
     const scroller = scrollerOf(content.current)
-    let isAtEnd = true
+    let isAtEnd = !jump
     const look = () => {
       isAtEnd = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < NEAR_END
     }
@@ -244,5 +248,5 @@ function useFollowedEnd(content: React.RefObject<HTMLElement | null>, follows: b
       size.disconnect()
       scroller.removeEventListener('scroll', look)
     }
-  }, [content, follows])
+  }, [content, follows, jump])
 }
