@@ -37,6 +37,7 @@ export async function run(): Promise<Figure[]> {
     return [
       ...(await timeStart(options)),
       ...(await timeStart({ ...options, env: { RAVVEL_LOCALE: 'ja' } }, ', in Japanese')),
+      ...(await firstPages(desktop)),
       ...(await costOfSteps(options, folder)),
       await idleLoad(desktop),
     ]
@@ -60,6 +61,39 @@ async function timeStart(options: StartOptions, how = ''): Promise<Figure[]> {
   return [
     { name: `From process start to the bar on screen${how}`, value: barAfter, unit: 'ms' },
     { name: `From process start to the helper’s own${how}`, value: helperAfter, unit: 'ms' },
+  ]
+}
+
+/** A newcomer waits no longer for the first run than others for Home. */
+async function firstPages(desktop: VirtualDesktop): Promise<Figure[]> {
+  const timeOf = async (setupDone: boolean): Promise<number> => {
+    const app = await startApp({ desktop, settings: { setupDone } })
+    const window = setupDone ? 'app' : 'setup'
+    if (setupDone) await app.openApp('home')
+    const shown = setupDone ? '[data-test^="home-"]' : '[data-step]'
+    await app.waitFor(window, `!!document.querySelector('${shown}')`)
+    // From the moment when the page began to load.
+    const paint = `performance.getEntriesByName('first-contentful-paint')[0]?.startTime`
+    const value = await app.waitFor<number>(window, paint)
+    await app.quit()
+    return value
+  }
+  const rounds = [1, 2, 3]
+  const least = async (setupDone: boolean) => {
+    const times: number[] = []
+    for (const _ of rounds) times.push(await timeOf(setupDone))
+    return Math.min(...times)
+  }
+  const [home, setup] = [await least(true), await least(false)]
+  return [
+    { name: 'From the loading of a page to Home', value: home, unit: 'ms' },
+    {
+      name: 'From the loading of a page to the first run',
+      value: setup,
+      unit: 'ms',
+      target: 'as soon as Home, or 100 ms later',
+      ok: setup <= home + 100,
+    },
   ]
 }
 

@@ -17,6 +17,7 @@ export async function run(): Promise<Figure[]> {
     const marks = await wordMarks(await gallery.open('show=app&page=listen&fakeAudio=1&listen=long'))
     const bar = await gallery.open('show=bar', { width: 440, height: 168 })
     const levels = await levelFrames(bar, 'bar')
+    const steps = await setupSteps(await gallery.open('show=app&view=setup&platform=linux&step=8'))
     const microphone = await gallery.open('show=app&page=settings')
     await startMicrophoneTest(microphone)
     const testLevels = await levelFrames(microphone, 'microphone')
@@ -42,6 +43,7 @@ export async function run(): Promise<Figure[]> {
       atMost('a dictionary of 5,000 words stands there', words.shown, 'ms', 100),
       atMost('a key in its search: script, style and layout (95th percentile)', words.key, 'ms', 8),
       atMost('a transcript of 4,000 lines stands there', meeting.shown, 'ms', 100),
+      atMost('the next step of the first run, from the press (slowest step)', steps, 'ms', 50),
       atMost('each state of a recording, ten times a second', meeting.state, 'ms', 2),
       atMost('the mark moves on in a text of 20,000 words (median)', median(marks), 'ms', 2),
       atMost('frames from a level to its drawing (95th percentile)', percentile(levels, 95), 'frames', 1),
@@ -139,6 +141,25 @@ async function dictionary(page: Page): Promise<{ shown: number; key: number }> {
     if (key === '1') await page.fill('[data-test="lib-search"]', '')
   }
   return { shown: Math.min(...rounds), key: percentile(keys, 95) }
+}
+
+/** What it costs until another step of the first run stands there: of each step its best time, of those the worst. */
+async function setupSteps(page: Page): Promise<number> {
+  const session = await threadTime(page)
+  await page.waitForSelector('[data-step="8"]')
+  const best = new Map<number, number>()
+  for (let round = 0; round < 5; round++) {
+    for (const step of [0, 3, 4, 6, 7, 8]) {
+      await page.waitForTimeout(100)
+      const before = await workOf(session, ['TaskDuration'])
+      await page.click(`[data-test="dot-${step}"]`)
+      await page.waitForSelector(`[data-step="${step}"]`)
+      await drawn(page)
+      const spent = (await workOf(session, ['TaskDuration'])) - before
+      best.set(step, Math.min(spent, best.get(step) ?? spent))
+    }
+  }
+  return Math.max(...best.values())
 }
 
 const drawn = (page: Page) =>
