@@ -92,3 +92,23 @@ test('what can’t be taken is said, and nothing is saved over instructions that
   await test$(page, 'load-failure').waitFor()
   expect(await test$(page, 'style-instructions-messaging').count()).toBe(0)
 })
+
+test('a suggestion becomes a snippet, which its owner shares; a member changes nothing of the others', async () => {
+  const page = await gallery.open('show=app&page=snippets&role=member')
+  await test$(page, 'accept-suggestion').click()
+  const mine = page.locator('[data-phrase="my email"]')
+  await mine.hover()
+  await mine.locator('[data-test="row-share"]').click()
+  await mine.getByText('Shared by you').waitFor()
+  expect(await test$(page, 'auto-snippets-tray').count()).toBe(0)
+
+  const others = page.locator('[data-test="snippet-row"]', { hasText: 'Shared by Jonas' })
+  await others.hover()
+  expect(await others.locator('[data-test^="row-"]').count()).toBe(0)
+  await page.evaluate(() => {
+    window.fake.answers.libraryRemoveSnippet = () => ({ ok: false, message: 'It is gone already.' })
+  })
+  await mine.hover()
+  await mine.locator('[data-test="row-delete"]').click()
+  await test$(page, 'library-error').getByText('It is gone already.').waitFor()
+})

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react'
+import type { Result } from '../../shared/records/result'
 
 type End = () => void
 
@@ -100,6 +101,16 @@ export function useLive<Value>(read: () => Promise<Value>, news?: News<Value>, k
   useEffect(() => live.start(), [live])
   const state = useSyncExternalStore(live.subscribe, () => live.state)
   return { ...state, again: live.again, take: live.take }
+}
+
+/** For reads that may be refused: the sentence that says why becomes the error, so that an older value stays. */
+export async function accepted<Extra>(
+  asked: Promise<Result<Extra>>,
+  failure: string,
+): Promise<{ ok: true } & Extra> {
+  const answer = await asked.catch(() => null)
+  if (!answer?.ok) throw new Error(answer?.message || failure)
+  return answer
 }
 
 /** For `changes`: whoever comes back to the window finds in it what is true now. */

@@ -5,7 +5,7 @@ import { t } from '../../../shared/i18n'
 import { ravvel } from '../../kit/bridge'
 import { Button } from '../../kit/controls'
 import { Icon } from '../../kit/icons'
-import { onWindowFocus, useLive } from '../../kit/live'
+import { accepted, onWindowFocus, useLive } from '../../kit/live'
 import { LoadFailure } from '../../kit/loaded'
 import { PhotoEditor } from '../../kit/photo-editor'
 import { SettingGroup, SettingRow } from '../../kit/setting-rows'
@@ -17,7 +17,9 @@ import { OutcomeLine, useActions } from './use-actions'
 
 /** Who the person is, and every way out: with their data, for a while, or for good. */
 export function AccountPage({ app: { account }, open }: SettingsPageProps) {
-  const deletion = useLive(readDeletion, { changes: [onWindowFocus] })
+  const deletion = useLive(() => accepted(ravvel.me.deletion(), t('settings.account.statusCheckFailed')), {
+    changes: [onWindowFocus],
+  })
   const version = useLive(ravvel.app.status).value?.version
   const actions = useActions()
   const { run, isBusy } = actions
@@ -157,12 +159,6 @@ export function AccountPage({ app: { account }, open }: SettingsPageProps) {
       )}
     </>
   )
-}
-
-async function readDeletion() {
-  const answer = await ravvel.me.deletion().catch(() => null)
-  if (!answer?.ok) throw new Error(answer?.message || t('settings.account.statusCheckFailed'))
-  return answer
 }
 
 const moment = (time: number): string =>

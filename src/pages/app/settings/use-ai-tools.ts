@@ -2,22 +2,11 @@ import type { ToolConnection } from '@ravvel/contract/tools'
 import { t } from '../../../shared/i18n'
 import type { Result } from '../../../shared/records/result'
 import { ravvel } from '../../kit/bridge'
-import { type Live, onWindowFocus, useLive } from '../../kit/live'
+import { accepted, onWindowFocus, useLive } from '../../kit/live'
 
-interface AiTools {
-  connections: ToolConnection[]
-  /** Where AI tools find the person's notes and words. */
-  mcpUrl: string
-}
-
-/** The AI tools that the person has connected. Why they can't be read is a sentence. */
-export const useAiTools = (): Live<AiTools> => useLive(read, { changes: [onWindowFocus] })
-
-async function read(): Promise<AiTools> {
-  const answer = await ravvel.tools.list().catch(() => null)
-  if (!answer?.ok) throw new Error(answer?.message || t('settings.aiTools.loadFailed'))
-  return answer
-}
+/** The AI tools that the person has connected. */
+export const useAiTools = () =>
+  useLive(() => accepted(ravvel.tools.list(), t('settings.aiTools.loadFailed')), { changes: [onWindowFocus] })
 
 /** Takes them all away at once; answers why the first of those failed that did. */
 export async function disconnect(connections: ToolConnection[]): Promise<Result> {

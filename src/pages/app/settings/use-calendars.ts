@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 import { t } from '../../../shared/i18n'
 import type { AppleCalendarState, ConnectedCalendar } from '../../../shared/records/calendar'
 import { ravvel } from '../../kit/bridge'
-import { onWindowFocus, useLive } from '../../kit/live'
+import { accepted, onWindowFocus, useLive } from '../../kit/live'
 import type { Actions } from './use-actions'
 
 const LOOK_AGAIN_MS = 3000
@@ -25,10 +25,10 @@ export interface Calendars {
 /** The calendars that meetings come from. */
 export function useCalendars({ run }: Actions): Calendars {
   const changes = [ravvel.calendar.onChanged, onWindowFocus]
-  const { value: answer, error, again } = useLive(ravvel.calendar.get, { changes })
+  const read = () => accepted(ravvel.calendar.get(), t('settings.calendar.google.connectFailed'))
+  const { value: google, error, again } = useLive(read, { changes })
   const apple = useLive(ravvel.calendar.appleStatus, { changes })
   const [isWaiting, setWaiting] = useState(false)
-  const google = answer?.ok ? answer : null
   const isConnected = google?.connected === true
 
   useEffect(() => {
@@ -42,7 +42,7 @@ export function useCalendars({ run }: Actions): Calendars {
 
   return {
     google,
-    problem: answer?.ok === false ? answer.message : error && t('settings.calendar.google.connectFailed'),
+    problem: error?.message ?? null,
     isWaiting,
     look: again,
     async connectGoogle() {
