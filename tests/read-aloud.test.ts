@@ -51,6 +51,10 @@ describe.skipIf(missing.length > 0)('a text that is selected in another program'
     const field = desktop.spawn('zenity', ['--entry', `--title=${title}`, `--entry-text=${text}`, ...options])
     await desktop.windowInFront(title)
     await expect.poll(() => app.helper('focus'), PATIENCE).toMatchObject({ textField: true })
+    // A busy program selects its text a moment later.
+    if (options.length === 0) {
+      await expect.poll(() => app.helper('selection'), PATIENCE).toMatchObject({ text })
+    }
     return field
   }
 
