@@ -25,6 +25,19 @@ export function importCountsSummary(counts: Counts): string {
   return new Intl.ListFormat(localeTag(), { type: 'unit', style: 'short' }).format(parts)
 }
 
+/** What several applications hold together, for the one line that the first run has for them. */
+export function offerLine(sources: ImportSource[]): { apps: string; summary: string } {
+  const counts = sources
+    .map(countsOf)
+    .reduce<Counts>((sums, more) => sums.map((sum, place) => sum + more[place]!) as Counts, [0, 0, 0, 0])
+  const summary = importCountsSummary(counts)
+  const names = sources.map(({ source }) => appName(source))
+  return {
+    apps: new Intl.ListFormat(localeTag(), { type: 'conjunction' }).format(names),
+    summary: counts[3] > 0 ? t('setup.import.subWithHistory', { summary }) : summary,
+  }
+}
+
 export const foundLine = (found: ImportSource): string =>
   t('settings.data.import.foundWithSummary', {
     app: appName(found.source),

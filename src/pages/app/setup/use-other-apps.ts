@@ -2,6 +2,7 @@ import { useRef, useState } from 'react'
 import type { ImportSource } from '../../../shared/records/library'
 import { ravvel } from '../../kit/bridge'
 import { useLive } from '../../kit/live'
+import { hasData } from '../settings/import-texts'
 
 export interface OtherApps {
   /** Other dictation applications on this computer that hold something of the person's. */
@@ -12,14 +13,11 @@ export interface OtherApps {
   bringOver: () => void
 }
 
-const holdsAnything = (it: ImportSource) =>
-  it.dictionaryCount + it.snippetsCount + it.notesCount + it.historyCount > 0
-
 export function useOtherApps(): OtherApps {
   const { value } = useLive(ravvel.competitorImport.detect)
   const [isWanted, want] = useState(true)
   const hasBegun = useRef(false)
-  const found = !value || value.needsFolderPick ? [] : value.sources.filter(holdsAnything)
+  const found = !value || value.needsFolderPick ? [] : value.sources.filter(hasData)
 
   async function bringOver() {
     if (hasBegun.current) return

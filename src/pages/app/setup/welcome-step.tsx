@@ -1,7 +1,7 @@
 import { t } from '../../../shared/i18n'
 import { BrandMark } from '../../kit/brand'
 import { Button, Toggle } from '../../kit/controls'
-import { importCountsSummary, otherAppNames } from './import-texts'
+import { offerLine } from '../settings/import-texts'
 import { keyCapsOf } from './key-texts'
 import { ChatDemoScene } from './pictures/scenes'
 import { type StepProps, StepView } from './step-view'
@@ -9,7 +9,7 @@ import { STEP } from './steps'
 
 export function WelcomeStep({ go, otherApps, dictationKey }: StepProps) {
   const { found, isWanted, want } = otherApps
-  const apps = otherAppNames(found)
+  const { apps, summary } = offerLine(found)
   return (
     <StepView
       view="0"
@@ -38,7 +38,7 @@ export function WelcomeStep({ go, otherApps, dictationKey }: StepProps) {
           />
           <div>
             <strong>{t('setup.import.label', { apps })}</strong>
-            <p>{importCountsSummary(found)}</p>
+            <p>{summary}</p>
           </div>
         </div>
       )}
