@@ -66,33 +66,25 @@ async function timeStart(options: StartOptions, how = ''): Promise<Figure[]> {
 
 /** A newcomer waits no longer for the first run than others for Home. */
 async function firstPages(desktop: VirtualDesktop): Promise<Figure[]> {
-  const timeOf = async (setupDone: boolean): Promise<number> => {
-    const app = await startApp({ desktop, settings: { setupDone } })
-    const window = setupDone ? 'app' : 'setup'
-    if (setupDone) await app.openApp('home')
-    const shown = setupDone ? '[data-test^="home-"]' : '[data-step]'
-    await app.waitFor(window, `!!document.querySelector('${shown}')`)
-    // From the moment when the page began to load.
-    const paint = `performance.getEntriesByName('first-contentful-paint')[0]?.startTime`
-    const value = await app.waitFor<number>(window, paint)
-    await app.quit()
-    return value
+  const times = { app: Number.POSITIVE_INFINITY, setup: Number.POSITIVE_INFINITY }
+  for (let round = 0; round < 3; round++) {
+    for (const window of ['app', 'setup'] as const) {
+      const app = await startApp({ desktop })
+      await app.logged(/hotkey tap active/, 30_000)
+      await (window === 'app' ? app.openApp('home') : app.openSetup())
+      const firstPaint = `performance.getEntriesByName('first-contentful-paint')[0]?.startTime`
+      times[window] = Math.min(times[window], await app.waitFor<number>(window, firstPaint))
+      await app.quit()
+    }
   }
-  const rounds = [1, 2, 3]
-  const least = async (setupDone: boolean) => {
-    const times: number[] = []
-    for (const _ of rounds) times.push(await timeOf(setupDone))
-    return Math.min(...times)
-  }
-  const [home, setup] = [await least(true), await least(false)]
   return [
-    { name: 'From the loading of a page to Home', value: home, unit: 'ms' },
+    { name: 'From the loading of the page to Home', value: times.app, unit: 'ms' },
     {
-      name: 'From the loading of a page to the first run',
-      value: setup,
+      name: 'From the loading of the page to the first run',
+      value: times.setup,
       unit: 'ms',
-      target: 'as soon as Home, or 100 ms later',
-      ok: setup <= home + 100,
+      target: 'as soon as Home, within 50 ms',
+      ok: times.setup <= times.app + 50,
     },
   ]
 }

@@ -152,9 +152,10 @@ async function setupSteps(page: Page): Promise<number> {
     for (const step of [0, 3, 4, 6, 7, 8]) {
       await page.waitForTimeout(100)
       const before = await workOf(session, ['TaskDuration'])
-      await page.click(`[data-test="dot-${step}"]`)
-      await page.waitForSelector(`[data-step="${step}"]`)
-      await drawn(page)
+      await page.evaluate((dot) => {
+        document.querySelector<HTMLElement>(`[data-test="dot-${dot}"]`)!.click()
+        return new Promise((done) => requestAnimationFrame(() => setTimeout(done)))
+      }, step)
       const spent = (await workOf(session, ['TaskDuration'])) - before
       best.set(step, Math.min(spent, best.get(step) ?? spent))
     }
