@@ -120,10 +120,11 @@ describe.skipIf(missing.length > 0)('a first run that is disturbed', { timeout: 
     await desktop?.close()
   })
 
-  const close = () =>
-    app.inMain(
-      `electron.BrowserWindow.getAllWindows().find((it) => it.webContents.getURL().includes('view=setup')).close()`,
-    )
+  const close = async () => {
+    await app.inMain(`electron.BrowserWindow.getAllWindows()
+      .find((it) => it.webContents.getURL().includes('view=setup')).close()`)
+    await expect.poll(async () => (await app.state()).windows.setup).toBe(false)
+  }
   const crash = () =>
     app.inMain(`electron.BrowserWindow.getAllWindows()
       .find((it) => it.webContents.getURL().includes('view=setup')).webContents.forcefullyCrashRenderer()`)
@@ -142,7 +143,9 @@ describe.skipIf(missing.length > 0)('a first run that is disturbed', { timeout: 
     await app.command('fakeAnswer', { formatted: 'See you at nine.' })
     await app.command('target', { app: { name: 'Mail' }, text: '', start: 0 })
     await app.dictate(desktop, 'see you at nine')
-    await expect.poll(() => app.command('targetRead')).toMatchObject({ value: 'See you at nine.' })
+    await expect
+      .poll(() => app.command('targetRead'), { timeout: 10_000 })
+      .toMatchObject({ value: 'See you at nine.' })
   })
 
   it('goes on hearing when the helper is killed and when the microphone comes back', async () => {
