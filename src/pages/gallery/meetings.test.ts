@@ -103,10 +103,19 @@ test('the recording pill shows the call under the pointer, warns, and closes for
 
   // Whoever reads further up is left in peace until they are back at the end.
   const line = (text: string) => ({ ...last.transcript.at(-1)!, text, startMs: 1e6, endMs: 1e6 })
+  const said = Array.from({ length: 12 }, (_, place) => line(`Sentence ${place}`))
+  await show({ transcript: said })
+  await popover.getByText('Sentence 11').waitFor()
   const gap = () => list.evaluate((it) => it.scrollHeight - it.scrollTop - it.clientHeight)
-  expect(await gap()).toBeLessThan(2)
-  await list.evaluate((it) => it.scrollTo(0, 0))
-  await show({ transcript: [...last.transcript, line('One more thing.')] })
+  await expect.poll(gap).toBeLessThan(2)
+  await list.evaluate(
+    (it) =>
+      new Promise((resolve) => {
+        it.addEventListener('scroll', resolve, { once: true })
+        it.scrollTo(0, 0)
+      }),
+  )
+  await show({ transcript: [...said, line('One more thing.')] })
   await popover.getByText('One more thing.').waitFor()
   expect(await gap()).toBeGreaterThan(28)
 

@@ -334,7 +334,7 @@ test('notes folders are made, renamed and deleted in the sidebar', async () => {
   await page.keyboard.press('Control+a')
   await page.keyboard.type('Autumn')
   await page.keyboard.press('Enter')
-  await page.getByRole('heading', { name: 'Notes' }).waitFor()
+  await page.getByRole('heading', { name: 'Autumn' }).waitFor()
   await expect.poll(() => folder('Autumn').getAttribute('aria-current')).toBe('page')
 
   await page.getByRole('button', { name: 'Autumn menu' }).click()
