@@ -102,8 +102,11 @@ test('the recording pill shows the call under the pointer, warns, and closes for
   await asked(page, 'nubInteractive', true)
 
   // Whoever reads further up is left in peace until they are back at the end.
-  const line = (text: string) => ({ ...last.transcript.at(-1)!, text, startMs: 1e6, endMs: 1e6 })
-  const said = Array.from({ length: 12 }, (_, place) => line(`Sentence ${place}`))
+  const line = (text: string, minute = 60) => {
+    const startMs = minute * 60_000
+    return { ...last.transcript.at(-1)!, text, startMs, endMs: startMs }
+  }
+  const said = Array.from({ length: 12 }, (_, place) => line(`Sentence ${place}`, place))
   await show({ transcript: said })
   await popover.getByText('Sentence 11').waitFor()
   const gap = () => list.evaluate((it) => it.scrollHeight - it.scrollTop - it.clientHeight)
