@@ -19,13 +19,15 @@ export interface SetupChannelDeps {
 
 export const setupAnswers = (deps: SetupChannelDeps) => {
   const { isSignedIn, settings, windows, setupSteps: steps } = deps
+  // What a page asked for just before its window closed would never be ended.
+  const isUnderWay = () => isSignedIn() && windows.setup !== null
   return {
     async setupTestStart() {
-      if (isSignedIn()) await steps.testStart()
+      if (isUnderWay()) await steps.testStart()
     },
     setupTestStop: () => steps.testStop(),
     async setupPracticeStart(_asker, kind) {
-      if (isSignedIn()) await steps.practiceStart(kind === 'list' ? 'list' : 'email')
+      if (isUnderWay()) await steps.practiceStart(kind === 'list' ? 'list' : 'email')
     },
     setupPracticeStop: () => steps.practiceStop(),
     async setupFinish() {
