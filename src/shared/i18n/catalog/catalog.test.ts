@@ -3,6 +3,7 @@ import { join, resolve } from 'node:path'
 import { LOCALES, parse } from '@ravvel/i18n'
 import { expect, test } from 'vitest'
 import { EN } from '.'
+import groupsOfEnglish from './en'
 import { faultsIn } from './faults'
 
 const english = join(import.meta.dirname, 'en')
@@ -57,7 +58,7 @@ const complete = LOCALES.flatMap((code) => {
 
 test.each(complete)('$code says everything, and the way it is written', ({ code, files }) => {
   const texts = Object.assign({}, ...files.map((file) => JSON.parse(readFileSync(file, 'utf8'))))
-  expect(faultsIn(code, texts, EN)).toEqual([])
+  expect(faultsIn(code, texts, Object.assign({}, ...groupsOfEnglish))).toEqual([])
 })
 
 test.each([
