@@ -1,6 +1,6 @@
 import './members-panel.css'
 import { type ReactNode, useState } from 'react'
-import { t } from '../../../shared/i18n'
+import { getLocale, t } from '../../../shared/i18n'
 import type {
   Member,
   WorkspaceDetail,
@@ -135,7 +135,7 @@ export function MembersPanel({ detail, act, reload, query, onClearQuery, invitin
       )}
       {isEmpty && (
         <SearchNoMatches
-          what={t('workspace.members.title').toLocaleLowerCase()}
+          what={insideSentence(t('workspace.members.title'))}
           query={query}
           onClear={onClearQuery}
         />
@@ -325,3 +325,6 @@ function InvitationRow({ invitation, query, manager, onAct }: InvitationRowProps
     </div>
   )
 }
+
+/** German nouns keep their capital wherever they stand. */
+const insideSentence = (noun: string) => (getLocale() === 'de' ? noun : noun.toLocaleLowerCase())

@@ -62,6 +62,7 @@ it.each<[string, StyleKind, StyleTone, StyleOptions, object, string]>([
     'Hi Dana,\n\nsent it.\n\nSam',
   ],
   ['Plan\n• It moved.\n• Done.', 'docs', 'formal', {}, { finalPeriod: false }, 'Plan\n• It moved\n• Done'],
+  ['少し遅れる 今度でいい', 'messaging', 'casual', { punctuation: 'full' }, {}, '少し遅れる 今度でいい？ 🙂'],
   ['Wait...', 'email', 'neutral', {}, { finalPeriod: false }, 'Wait...'],
   ['A\n• b\n• c\nD\n• e', 'email', 'neutral', {}, { lists: 'numbers' }, 'A\n1. b\n2. c\nD\n1. e'],
   ['Ask NASA if I can. Thanks.', 'email', 'neutral', { capitals: 'off' }, {}, 'ask NASA if i can. thanks.'],

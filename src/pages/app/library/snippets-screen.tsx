@@ -157,9 +157,9 @@ function SuggestionTray({ tools: { view, act } }: { tools: RowTools<Snippet> }) 
               <Quoted text={phrase}>{phrase}</Quoted>{' '}
               <span className="entry-expansion" title={expansion}>
                 → {shortened(expansion)}
-              </span>{' '}
-              <small>{t('library.snippets.autoTray.count', { count })}</small>
+              </span>
             </span>
+            <small>{t('library.snippets.autoTray.count', { count })}</small>
             <Button
               small
               test="accept-suggestion"

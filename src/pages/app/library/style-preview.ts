@@ -38,11 +38,11 @@ export function applyStylePreview(sample: string, { kind, tone, options, formatt
 }
 
 const CAPITALS = {
-  off: (text: string) => text.replace(/\b[A-Z][a-z']*\b/g, (word) => word.toLowerCase()),
+  off: (text: string) => text.replace(/(?<!\p{L})\p{Lu}[\p{Ll}']*(?!\p{L})/gu, (word) => word.toLowerCase()),
   on: (text: string) =>
     text
       .replace(
-        /(^|[.!?]\s+|\n(?:•\s+)?)([a-z])/g,
+        /(^|[.!?]\s+|\n(?:•\s+)?)(\p{Ll})/gu,
         (_, before: string, letter: string) => before + letter.toUpperCase(),
       )
       .replace(/\bi(?=['’](?:m|ll|ve|d)\b|(?!['’\w]))/g, 'I')
@@ -52,11 +52,18 @@ const CAPITALS = {
 const lightPunctuation = (text: string) =>
   text
     .split('\n')
-    .map((line) => line.replace(/\.+$/, '').replace(/\.\s+/g, ', '))
+    .map((line) =>
+      line
+        .replace(/[.。]+$/, '')
+        .replace(/\.\s+/g, ', ')
+        .replaceAll('。', ' '),
+    )
     .join('\n')
-    .replace(/\?$/, '')
+    .replace(/[?？]$/, '')
 
 const QUESTION = /\b(?:can|could|would|should|will)\s+(?:we|you|i)\b/i
+
+const FULL_WIDTH = /[\p{scx=Han}\p{scx=Hiragana}\p{scx=Katakana}]$/u
 
 function fullPunctuation(text: string, kind: StyleKind): string {
   const lines = text.split('\n')
@@ -65,8 +72,11 @@ function fullPunctuation(text: string, kind: StyleKind): string {
     (kind === 'docs' && place === 0 && !line.startsWith('•'))
   return lines
     .map((line, place) => {
-      if (!line.trim() || /[.!?,:]$/.test(line.trim()) || isSpared(line, place)) return line
-      return line + (QUESTION.test(line) ? '?' : '.')
+      if (!line.trim() || /[.!?,:。！？，、：]$/.test(line.trim()) || isSpared(line, place)) return line
+      const [question, stop] = FULL_WIDTH.test(line) ? '？。' : '?.'
+      // The sample of a message asks something in every language.
+      const asks = QUESTION.test(line) || (kind === 'messaging' && place === lines.length - 1)
+      return line + (asks ? question : stop)
     })
     .join('\n')
 }

@@ -111,7 +111,7 @@ export default {
   'listen.list.empty.title': 'Nothing to listen to yet.',
   'listen.list.noMatchesWhat': 'items',
   'listen.list.noStore.detail': 'Build it with npm run build.',
-  'listen.list.noStore.title': 'Listen needs the core store on this Mac.',
+  'listen.list.noStore.title': 'Listen needs the core store on this computer.',
   'listen.list.samples.article.sub': 'Paste a link and hear it on a walk.',
   'listen.list.samples.article.title': 'An article',
   'listen.list.samples.book.sub': 'EPUB or Kindle (MOBI, AZW3) files, chapter by chapter.',

@@ -117,7 +117,7 @@ export default {
   'notes.defaultTitle.meeting': 'Meeting notes',
   'notes.defaultTitle.quick': 'Quick note',
   'notes.defaultTitle.voice': 'Voice note',
-  'notes.delete.body': 'The notes and transcript are deleted on this Mac and on the service.',
+  'notes.delete.body': 'The notes and transcript are deleted on this computer and on the service.',
   'notes.delete.confirm': 'Delete note',
   'notes.delete.deleting': 'Deleting…',
   'notes.delete.error': 'Could not delete note.',
