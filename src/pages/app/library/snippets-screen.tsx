@@ -159,7 +159,7 @@ function SuggestionTray({ tools: { view, act } }: { tools: RowTools<Snippet> }) 
                 → {shortened(expansion)}
               </span>
             </span>
-            <small>{t('library.snippets.autoTray.count', { count })}</small>
+            <small className="snippet-count">{t('library.snippets.autoTray.count', { count })}</small>
             <Button
               small
               test="accept-suggestion"
