@@ -16,6 +16,7 @@ import {
   NOTHING_PRESSED,
   nextKeys,
 } from './keys'
+import { PressedKeys } from './pressed'
 
 const MOUSE_BUTTONS: Record<string, number> = { off: 0, middle: 2, back: 8, forward: 9 }
 
@@ -51,7 +52,7 @@ export class Keyboard {
   private keepsEscape = false
   private isEscapeDown = false
   private state = NOTHING_PRESSED
-  private readonly down = new Set<number>()
+  private readonly pressed = new PressedKeys()
   private readonly sent: Array<{ keycode: number; down: boolean }> = []
   private holdTimer: NodeJS.Timeout | undefined
   private listening: Promise<void> | null = null
@@ -176,10 +177,11 @@ export class Keyboard {
   }
 
   private key(keycode: number, down: boolean): void {
-    // A key that is held repeats itself.
-    if (this.isOwn(keycode, down) || this.down.has(keycode) === down) return
-    if (down) this.down.add(keycode)
-    else this.down.delete(keycode)
+    if (this.isOwn(keycode, down)) return
+    for (const isDown of this.pressed.hear(keycode, down, performance.now())) this.move(keycode, isDown)
+  }
+
+  private move(keycode: number, down: boolean): void {
     const key = this.keymap?.keys.get(keycode) ?? 0
     if (down && typeof key === 'number') this.strokes++
     if (key === ESCAPE) this.escape(down)

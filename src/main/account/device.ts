@@ -18,6 +18,8 @@ export interface DeviceDeps extends ServicePlace {
 /** This computer as the service knows it while nobody is signed in. */
 export class Device {
   private registration: Promise<void> | null = null
+  /** Why the last try failed: without a service, one follows the other. */
+  private failure: string | null = null
 
   constructor(private readonly deps: DeviceDeps) {}
 
@@ -67,10 +69,13 @@ export class Device {
       const { deviceId, credential } = recordIn(DeviceRegistration, answer)
       secrets.set('deviceCredential', credential)
       secrets.set('deviceId', deviceId)
+      this.failure = null
       log(`registered this Mac as device ${deviceId}`)
       onRegistered(false)
     } catch (error) {
-      log(`registering the device failed: ${messageOf(error)}`)
+      const failure = messageOf(error)
+      if (failure !== this.failure) log(`registering the device failed: ${failure}`)
+      this.failure = failure
       onRegistered(isOffline(error))
       throw error
     }
