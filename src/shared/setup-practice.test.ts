@@ -1,3 +1,4 @@
+import { LOCALES } from '@ravvel/i18n'
 import { afterEach, expect, it } from 'vitest'
 import { setLocale } from './i18n'
 import { type PracticeText, practiceChecklist, practiceProblem } from './setup-practice'
@@ -70,4 +71,15 @@ it('finds a list’s title and items, whatever marks them', () => {
   const text = 'To do:\n\n- [x] one\n* two\n• three\n4) four\n-five'
   expect(practiceChecklist(text)).toEqual({ title: 'To do', items: ['one', 'two', 'three', 'four'] })
   expect(practiceChecklist('1. one').title).toBeNull()
+})
+
+it.each(LOCALES.filter((code) => code !== 'en'))('whoever reads out what %s shows passes', async (code) => {
+  const { default: texts } = await import(`./i18n/catalog/${code}/setup.json`)
+  setLocale(code, texts)
+  const raw = texts['setup.practice.prompt.email']
+  const formatted = texts['setup.visuals.mail.sampleBody']
+  expect(practiceProblem('email', { raw, formatted })).toBeNull()
+  const list = texts['setup.practice.prompt.list']
+  const tasks = `- [ ] a\n- [ ] b\n- [ ] ${list}`
+  expect(practiceProblem('list', { raw: list, formatted: tasks })).toBeNull()
 })
