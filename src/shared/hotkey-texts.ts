@@ -1,4 +1,5 @@
-import { t } from './i18n'
+import { DEFAULT_LOCALE } from '@ravvel/i18n'
+import { getLocale, t } from './i18n'
 import { hotkeyLabel, LINUX_HOTKEYS, MAC_HOTKEYS, WINDOWS_HOTKEYS } from './shortcuts'
 
 const pick = <T>(platform: string, mac: T, win: T, linux: T): T =>
@@ -42,6 +43,10 @@ export function hotkeyDisplayName(hotkey: string, platform: string): string {
   if (hotkey === 'rightOption') return t('keys.rightOption')
   return hotkey === 'rightCommand' ? t('keys.rightCommand') : hotkeyLabel(hotkey, platform)
 }
+
+/** For a sentence, where the short English label would stand out in any other language. */
+export const hotkeyInSentence = (hotkey: string, platform: string): string =>
+  (getLocale() === DEFAULT_LOCALE ? hotkeyLabel : hotkeyDisplayName)(hotkey, platform)
 
 /** The key caps to draw for a dictation key. */
 export function hotkeyKeycaps(hotkey: string, platform: string): string[] {

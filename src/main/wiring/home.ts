@@ -1,4 +1,4 @@
-import { hotkeyLabel } from '../../shared/shortcuts'
+import { hotkeyInSentence } from '../../shared/hotkey-texts'
 import { Home } from '../home/home'
 import { personOnly } from '../service/auth'
 import { ServiceClient } from '../service/client'
@@ -11,7 +11,7 @@ export const wireHome = (parts: Parts): Home =>
     settings: parts.settings,
     account: () => accountView(parts),
     service: new ServiceClient(parts.service, personOnly(parts.service.auth)),
-    hotkey: () => hotkeyLabel(parts.settings.get().hotkey),
+    hotkey: () => hotkeyInSentence(parts.settings.get().hotkey, process.platform),
     notes: (workspaceId) => parts.notes.latest(workspaceId),
     pokeSync: () => parts.sync.poke(),
   })

@@ -1,7 +1,7 @@
+import { hotkeyInSentence } from '../../../shared/hotkey-texts'
 import { getLocale, localeTag, t } from '../../../shared/i18n'
 import type { AccountView } from '../../../shared/records/account'
 import type { KeepHistory, Microphone, PublicSettings } from '../../../shared/records/settings'
-import { hotkeyLabel } from '../../../shared/shortcuts'
 import type { SettingsPageName } from './place'
 
 /** What the list tells about its pages. */
@@ -31,7 +31,7 @@ export const KEEP_HISTORY: readonly KeepHistory[] = ['forever', 'year', '90days'
 
 const VALUES: Record<SettingsPageName, (shown: ShownSettings) => string> = {
   shortcuts: ({ settings, platform }) =>
-    t('settings.list.shortcutsValue', { key: hotkeyLabel(settings.hotkey, platform) }),
+    t('settings.list.shortcutsValue', { key: hotkeyInSentence(settings.hotkey, platform) }),
   microphone: ({ settings, microphones }) =>
     microphones.find(({ uid }) => uid === settings.microphone)?.name ??
     t('settings.microphone.systemDefault'),
