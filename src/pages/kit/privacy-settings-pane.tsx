@@ -36,7 +36,7 @@ export function PrivacySettingsPane({ state, pane }: Props) {
       <MockWindow
         className="privacy-pane"
         title={t(title)}
-        sidebarWidth={176}
+        sidebarWidth={200}
         sidebar={
           <>
             <div className="privacy-search">{t(search)}</div>
