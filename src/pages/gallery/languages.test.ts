@@ -1,4 +1,4 @@
-import { LOCALES } from '@ravvel/i18n'
+import { LOCALES, localeTag, type UiLocale } from '@ravvel/i18n'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type GalleryBrowser, openGalleryBrowser } from './browser'
@@ -28,7 +28,7 @@ const VIEWS: [query: string, size?: { width: number; height: number }, press?: s
   ['show=app&page=dictionary'],
   ['show=app&page=snippets'],
   ['show=app&page=style'],
-  ['show=app&page=workspace'],
+  ['show=app&page=home', SMALLEST, 'nav-invite'],
   ['show=app&page=settings'],
   ...SETTINGS.split(' ').map((name): [string, typeof SMALLEST, string] => [
     'show=app&page=settings',
@@ -46,48 +46,51 @@ const VIEWS: [query: string, size?: { width: number; height: number }, press?: s
 ]
 
 /** Draws the page in a language and tells which of its texts can't be read as they are meant, by their places. */
-const show = (page: Page, locale: string) =>
-  page.evaluate(async (wanted) => {
-    const frame = () => new Promise(requestAnimationFrame)
-    window.fake.push('uiLocale', wanted)
-    while (!document.documentElement.lang.startsWith(wanted.slice(0, 2))) await frame()
-    await frame()
-    await frame()
+const show = (page: Page, locale: UiLocale) =>
+  page.evaluate(
+    async ([wanted, tag]) => {
+      const frame = () => new Promise(requestAnimationFrame)
+      window.fake.push('uiLocale', wanted)
+      while (document.documentElement.lang !== tag) await frame()
+      await frame()
+      await frame()
 
-    const placeOf = (element: Element): string =>
-      element.parentElement
-        ? `${placeOf(element.parentElement)}/${[...element.parentElement.children].indexOf(element)}`
-        : ''
-    const scrolls = (style: CSSStyleDeclaration) => /auto|scroll/.test(style.overflowX)
-    /** Cut off by a box that hides what is too long, or running out of its button or the window. */
-    const isCutOff = (element: Element, { left, right }: DOMRect) => {
-      for (let around: Element | null = element; around; around = around.parentElement) {
-        const style = getComputedStyle(around)
-        if (scrolls(style)) return false
-        const holds = style.overflowX !== 'visible' || around.matches('button, body')
-        const edge = around.getBoundingClientRect()
-        if (holds && (right > edge.right + 1 || left < edge.left - 1)) return true
+      const placeOf = (element: Element): string =>
+        element.parentElement
+          ? `${placeOf(element.parentElement)}/${[...element.parentElement.children].indexOf(element)}`
+          : ''
+      const scrolls = (style: CSSStyleDeclaration) => /auto|scroll/.test(style.overflowX)
+      /** Cut off by a box that hides what is too long, or running out of its button or the window. */
+      const isCutOff = (element: Element, { left, right }: DOMRect) => {
+        for (let around: Element | null = element; around; around = around.parentElement) {
+          const style = getComputedStyle(around)
+          if (scrolls(style)) return false
+          const holds = style.overflowX !== 'visible' || around.matches('button, body')
+          const edge = around.getBoundingClientRect()
+          if (holds && (right > edge.right + 1 || left < edge.left - 1)) return true
+        }
+        return false
       }
-      return false
-    }
 
-    const texts: { place: string; text: string; fault: string | null }[] = []
-    const nodes = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
-    while (nodes.nextNode()) {
-      const element = nodes.currentNode.parentElement!
-      const range = document.createRange()
-      range.selectNodeContents(nodes.currentNode)
-      const box = range.getBoundingClientRect()
-      const isSeen = element.checkVisibility({ opacityProperty: true, visibilityProperty: true })
-      if (!isSeen || box.width < 2 || box.height < 2) continue
-      const lines = new Set(Array.from(range.getClientRects(), ({ top }) => Math.round(top))).size
-      const isLabel = element.closest('button') !== null && !element.closest('small')
-      const wraps = lines > 1 && isLabel && !/[.。]$/.test(element.textContent!)
-      const fault = isCutOff(element, box) ? 'cut off' : wraps ? 'wraps' : null
-      texts.push({ place: placeOf(element), text: nodes.currentNode.textContent!.trim(), fault })
-    }
-    return texts
-  }, locale)
+      const texts: { place: string; text: string; fault: string | null }[] = []
+      const nodes = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
+      while (nodes.nextNode()) {
+        const element = nodes.currentNode.parentElement!
+        const range = document.createRange()
+        range.selectNodeContents(nodes.currentNode)
+        const box = range.getBoundingClientRect()
+        const isSeen = element.checkVisibility({ opacityProperty: true, visibilityProperty: true })
+        if (!isSeen || box.width < 2 || box.height < 2) continue
+        const lines = new Set(Array.from(range.getClientRects(), ({ top }) => Math.round(top))).size
+        const isLabel = element.closest('button') !== null && !element.closest('small')
+        const wraps = lines > 1 && isLabel && !/[.。]$/.test(element.textContent!)
+        const fault = isCutOff(element, box) ? 'cut off' : wraps ? 'wraps' : null
+        texts.push({ place: placeOf(element), text: nodes.currentNode.textContent!.trim(), fault })
+      }
+      return texts
+    },
+    [locale, localeTag(locale)] as const,
+  )
 
 test.concurrent.each(VIEWS)(
   '%s %o %s can be read whole in every language',
