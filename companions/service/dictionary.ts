@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import type { Area } from './server'
+import type { Area } from './service'
 import { addRow } from './sync/changes'
 
 const PostPasteEdit = z.object({

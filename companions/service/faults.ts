@@ -7,7 +7,7 @@ import type { WebSocket } from 'ws'
 import { z } from 'zod'
 import { signInAs } from './accounts/sign-in'
 import { Refusal } from './refusal'
-import type { Service } from './server'
+import type { Service } from './service'
 
 /** How the service misbehaves in a test, for the next calls of one route or of any. */
 export const Fault = z.object({

@@ -1,5 +1,5 @@
 import { ServiceHealth } from '@ravvel/contract/dictation'
-import type { Area } from './server'
+import type { Area } from './service'
 
 export const health: Area = ({ route, now }) => {
   route(

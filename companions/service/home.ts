@@ -12,7 +12,7 @@ import { DataFile } from '@ravvel/database/file'
 import { homeCalls } from '@ravvel/database/home'
 import { Replica } from '@ravvel/database/replica'
 import { workspaceFor, workspacesOf } from './accounts/workspaces'
-import type { Area } from './server'
+import type { Area } from './service'
 import { setSetting } from './sync/changes'
 import { changesAfter } from './sync/rows'
 

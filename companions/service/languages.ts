@@ -1,5 +1,5 @@
 import { Languages } from '@ravvel/contract/voice'
-import type { Area } from './server'
+import type { Area } from './service'
 
 const TRANSLATED = 'en de fr es pt-BR it nl pl ja ko zh-Hans zh-Hant'.split(' ')
 

@@ -1,6 +1,6 @@
 import { ActivationEvent } from '@ravvel/contract/events'
 import { AppReport, AppReportResult } from '@ravvel/contract/reports'
-import type { Area } from './server'
+import type { Area } from './service'
 
 const DAY_MS = 24 * 60 * 60_000
 /** One application that fails again and again must not fill the file. */

@@ -8,7 +8,7 @@ import { WebSocketServer } from 'ws'
 import { authenticate } from './accounts/sessions'
 import { AREAS } from './areas'
 import { befall, befallSocket, Faults } from './faults'
-import { type Migrate, migrations } from './migrations'
+import { migrations } from './migrations'
 import { Refusal, refusalFrom, refuse } from './refusal'
 import {
   type Call,
@@ -21,6 +21,7 @@ import {
   readJson,
   sendEvents,
 } from './router'
+import type { Service } from './service'
 import { Recogniser } from './speech/recogniser'
 
 export interface ServiceOptions {
@@ -40,27 +41,6 @@ export interface ServiceOptions {
   /** Another way to understand speech, for a test. */
   recogniser?: Recogniser
 }
-
-/** What each area is given to register its routes and keep its data. */
-export interface Service {
-  db: Database
-  migrate: Migrate
-  route: Router['route']
-  socket: Router['socket']
-  now: () => number
-  testing: boolean
-  mail: (address: string, text: string) => void
-  post: (place: string, text: string) => void
-  /** Shared by all, for each of its processes holds a model in its memory. */
-  recogniser: Recogniser
-  /** This service's own address, for links and photos. */
-  address: () => string
-  /** Called when the service stops. */
-  onClose: (close: () => void) => void
-}
-
-/** An area of the service: a function that makes its tables and registers its routes. */
-export type Area = (service: Service) => void
 
 export interface RunningService {
   address: string

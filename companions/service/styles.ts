@@ -8,7 +8,7 @@ import {
 } from '@ravvel/contract/styles'
 import { refuse } from './refusal'
 import type { Caller } from './router'
-import type { Area, Service } from './server'
+import type { Area, Service } from './service'
 import { changed } from './text/changes'
 import { format, phrasesOf } from './text/format'
 

@@ -1,7 +1,7 @@
 import { randomInt } from 'node:crypto'
 import type { EmailStarted } from '@ravvel/contract/account'
 import { refuse } from '../refusal'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { hashed } from './sessions'
 
 const HOUR_MS = 60 * 60_000

@@ -1,5 +1,5 @@
 import { DataSharing, DataSharingUpdate, DataSharingUpdated } from '@ravvel/contract/data-sharing'
-import type { Area } from '../server'
+import type { Area } from '../service'
 
 /** The switch "Help improve Ravvel". This service keeps nothing for training, whatever it says. */
 export const dataSharing: Area = ({ db, migrate, now, route }) => {

@@ -1,7 +1,7 @@
 import { AccountDeletion, type DeletionBlocker } from '@ravvel/contract/web'
 import { Confirm, Deletion } from '@ravvel/contract/workspaces'
 import { refuse } from '../refusal'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { bringHome } from '../sync/changes'
 import { poke } from '../sync/live'
 import { forgetSpace } from '../sync/rows'

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { DeviceInfo, DeviceRegistration } from '@ravvel/contract/account'
 import { refuse } from '../refusal'
-import type { Area } from '../server'
+import type { Area } from '../service'
 import { hashed, removeDevice, secret } from './sessions'
 
 /** Devices that call without a person, and those on a person's account. */

@@ -1,5 +1,5 @@
 import { refuse } from '../refusal'
-import type { Service } from '../server'
+import type { Service } from '../service'
 
 /** Mail domains whose addresses say nothing about where their owners work. */
 const PUBLIC = new Set(

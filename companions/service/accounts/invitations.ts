@@ -12,7 +12,7 @@ import {
 } from '@ravvel/contract/workspaces'
 import * as z from 'zod'
 import { refuse } from '../refusal'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { addMember } from './members'
 import { photoOf } from './photos'
 import { secret } from './sessions'

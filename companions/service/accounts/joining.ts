@@ -8,7 +8,7 @@ import {
   type TeamNudge,
 } from '@ravvel/contract/workspaces'
 import { refuse } from '../refusal'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { refuseDomain, refuseUnproven, teamName, workDomain } from './domains'
 import { addMember } from './members'
 import { photoOf } from './photos'

@@ -1,6 +1,6 @@
 import { type Device, Person, UpdateMe } from '@ravvel/contract/account'
 import { Me } from '@ravvel/contract/workspaces'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { hasProvenAddress } from './domains'
 import { invitationsTo } from './invitations'
 import { domainWorkspacesFor, teamNudgeFor } from './joining'

@@ -1,6 +1,6 @@
 import { ChangeRole, Confirm, type Member, Members, TransferOwnership } from '@ravvel/contract/workspaces'
 import { refuse } from '../refusal'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { bringHome } from '../sync/changes'
 import { poke } from '../sync/live'
 import { pendingInvitations } from './invitations'

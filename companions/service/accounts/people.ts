@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { LocalIds, Person, UiLanguage } from '@ravvel/contract/account'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { capitalized } from './domains'
 import { photoOf } from './photos'
 import { foundWorkspace } from './workspaces'

@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { PhotoChanged } from '@ravvel/contract/account'
 import { refuse } from '../refusal'
 import { bytes } from '../router'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { pictureIn } from './pictures'
 import { workspaceFor } from './workspaces'
 

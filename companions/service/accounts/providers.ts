@@ -4,7 +4,7 @@ import { email, text } from '@ravvel/contract/values'
 import * as z from 'zod'
 import { refuse } from '../refusal'
 import { Reply } from '../router'
-import type { Area } from '../server'
+import type { Area } from '../service'
 import { escaped, plainPage } from './pages'
 
 const CLIENT = 'ravvel-local'

@@ -4,7 +4,7 @@ import { type DeviceInfo, RefreshRequest, Session, WORKSPACE_HEADER } from '@rav
 import type { ErrorReason } from '@ravvel/contract/errors'
 import { refuse } from '../refusal'
 import type { Caller, Callers, SignedIn } from '../router'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { deleteWhatIsDue } from './deletions'
 import { type PersonRow, personRecord } from './people'
 import { workspaceFor } from './workspaces'

@@ -13,7 +13,7 @@ import {
 } from '@ravvel/contract/account'
 import { text } from '@ravvel/contract/values'
 import type { Caller } from '../router'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { sendCode, useCode } from './codes'
 import { checkPassword, refuseWeak, setPassword } from './passwords'
 import { personFor } from './people'

@@ -1,6 +1,6 @@
 import { type ToolConnection, ToolConnectionList, ToolScope } from '@ravvel/contract/tools'
 import { refuse } from '../refusal'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 
 interface ToolRow {
   id: string

@@ -2,7 +2,7 @@ import { SendDownloadLinkRequest, SendDownloadLinkResponse } from '@ravvel/contr
 import { WebHandoff, WebHandoffRequest } from '@ravvel/contract/web'
 import { refuse } from '../refusal'
 import { Reply } from '../router'
-import type { Area } from '../server'
+import type { Area } from '../service'
 import { BROWSER, cookieFor, visitor } from './browser'
 import { escaped, plainPage } from './pages'
 import type { PersonRow } from './people'

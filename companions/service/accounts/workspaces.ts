@@ -8,7 +8,7 @@ import {
   WorkspaceSummary,
 } from '@ravvel/contract/workspaces'
 import { refuse } from '../refusal'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { refuseDomain, refuseUnproven, workDomain } from './domains'
 import { photoOf } from './photos'
 

@@ -7,7 +7,7 @@ import {
 } from '@ravvel/contract/calendar'
 import { escaped, plainPage } from '../accounts/pages'
 import { newTicket, ticketFor, useTicket } from '../connections/tickets'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { calendarIn, eventsIn } from './events'
 
 const DAY_MS = 24 * 60 * 60_000

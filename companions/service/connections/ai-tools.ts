@@ -3,7 +3,7 @@ import { signInPage, visitor } from '../accounts/browser'
 import { plainPage } from '../accounts/pages'
 import { READABLE } from '../accounts/tools'
 import { workspacesOf } from '../accounts/workspaces'
-import type { Area } from '../server'
+import type { Area } from '../service'
 
 const CLIENTS = ['Claude', 'Cursor', 'ChatGPT', 'Gemini CLI', 'Claude Code']
 const ADDRESS = '/mcp'

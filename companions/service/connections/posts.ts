@@ -13,7 +13,7 @@ import { noteFor } from '../notes/readings'
 import { asText } from '../notes/text'
 import { refuse } from '../refusal'
 import type { SignedIn } from '../router'
-import type { Area } from '../server'
+import type { Area } from '../service'
 import { held, mayRead } from '../sync/rows'
 import { connected, TOOLS } from './tools'
 

@@ -1,6 +1,6 @@
 import { hashed, secret } from '../accounts/sessions'
 import type { SignedIn } from '../router'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 
 const OPEN_MS = 15 * 60_000
 

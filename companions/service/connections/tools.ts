@@ -4,7 +4,7 @@ import * as z from 'zod'
 import { escaped, plainPage } from '../accounts/pages'
 import { refuse } from '../refusal'
 import type { SignedIn } from '../router'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { newTicket, ticketFor, useTicket } from './tickets'
 
 type Target = SendTargets['targets'][number]

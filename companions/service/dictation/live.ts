@@ -9,7 +9,7 @@ import {
 } from '@ravvel/contract/stream'
 import { refusalFrom, refuse, tooLong } from '../refusal'
 import { type Caller, parsed } from '../router'
-import type { Service } from '../server'
+import type { Service } from '../service'
 import { LiveDecoder } from '../speech/audio'
 import { BYTES_PER_MS, type Heard } from '../speech/ear'
 import type { Listening } from '../speech/recogniser'

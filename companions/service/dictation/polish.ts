@@ -1,7 +1,7 @@
 import type { DictationRequest, Style } from '@ravvel/contract/dictation'
 import { refuse } from '../refusal'
 import type { Caller } from '../router'
-import type { Service } from '../server'
+import type { Service } from '../service'
 import type { Phrase } from '../speech/ear'
 import { codeOf } from '../speech/model'
 import { instructionsFor } from '../styles'

@@ -12,7 +12,7 @@ import {
 } from '@ravvel/contract/segments'
 import { Refusal, refuse, tooLong } from '../refusal'
 import { type Call, type Caller, events, parsed, wantsEvents } from '../router'
-import type { Service } from '../server'
+import type { Service } from '../service'
 import { durationOf, expectSpeech, samplesOf } from '../speech/audio'
 import type { Phrase } from '../speech/ear'
 import type { Speaker } from '../speech/recogniser'

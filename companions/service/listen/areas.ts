@@ -1,4 +1,4 @@
-import type { Area } from '../server'
+import type { Area } from '../service'
 import { ask } from './ask'
 import { audio } from './audio'
 import { books } from './books'

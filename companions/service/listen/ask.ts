@@ -1,7 +1,7 @@
 import { ListenAskAnswer, ListenAskRequest } from '@ravvel/contract/listen-books'
 import { askText } from '../answers/text'
 import { refuse } from '../refusal'
-import type { Area } from '../server'
+import type { Area } from '../service'
 
 /** Questions about a text, and its mail: this service gets none, so nobody has an address for it. */
 export const ask: Area = ({ route }) => {

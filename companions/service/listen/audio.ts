@@ -2,7 +2,7 @@ import { LISTEN_MAX_CHARS, type ListenChunk, ListenChunkTimings, ListenVoices } 
 import * as z from 'zod'
 import { refuse } from '../refusal'
 import { bytes, Reply } from '../router'
-import type { Area } from '../server'
+import type { Area } from '../service'
 import { Speaker, type Speech } from '../speaking/speaker'
 import { VOICES } from '../speaking/voices'
 import { chunkFor, chunksOf, readingOf } from './chunks'

@@ -3,7 +3,7 @@ import { ChunkText, LISTEN_ENGINES_HEADER, type ListenChunk, ListenChunks } from
 import { countWords } from '@ravvel/contract/words'
 import { refuse } from '../refusal'
 import type { Call } from '../router'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { type Span, sentencesOf } from '../speaking/sentences'
 import { defaultVoice, type Voice, voiceFor } from '../speaking/voices'
 import { isServiceLanguage, languageOf } from './language'

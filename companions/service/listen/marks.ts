@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { AddListenMark, ListenMark, ListenMarks } from '@ravvel/contract/listen-books'
 import { refuse } from '../refusal'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 
 /** Bookmarks and highlights. */
 export const marks: Area = (service) => {

@@ -2,7 +2,7 @@ import { iconOf } from '../reading/icons'
 import { Web } from '../reading/web'
 import { refuse } from '../refusal'
 import { bytes } from '../router'
-import type { Area } from '../server'
+import type { Area } from '../service'
 
 const PAGE_BYTES = 4 * 1024 * 1024
 const ICON_BYTES = 512 * 1024

@@ -13,7 +13,7 @@ import {
 import * as z from 'zod'
 import { refuse } from '../refusal'
 import type { Call, SignedIn } from '../router'
-import type { Service } from '../server'
+import type { Service } from '../service'
 
 const PART_BYTES = 8 * 1024 * 1024
 /** Reading takes the whole file into memory. */

@@ -10,7 +10,7 @@ import {
 import { answer } from '../answers/answer'
 import { periodIn } from '../answers/period'
 import type { Sentence } from '../answers/sentences'
-import type { Area } from '../server'
+import type { Area } from '../service'
 import { meetingOf } from './meetings'
 import { type Note, type NoteReading, noteFor, notesFor, type Place, readingOf } from './readings'
 

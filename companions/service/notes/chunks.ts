@@ -1,7 +1,7 @@
 import { CHUNK_START_HEADER, ChunkResult, NOTES_MAX_CHUNKS, type Speaker } from '@ravvel/contract/notes'
 import { isWav, lanesOfWav } from '@ravvel/contract/wav'
 import { refuse } from '../refusal'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { durationOf } from '../speech/audio'
 import { hasSpeech, joined, linesIn, NOTHING, type Sound, untilLastPause, withoutEcho } from './hearing'
 import { type MeetingRow, meetingOf } from './meetings'

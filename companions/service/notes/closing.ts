@@ -1,7 +1,7 @@
 import { DidMeetingEndRequest, DidMeetingEndResponse, FollowUpEmailResponse } from '@ravvel/contract/notes'
 import { personOf } from '../accounts/me'
 import { followUp } from '../answers/answer'
-import type { Area } from '../server'
+import type { Area } from '../service'
 import { meetingReading } from './ask'
 import { meetingOf, transcriptOf } from './meetings'
 import { noteFor } from './readings'

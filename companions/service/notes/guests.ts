@@ -1,7 +1,7 @@
 import { AttendeeSendState, type MeetingAttendee } from '@ravvel/contract/notes'
 import { email as emailAddress } from '@ravvel/contract/values'
 import { eventsFor } from '../calendar/calendar'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { anyMeeting, type MeetingRow, meetingOf, newToken } from './meetings'
 import { noteFor } from './readings'
 import { asText } from './text'

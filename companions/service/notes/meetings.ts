@@ -11,7 +11,7 @@ import {
 } from '@ravvel/contract/notes'
 import { roleIn } from '../accounts/workspaces'
 import { refuse } from '../refusal'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { held, mayRead } from '../sync/rows'
 import { labelled, type Names, speakersOf } from './voices'
 

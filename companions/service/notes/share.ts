@@ -1,5 +1,5 @@
 import { NoteShareState, UpdateNoteShareRequest } from '@ravvel/contract/notes'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { type MeetingRow, meetingOf, newToken, shareUrl } from './meetings'
 
 /** Who may open a note in a browser, and what they find there. */

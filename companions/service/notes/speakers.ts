@@ -2,7 +2,7 @@ import { Meeting, SetSpeaker } from '@ravvel/contract/notes'
 import { personOf } from '../accounts/me'
 import { roleIn } from '../accounts/workspaces'
 import { refuse } from '../refusal'
-import type { Area } from '../server'
+import type { Area } from '../service'
 import { described, meetingOf, transcriptOf } from './meetings'
 import { type Names, nameOf, renamed, speakersOf } from './voices'
 

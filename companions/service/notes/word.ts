@@ -14,7 +14,7 @@ import {
   TextRun,
 } from 'docx'
 import { bytes } from '../router'
-import type { Area } from '../server'
+import type { Area } from '../service'
 
 const WORD = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
 const HEADINGS = [

@@ -9,7 +9,7 @@ import { Clock } from '@ravvel/database/clock'
 import { ownWorkspace, workspaceFor } from '../accounts/workspaces'
 import { refuse } from '../refusal'
 import type { SignedIn } from '../router'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { poke } from './live'
 import { type Held, held, keep, mayRead, onWire, whoSees } from './rows'
 

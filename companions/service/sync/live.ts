@@ -2,7 +2,7 @@ import { once } from 'node:events'
 import { type LiveMessage, PERSON_SPACE, SYNC_PATHS } from '@ravvel/contract/sync'
 import { isSignedIn } from '../accounts/sessions'
 import { events } from '../router'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 
 interface Line {
   personId: string

@@ -7,7 +7,7 @@ import {
   type SyncWorkspace,
 } from '@ravvel/contract/sync'
 import { workspacesOf } from '../accounts/workspaces'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { changesAfter, changesBefore, forgetDeletions, forgottenSeq, lastSeq } from './rows'
 
 const ROWS_PER_PULL = 500

@@ -8,7 +8,7 @@ import {
   type SyncChange,
 } from '@ravvel/contract/sync'
 import { ownWorkspace, roleIn } from '../accounts/workspaces'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 import { poke } from './live'
 import { type Held, held, keep, mayRead, onWire, whoSees } from './rows'
 

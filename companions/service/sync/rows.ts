@@ -1,5 +1,5 @@
 import { SyncEntity, type SyncRow } from '@ravvel/contract/sync'
-import type { Area, Service } from '../server'
+import type { Area, Service } from '../service'
 
 /**
  * Every synced row, in the order of its last change. Its space is the workspace that it belongs to, or for a

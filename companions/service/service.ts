@@ -1,0 +1,25 @@
+import type { Database } from '@ravvel/database/sqlite'
+import type { Migrate } from './migrations'
+import type { Router } from './router'
+import type { Recogniser } from './speech/recogniser'
+
+/** What each area is given to register its routes and keep its data. */
+export interface Service {
+  db: Database
+  migrate: Migrate
+  route: Router['route']
+  socket: Router['socket']
+  now: () => number
+  testing: boolean
+  mail: (address: string, text: string) => void
+  post: (place: string, text: string) => void
+  /** Shared by all, for each of its processes holds a model in its memory. */
+  recogniser: Recogniser
+  /** This service's own address, for links and photos. */
+  address: () => string
+  /** Called when the service stops. */
+  onClose: (close: () => void) => void
+}
+
+/** An area of the service: a function that makes its tables and registers its routes. */
+export type Area = (service: Service) => void
