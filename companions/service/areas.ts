@@ -3,7 +3,6 @@ import { codes } from './accounts/codes'
 import { dataSharing } from './accounts/data-sharing'
 import { deletions } from './accounts/deletions'
 import { devices } from './accounts/devices'
-import { dataExport } from './accounts/export'
 import { invitations } from './accounts/invitations'
 import { joining } from './accounts/joining'
 import { me } from './accounts/me'
@@ -14,14 +13,15 @@ import { photos } from './accounts/photos'
 import { providers } from './accounts/providers'
 import { sessions } from './accounts/sessions'
 import { signIn } from './accounts/sign-in'
-import { tools } from './accounts/tools'
 import { web } from './accounts/web'
 import { workspaces } from './accounts/workspaces'
 import { calendar } from './calendar/calendar'
 import { aiTools } from './connections/ai-tools'
+import { mcp } from './connections/mcp'
 import { posts } from './connections/posts'
 import { tickets } from './connections/tickets'
-import { tools as workApps } from './connections/tools'
+import { workApps } from './connections/work-apps'
+import { dataExport } from './data-export'
 import { liveStream } from './dictation/live'
 import { segmentSessions } from './dictation/segments'
 import { uploads } from './dictation/uploads'
@@ -51,7 +51,7 @@ import { rows } from './sync/rows'
 
 const ACCOUNTS = [
   people,
-  tools,
+  aiTools,
   sessions,
   codes,
   passwords,
@@ -84,7 +84,7 @@ const NOTES = [
   tickets,
   workApps,
   posts,
-  aiTools,
+  mcp,
   calendar,
 ]
 

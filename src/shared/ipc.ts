@@ -1,3 +1,4 @@
+import type { ToolConnection } from '@ravvel/contract/ai-tools'
 import type { CalendarAttendee } from '@ravvel/contract/calendar'
 import type { CompetitorChoice } from '@ravvel/contract/core-module'
 import type { HomeTimeRange } from '@ravvel/contract/home'
@@ -22,7 +23,6 @@ import type {
   UpdateNoteShareRequest,
 } from '@ravvel/contract/notes'
 import type { CategoryInstructions, CustomStyleTry, CustomStyleTryResult } from '@ravvel/contract/styles'
-import type { ToolConnection } from '@ravvel/contract/tools'
 import type { AccountDeletion } from '@ravvel/contract/web'
 import type { UpdateWorkspace } from '@ravvel/contract/workspaces'
 import type { AccountView, EmailStartAnswer, PhotoAnswer, PhotoTarget, SignInAnswer } from './records/account'

@@ -1,10 +1,10 @@
 import type { DeviceInfo, Session } from '@ravvel/contract/account'
 import { email } from '@ravvel/contract/values'
+import { escaped, plainPage } from '../plain-page'
 import { Refusal } from '../refusal'
 import { type Call, Reply } from '../router'
 import type { Area, Service } from '../service'
 import { sendCode, useCode } from './codes'
-import { escaped, plainPage } from './pages'
 import { hashed, isSignedIn, secret } from './sessions'
 import { signInAs } from './sign-in'
 

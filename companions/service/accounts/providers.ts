@@ -2,10 +2,10 @@ import { createHash } from 'node:crypto'
 import { AuthConfig } from '@ravvel/contract/auth-config'
 import { email, text } from '@ravvel/contract/values'
 import * as z from 'zod'
+import { escaped, plainPage } from '../plain-page'
 import { refuse } from '../refusal'
 import { Reply } from '../router'
 import type { Area } from '../service'
-import { escaped, plainPage } from './pages'
 
 const CLIENT = 'ravvel-local'
 /** Every packaged build of the application opens links of this scheme. */

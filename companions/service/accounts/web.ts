@@ -1,10 +1,10 @@
 import { SendDownloadLinkRequest, SendDownloadLinkResponse } from '@ravvel/contract/account'
 import { WebHandoff, WebHandoffRequest } from '@ravvel/contract/web'
+import { escaped, plainPage } from '../plain-page'
 import { refuse } from '../refusal'
 import { Reply } from '../router'
 import type { Area } from '../service'
 import { BROWSER, cookieFor, visitor } from './browser'
-import { escaped, plainPage } from './pages'
 import type { PersonRow } from './people'
 import { createSession, hashed, secret } from './sessions'
 

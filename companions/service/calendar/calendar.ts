@@ -5,8 +5,8 @@ import {
   CalendarState,
   NextMeeting,
 } from '@ravvel/contract/calendar'
-import { escaped, plainPage } from '../accounts/pages'
 import { newTicket, ticketFor, useTicket } from '../connections/tickets'
+import { escaped, plainPage } from '../plain-page'
 import type { Area, Service } from '../service'
 import { calendarIn, eventsIn } from './events'
 

@@ -1,56 +1,74 @@
-import { randomUUID } from 'node:crypto'
-import { signInPage, visitor } from '../accounts/browser'
-import { plainPage } from '../accounts/pages'
-import { READABLE } from '../accounts/tools'
-import { workspacesOf } from '../accounts/workspaces'
-import type { Area } from '../service'
+import { type ToolConnection, ToolConnectionList, ToolScope } from '@ravvel/contract/ai-tools'
+import { refuse } from '../refusal'
+import type { Area, Service } from '../service'
 
-const CLIENTS = ['Claude', 'Cursor', 'ChatGPT', 'Gemini CLI', 'Claude Code']
-const ADDRESS = '/mcp'
+interface ToolRow {
+  id: string
+  client: string
+  scopes: string
+  workspace_id: string
+  email: string
+  created_at: number
+}
 
-/**
- * Where AI tools ask for a person's notes and words. No tool is answered here: this service plays one that connects,
- * for whoever opens the address in a browser.
- */
+/** The AI tools that people let read what is theirs; `mcp.ts` connects them. */
 export const aiTools: Area = (service) => {
-  const { db, now, route } = service
+  const { db, migrate, route } = service
+  migrate('ai tools', [
+    `CREATE TABLE ai_tool (
+      id TEXT PRIMARY KEY,
+      person_id TEXT NOT NULL REFERENCES person ON DELETE CASCADE,
+      workspace_id TEXT NOT NULL,
+      client TEXT NOT NULL,
+      -- As a JSON list.
+      scopes TEXT NOT NULL,
+      created_at INTEGER NOT NULL
+    );`,
+  ])
 
-  route(`GET ${ADDRESS}`, { auth: 'anyone' }, (call) => {
-    if (!visitor(service, call)) return signInPage(ADDRESS, { title: 'Sign in to connect an AI tool' })
-    return plainPage(
-      'Connect an AI tool',
-      `<p>This service plays the tool that connects: choose which one, and what it may read.</p>
-<form method="post" action="${ADDRESS}">
-  <label>Tool <select name="client">${CLIENTS.map((it) => `<option>${it}</option>`).join('')}</select></label>
-  ${Object.entries(READABLE)
-    .map(
-      ([scope, what]) =>
-        `<label><input type="checkbox" name="scope" value="${scope}" checked> Read my ${what}</label>`,
-    )
-    .join('\n  ')}
-  <button>Allow</button>
-</form>`,
-    )
-  })
+  route('GET /v1/tools/connections', { answer: ToolConnectionList }, ({ caller }) => ({
+    connections: toolsOf(service, caller.person.id),
+  }))
 
-  route(`POST ${ADDRESS}`, { auth: 'anyone' }, async (call) => {
-    const person = visitor(service, call)
-    if (!person) return signInPage(ADDRESS, { title: 'Sign in to connect an AI tool' })
-    const form = await call.form(10_000)
-    const client = form.get('client')?.toString().trim().slice(0, 80) || CLIENTS[0]!
-    const scopes = form.getAll('scope').filter((it) => it.toString() in READABLE)
-    if (!scopes.length)
-      return plainPage('Nothing was allowed', `<p><a href="${ADDRESS}">Choose again</a></p>`)
-    const [own] = workspacesOf(service, person)
-    db.run(
-      'INSERT INTO ai_tool VALUES (?, ?, ?, ?, ?, ?)',
-      randomUUID(),
-      person,
-      own!.id,
-      client,
-      JSON.stringify(scopes),
-      now(),
-    )
-    return plainPage(`${client} is connected`, '<p>Go back to Ravvel.</p>')
+  route('DELETE /v1/tools/connections/:id', {}, ({ params: { id }, caller }) => {
+    const removed = db.run('DELETE FROM ai_tool WHERE id = ? AND person_id = ?', id, caller.person.id)
+    if (!removed) refuse('not_found', 'No such connection')
   })
+}
+
+export const toolsOf = ({ db }: Service, personId: string): ToolConnection[] =>
+  db
+    .all<ToolRow>(
+      `SELECT ai_tool.*, email FROM ai_tool JOIN person ON person.id = person_id
+       WHERE person_id = ? ORDER BY ai_tool.created_at`,
+      personId,
+    )
+    .map(connectionRecord)
+
+function connectionRecord({ id, client, scopes, workspace_id, email, created_at }: ToolRow) {
+  const granted = ToolScope.array().parse(JSON.parse(scopes))
+  return {
+    id,
+    client: { name: client, uri: null, logoUri: null },
+    scopes: granted,
+    summary: summaryOf(granted),
+    workspaceId: workspace_id,
+    connectedAs: email,
+    createdAt: created_at,
+    lastUsedAt: null,
+  }
+}
+
+/** What a tool can be allowed to read here, in the words of the person. */
+export const READABLE = {
+  'notes:read': 'notes',
+  'vocabulary:read': 'words',
+  'dictations:read': 'dictations',
+} satisfies Partial<Record<ToolScope, string>>
+
+function summaryOf(scopes: ToolScope[]): string {
+  const readable = Object.entries(READABLE).flatMap(([scope, what]) =>
+    scopes.includes(scope as ToolScope) ? [what] : [],
+  )
+  return `can read ${new Intl.ListFormat('en').format(readable)}`
 }

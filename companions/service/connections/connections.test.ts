@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import type { ToolConnectionList } from '@ravvel/contract/ai-tools'
 import type { AutosendResult, ConnectionsList, SendNoteResult, SendTargets } from '@ravvel/contract/notes'
-import type { ToolConnectionList } from '@ravvel/contract/tools'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Someone } from '../accounts/testing'
 import { Meetings } from '../notes/testing'

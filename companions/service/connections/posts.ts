@@ -7,15 +7,15 @@ import {
   SendNoteResult,
   SetFolderSend,
 } from '@ravvel/contract/notes'
-import { escaped, plainPage } from '../accounts/pages'
 import { meetingOf } from '../notes/meetings'
 import { noteFor } from '../notes/readings'
 import { asText } from '../notes/text'
+import { escaped, plainPage } from '../plain-page'
 import { refuse } from '../refusal'
 import type { SignedIn } from '../router'
 import type { Area } from '../service'
 import { held, mayRead } from '../sync/rows'
-import { connected, TOOLS } from './tools'
+import { connected, WORK_APPS } from './work-apps'
 
 interface Destination {
   provider: ConnectionProvider
@@ -50,7 +50,7 @@ export const posts: Area = (service) => {
   function send(caller: SignedIn, noteId: string, { provider, targetId }: Destination, byFolder: boolean) {
     const note = noteFor(service, meetingOf(service, noteId, caller.person.id), null)
     connected(service, caller, provider)
-    const { name, targets, place } = TOOLS[provider]
+    const { name, targets, place } = WORK_APPS[provider]
     const target =
       targets.find(({ id }) => id === targetId) ?? refuse('not_found', `${name} has no such place`)
     const text = `${asText(note)}\n\n${address()}/n/${noteId}`
@@ -94,7 +94,7 @@ export const posts: Area = (service) => {
     )
     if (!found) return plainPage('There is no such post', '')
     return plainPage(
-      `${TOOLS[found.provider].name}, ${found.place}`,
+      `${WORK_APPS[found.provider].name}, ${found.place}`,
       `<p style="white-space: pre-wrap; overflow-wrap: anywhere">${escaped(found.text)}</p>`,
     )
   })

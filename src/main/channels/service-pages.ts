@@ -1,3 +1,4 @@
+import { ToolConnectionList } from '@ravvel/contract/ai-tools'
 import { CalendarConnect, CalendarState } from '@ravvel/contract/calendar'
 import {
   CategoryInstructions,
@@ -7,7 +8,6 @@ import {
   CustomStyleTryResult,
   StyleCategory,
 } from '@ravvel/contract/styles'
-import { ToolConnectionList } from '@ravvel/contract/tools'
 import { t } from '../../shared/i18n'
 import type { AppleCalendarState } from '../../shared/records/calendar'
 import { recordIn, servicePath } from '../account/call'

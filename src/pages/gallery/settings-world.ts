@@ -1,4 +1,4 @@
-import type { ToolConnection } from '@ravvel/contract/tools'
+import type { ToolConnection } from '@ravvel/contract/ai-tools'
 import { t } from '../../shared/i18n'
 import type { PublicSettings } from '../../shared/records/settings'
 import type { KeyboardInfo } from '../../shared/records/setup'

@@ -1,13 +1,13 @@
 import * as z from 'zod'
-import { booksOf } from '../listen/books'
-import { marksOf } from '../listen/marks'
-import { meetingsOf } from '../notes/meetings'
-import type { Area } from '../service'
-import { rowsOwnedBy } from '../sync/rows'
-import { devicesOf, personOf } from './me'
-import { personRecord } from './people'
-import { toolsOf } from './tools'
-import { summaryOf, workspacesOf } from './workspaces'
+import { devicesOf, personOf } from './accounts/me'
+import { personRecord } from './accounts/people'
+import { summaryOf, workspacesOf } from './accounts/workspaces'
+import { toolsOf } from './connections/ai-tools'
+import { booksOf } from './listen/books'
+import { marksOf } from './listen/marks'
+import { meetingsOf } from './notes/meetings'
+import type { Area } from './service'
+import { rowsOwnedBy } from './sync/rows'
 
 /** Everything that the service keeps for a person, as one record that they take with them. */
 export const dataExport: Area = (service) => {

@@ -1,14 +1,4 @@
-import { page, type Reply } from '../router'
-
-const ESCAPES: Record<string, string> = {
-  '&': '&amp;',
-  '<': '&lt;',
-  '>': '&gt;',
-  '"': '&quot;',
-  "'": '&#39;',
-}
-
-export const escaped = (text: string): string => text.replace(/[&<>"']/g, (sign) => ESCAPES[sign]!)
+import { page, type Reply } from './router'
 
 /** A plain page for a browser that a link of this service opens. */
 export const plainPage = (title: string, body: string): Reply =>
@@ -30,3 +20,13 @@ export const plainPage = (title: string, body: string): Reply =>
 ${body}
 </html>
 `)
+
+const ESCAPES: Record<string, string> = {
+  '&': '&amp;',
+  '<': '&lt;',
+  '>': '&gt;',
+  '"': '&quot;',
+  "'": '&#39;',
+}
+
+export const escaped = (text: string): string => text.replace(/[&<>"']/g, (sign) => ESCAPES[sign]!)

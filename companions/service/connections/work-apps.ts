@@ -1,7 +1,7 @@
 import { ConnectionProvider, ConnectionsList, SendTargets } from '@ravvel/contract/notes'
 import { url } from '@ravvel/contract/values'
 import * as z from 'zod'
-import { escaped, plainPage } from '../accounts/pages'
+import { escaped, plainPage } from '../plain-page'
 import { refuse } from '../refusal'
 import type { SignedIn } from '../router'
 import type { Area, Service } from '../service'
@@ -9,7 +9,7 @@ import { newTicket, ticketFor, useTicket } from './tickets'
 
 type Target = SendTargets['targets'][number]
 
-interface Tool {
+interface WorkApp {
   name: string
   targets: Target[]
   /** Where a post stands, as people say it. */
@@ -24,7 +24,7 @@ const place = (id: string, name: string, more: Partial<Target> = {}): Target => 
 })
 
 /** The work apps as this service plays them, each with a few places to post to. */
-export const TOOLS: Record<ConnectionProvider, Tool> = {
+export const WORK_APPS: Record<ConnectionProvider, WorkApp> = {
   slack: {
     name: 'Slack',
     targets: [
@@ -63,7 +63,7 @@ export interface Connection {
 }
 
 /** The connections of a person in a workspace, and where they can post. */
-export const tools: Area = (service) => {
+export const workApps: Area = (service) => {
   const { db, migrate, route, address } = service
   migrate('connections', [
     `CREATE TABLE connection (
@@ -108,12 +108,12 @@ export const tools: Area = (service) => {
     const provider = providerIn(params.provider)
     connected(service, caller, provider)
     const wanted = (query.get('q') ?? '').trim().toLowerCase()
-    return { targets: TOOLS[provider].targets.filter(({ name }) => name.toLowerCase().includes(wanted)) }
+    return { targets: WORK_APPS[provider].targets.filter(({ name }) => name.toLowerCase().includes(wanted)) }
   })
 
   route('GET /connect/:provider', { auth: 'anyone' }, ({ params, query }) => {
     const provider = providerIn(params.provider)
-    const { name } = TOOLS[provider]
+    const { name } = WORK_APPS[provider]
     const token = query.get('ticket') ?? ''
     const ticket = ticketFor(service, token, provider)
     if (!ticket) return plainPage('This link has ended', '<p>Connect again from Ravvel.</p>')
@@ -156,4 +156,4 @@ const connectionOf = ({ db }: Service, { person, workspaceId }: Who, provider: C
 
 export const connected = (service: Service, caller: Who, provider: ConnectionProvider): Connection =>
   connectionOf(service, caller, provider) ??
-  refuse('conflict', `${TOOLS[provider].name} isn’t connected`, { reason: 'not_connected' })
+  refuse('conflict', `${WORK_APPS[provider].name} isn’t connected`, { reason: 'not_connected' })
