@@ -18,6 +18,15 @@ const LAYERS: Record<string, string[]> = {
   'companions/host': [],
 }
 
+/** The rooms of the main process from the ground up: each may know those that stand before it. */
+const ROOMS = [
+  ...['clock', 'files', 'log', 'message-of', 'i18n', 'settings'],
+  ...['helper', 'service', 'tray', 'updates'],
+  ...['account', 'store', 'dictation', 'library', 'reports', 'setup', 'home', 'listen', 'read-selection'],
+  ...['windows', 'launch', 'notes'],
+  ...['channels', 'test-control', 'wiring', 'index'],
+]
+
 const root = join(import.meta.dirname, '..')
 const inside = (path: string, folder: string) => path.startsWith(`${folder}/`)
 
@@ -30,19 +39,35 @@ function importsOf(file: string): string[] {
   })
 }
 
+/** The files of a folder that make up the system. */
+const filesIn = (folder: string): string[] =>
+  readdirSync(join(root, folder), { recursive: true, encoding: 'utf8' })
+    .filter((name) => /\.tsx?$/.test(name) && !/\.(test|bench)\.tsx?$/.test(name))
+    .map((name) => join(folder, name))
+
 it('nothing imports upwards', () => {
   const folders = ['packages', 'src', 'companions'].flatMap((parent) =>
     readdirSync(join(root, parent)).map((name) => `${parent}/${name}`),
   )
   expect(Object.keys(LAYERS).sort()).toEqual(folders.sort())
   const breaches = Object.entries(LAYERS).flatMap(([folder, others]) =>
-    readdirSync(join(root, folder), { recursive: true, encoding: 'utf8' })
-      .filter((name) => /\.tsx?$/.test(name) && !/\.(test|bench)\.tsx?$/.test(name))
-      .flatMap((name) => {
-        const file = join(folder, name)
-        const outside = importsOf(file).filter((it) => ![folder, ...others].some((may) => inside(it, may)))
-        return outside.map((it) => `${file} imports ${it}`)
-      }),
+    filesIn(folder).flatMap((file) => {
+      const outside = importsOf(file).filter((it) => ![folder, ...others].some((may) => inside(it, may)))
+      return outside.map((it) => `${file} imports ${it}`)
+    }),
+  )
+  expect(breaches).toEqual([])
+})
+
+it('in the main process, no room knows one above it', () => {
+  const main = 'src/main'
+  const roomOf = (file: string) => relative(main, file).split('/')[0]!.replace(/\.ts$/, '')
+  const rooms = new Set(filesIn(main).map(roomOf))
+  expect([...rooms].sort()).toEqual([...ROOMS].sort())
+  const breaches = filesIn(main).flatMap((file) =>
+    importsOf(file)
+      .filter((it) => inside(it, main) && ROOMS.indexOf(roomOf(it)) > ROOMS.indexOf(roomOf(file)))
+      .map((it) => `${file} imports ${it}`),
   )
   expect(breaches).toEqual([])
 })

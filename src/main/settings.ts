@@ -1,4 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs'
+import { isRecord } from '@ravvel/contract/record'
 import { isLanguagePreference } from '@ravvel/i18n'
 import { DEVELOPMENT_SERVICE_URL, RELEASE_SERVICE_URL, releaseFeedUrlForPlatform } from '../shared/build'
 import { DEFAULT_BRAND_ACCENT, MOUSE_BUTTONS } from '../shared/ipc'
@@ -13,8 +14,7 @@ import {
   SHORTCUT_NAMES,
   type Shortcuts,
 } from '../shared/shortcuts'
-import type { HelperLink } from './helper/manager'
-import { replaceFile } from './store/files'
+import { replaceFile } from './files'
 
 export const APPEARANCE_MODES = ['system', 'light', 'dark'] as const
 export const BRAND_ACCENTS = ['mono', 'sky', 'emerald', 'solar'] as const
@@ -141,9 +141,6 @@ const RULES: Partial<Record<keyof Settings, Rule>> = {
   openAtLoginConsentChecked: onlyTrue,
   shortcutMoves: (value) => (isRecord(value) ? value : undefined),
 }
-
-const isRecord = (value: unknown): value is Input =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 /** A complete, valid record from any object; `existing` says that it came from a file which held something. */
 export function clean(input: Input, platform: string, existing = true, releaseLocked = false): Settings {
@@ -315,14 +312,4 @@ function readRecord(path: string): Input {
   } catch {
     return {}
   }
-}
-
-/** The helper plays the sounds; a person who turns them on hears one at once. */
-export async function syncSoundEffectsToHelper(
-  helper: Pick<HelperLink, 'call'>,
-  enabled: boolean,
-  options: { preview?: boolean } = {},
-): Promise<void> {
-  await helper.call('setSoundEffects', { enabled }).catch(() => undefined)
-  if (enabled && options.preview) helper.call('playCue', { kind: 'start' }).catch(() => undefined)
 }

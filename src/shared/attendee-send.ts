@@ -1,11 +1,9 @@
 import type { AttendeeSendState, MeetingAttendee } from '@ravvel/contract/notes'
+import { isRecord } from '@ravvel/contract/record'
 
 const STATUSES = ['none', 'scheduled', 'sent', 'cancelled', 'failed'] as const
 const MOST_GUESTS = 100
 const ADDRESS = /^[^\s@<>]+@[^\s@<>]+\.[^\s@<>]+$/
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null
 
 const moment = (value: unknown): number | null => (Number.isFinite(value) ? (value as number) : null)
 

@@ -1,5 +1,5 @@
 import { readFileSync, rmSync } from 'node:fs'
-import { replaceFile } from '../store/files'
+import { replaceFile } from '../files'
 
 /** What proves to the service who this computer and this person are. */
 export type SecretName = 'deviceCredential' | 'deviceId' | 'session' | 'sharedKey'

@@ -5,10 +5,10 @@ import { t } from '../../shared/i18n'
 import type { AccountView, PhotoTarget } from '../../shared/records/account'
 import { recordIn } from '../account/call'
 import type { AccountManager } from '../account/manager'
-import type { Answers, Listeners } from '../channels'
+import { replaceFile } from '../files'
 import type { Outside } from '../launch/outside'
-import { replaceFile } from '../store/files'
 import type { SyncManager } from '../store/sync'
+import type { Answers, Listeners } from './answer'
 import { meCall } from './service-call'
 
 export interface AccountChannelDeps {

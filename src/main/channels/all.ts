@@ -1,5 +1,5 @@
-import type { Answers, Listeners } from '../channels'
 import { type AccountChannelDeps, accountAnswers, accountListeners } from './account'
+import type { Answers, Listeners } from './answer'
 import { type AppChannelDeps, appAnswers, appListeners } from './app'
 import { type BarChannelDeps, barListeners } from './bar'
 import { type DataChannelDeps, dataAnswers } from './data'

@@ -1,8 +1,8 @@
 import { WEB_DOMAIN } from '../../shared/build'
 import type { AnalyticsBoot, AppStatus } from '../../shared/records/app'
-import type { Answers, Listeners } from '../channels'
 import type { Outside } from '../launch/outside'
 import { resolvedTheme } from '../windows/open-windows'
+import type { Answers, Listeners } from './answer'
 
 export interface AppChannelDeps {
   status(): AppStatus

@@ -1,6 +1,6 @@
-import type { Listeners } from '../channels'
-import type { BarReader } from '../windows/bar-actions'
+import type { BarReader } from '../read-selection/reader'
 import type { OpenWindows } from '../windows/open-windows'
+import type { Listeners } from './answer'
 
 export interface BarChannelDeps {
   barAct(action: string): unknown

@@ -1,8 +1,8 @@
 import { t } from '../../shared/i18n'
-import type { Answers } from '../channels'
 import type { createCompetitorImportService } from '../library/competitor-import'
 import { exportAll, importWords, type LibraryFilesDeps } from '../library/library-files'
 import { messageOf } from '../message-of'
+import type { Answers } from './answer'
 
 export interface DataChannelDeps {
   files: LibraryFilesDeps

@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import type { HistoryPageRequest } from '../../shared/records/history'
-import type { Asker } from '../channels'
+import type { Asker } from './answer'
 import { type HistoryChannelDeps, historyAnswers } from './history'
 
 vi.mock('electron', () => ({}))

@@ -2,9 +2,9 @@ import { readFile } from 'node:fs/promises'
 import { setImmediate as otherWork } from 'node:timers/promises'
 import { t } from '../../shared/i18n'
 import type { HistoryItem, HistoryPageRequest } from '../../shared/records/history'
-import type { Answers } from '../channels'
 import { messageOf } from '../message-of'
 import type { StoreHub } from '../store/hub'
+import type { Answers } from './answer'
 
 export interface HistoryChannelDeps {
   store: Pick<StoreHub, 'list' | 'page' | 'get' | 'delete' | 'sources'>

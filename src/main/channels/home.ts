@@ -2,10 +2,10 @@ import { writeFile } from 'node:fs/promises'
 import type { HomeTimeRange } from '@ravvel/contract/home'
 import { t } from '../../shared/i18n'
 import type { HomeView, InsightsView } from '../../shared/records/home'
-import type { Answers } from '../channels'
 import { cardFileName, pngOf, writePngDataUrlToClipboard } from '../home/insights-card'
 import type { Outside } from '../launch/outside'
 import { messageOf } from '../message-of'
+import type { Answers } from './answer'
 
 export interface HomeChannelDeps {
   home(): Promise<HomeView>

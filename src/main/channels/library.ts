@@ -2,10 +2,10 @@ import { setImmediate as otherWork } from 'node:timers/promises'
 import { t } from '../../shared/i18n'
 import { parseDictionaryEntry } from '../../shared/library'
 import type { LibraryAnswer, LibraryView, Visibility } from '../../shared/records/library'
-import type { Answers } from '../channels'
 import { addTo, removeFrom, type StoredSets, setKey } from '../library/stored-sets'
 import { coreMessage } from '../store/core'
 import type { StoreHub } from '../store/hub'
+import type { Answers } from './answer'
 
 export interface LibraryChannelDeps {
   store: StoreHub

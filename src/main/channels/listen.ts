@@ -3,16 +3,15 @@ import { isSound, isValidVoiceId } from '../../shared/listen/ids'
 import { looksLikeLink } from '../../shared/listen/links'
 import type { ListenPlayback } from '../../shared/records/listen'
 import type { Refusal } from '../../shared/records/result'
-import type { Answers, Listeners } from '../channels'
 import type { ListenEngine } from '../listen/engine'
 import { fileSentenceOf, sentenceOf } from '../listen/sentences'
 import { isBookId } from '../listen/thumbs'
 import { messageOf } from '../message-of'
 import type { OpenWindows } from '../windows/open-windows'
-import type { Listen } from '../wiring/listen'
+import type { Answers, Listeners } from './answer'
 
 export interface ListenChannelDeps {
-  listen: ListenEngine & Pick<Listen, 'followPlayback'>
+  listen: ListenEngine & { followPlayback(playback: ListenPlayback | null): void }
   windows: Pick<OpenWindows, 'app'>
   /** Which voice reads is one of the person's settings. */
   setVoice(voice: string): Promise<void>

@@ -2,9 +2,9 @@ import type { BrowserWindow } from 'electron'
 import { expect, it, vi } from 'vitest'
 import type { MeetingLiveState, PromptAction } from '../../shared/records/meeting'
 import type { LocalNote } from '../../shared/records/notes'
-import type { Asker } from '../channels'
 import { nubState } from '../notes/detection/nub-host'
-import type { MeetingOffers } from '../wiring/meeting-offers'
+import type { MeetingOffers } from '../notes/notes'
+import type { Asker } from './answer'
 import { meetingPromptListeners } from './meeting-prompt'
 
 vi.mock('electron', () => ({}))

@@ -1,7 +1,7 @@
 import type { BrowserWindow } from 'electron'
 import type { PromptAction } from '../../shared/records/meeting'
-import type { Answers, Asker, Listeners } from '../channels'
-import type { MeetingOffers } from '../wiring/meeting-offers'
+import type { MeetingOffers } from '../notes/notes'
+import type { Answers, Asker, Listeners } from './answer'
 
 export interface MeetingPromptDeps {
   notes: { offers: MeetingOffers }

@@ -27,18 +27,16 @@ beforeEach(() => {
     new Proxy({}, { get: (_target, method) => () => void called.push(`${name}.${String(method)}`) }) as never
   answers = notesAnswers({
     notes: {
-      engine: {
-        store,
-        api: acting('api'),
-        meeting: acting('meeting'),
-        uploads: acting('uploads'),
-        sharing: acting('sharing'),
-        quickNotes: acting('quickNotes'),
-        panel: acting('panel'),
-      },
+      store,
+      api: acting('api'),
+      meeting: acting('meeting'),
+      uploads: acting('uploads'),
+      sharing: acting('sharing'),
+      quickNotes: acting('quickNotes'),
+      panel: acting('panel'),
+      offers: acting('offers'),
       changed() {},
       filed: (id: string) => called.push(`filed ${id}`),
-      promptedStart: () => ({}),
     },
     account: () => ({ person: () => ADA, activeWorkspaceId: () => ADA.workspaceId }),
     microphoneTest: { active: false },

@@ -7,6 +7,7 @@ import {
 } from '@ravvel/contract/notes'
 import { type MessageKey, t } from '../../shared/i18n'
 import { suggestFolder } from '../../shared/notes/folders'
+import { cleanCalendarEvent } from '../../shared/notes/note-event'
 import { foundRow, listRows, rowOf } from '../../shared/notes/rows'
 import { cleanSpeakerName, titleOf } from '../../shared/notes/titles'
 import { effectiveShareVisibility, enhancedMarkdown, shareUrlOf } from '../../shared/notes/writeup'
@@ -14,16 +15,15 @@ import type { NoteCalendarEvent } from '../../shared/records/calendar'
 import type { LocalNote, NoteFolder, NoteKind } from '../../shared/records/notes'
 import type { Refusal, Result } from '../../shared/records/result'
 import type { AccountManager } from '../account/manager'
-import type { Answers } from '../channels'
 import type { HelperManager } from '../helper/manager'
 import type { Outside } from '../launch/outside'
 import { messageOf } from '../message-of'
 import { notesSentence, parseVisibility } from '../notes/api'
-import { cleanCalendarEvent } from '../notes/calendar-event'
-import { newQuickNote, tooLong } from '../notes/quick-notes'
+import type { Notes } from '../notes/notes'
+import { tooLong } from '../notes/quick-notes'
 import type { SettingsFile } from '../settings'
 import type { MicrophoneTestHost } from '../setup/microphone-test'
-import type { Notes } from '../wiring/notes'
+import type { Answers } from './answer'
 
 export interface NotesChannelDeps {
   notes: Notes
@@ -55,7 +55,7 @@ const GONE = (): Refusal => refuse(t('main.notes.gone'))
 /** Everything that the pages ask of notes; whatever they send is checked here. */
 export function notesAnswers(deps: NotesChannelDeps) {
   const { notes, account, settings, outside, copyNote, log } = deps
-  const { store, api, meeting, uploads, sharing, quickNotes, panel } = notes.engine
+  const { store, api, meeting, uploads, sharing, quickNotes, panel, offers } = notes
 
   const me = () => account().person()?.personId ?? null
   const workspace = () => (me() === null ? null : account().activeWorkspaceId())
@@ -189,7 +189,7 @@ export function notesAnswers(deps: NotesChannelDeps) {
       const shown = String(title ?? '').slice(0, TITLE_LENGTH)
       const workspaceId = workspace()
       return meeting.start(kindOf(kind) ?? 'meeting', shown, event, {
-        ...notes.promptedStart(shown, event?.id ?? null),
+        ...offers.promptedStart(shown, event?.id ?? null),
         folderId: workspaceId ? knownFolder(workspaceId, folderId) : null,
       })
     },
@@ -308,9 +308,7 @@ export function notesAnswers(deps: NotesChannelDeps) {
       if (refusal) throw new Error(refusal)
       const title = cut(given?.title, TITLE_LENGTH)
       const folderId = knownFolder(workspaceId, given?.folderId)
-      const note = store.put(newQuickNote({ personId, workspaceId }, { typed, title, folderId }))
-      notes.changed(note.id)
-      return note
+      return quickNotes.add({ personId, workspaceId }, { typed, title, folderId })
     },
     notesAppendQuick: (_asker, id, text) => quickNotes.append(String(id), String(text)),
     notesQuickDictateStart: (_asker, id) => quickNotes.speak(String(id)),
@@ -407,7 +405,9 @@ export function notesAnswers(deps: NotesChannelDeps) {
     async notesOpenExternal(_asker, url) {
       const address = String(url ?? '').trim()
       if (!address) return
-      await notes.openLink(address).catch((error) => log(`a link of a note: ${messageOf(error)}`))
+      const isMail = /^mailto:/i.test(address)
+      const open = isMail ? outside.open : offers.openLink
+      await open(address).catch((error) => log(`a link of a note: ${messageOf(error)}`))
     },
     async notesAllowAudio(_asker, state) {
       if (deps.platform !== 'darwin') return 'granted'

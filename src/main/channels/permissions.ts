@@ -1,6 +1,6 @@
 import type { PermissionName } from '../../shared/records/permissions'
-import type { Answers } from '../channels'
 import type { PermissionKeeper } from '../helper/permissions'
+import type { Answers } from './answer'
 
 const NAMES: PermissionName[] = ['accessibility', 'inputMonitoring', 'postEvents', 'microphone']
 

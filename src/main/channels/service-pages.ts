@@ -12,11 +12,11 @@ import { t } from '../../shared/i18n'
 import type { AppleCalendarState } from '../../shared/records/calendar'
 import { recordIn, servicePath } from '../account/call'
 import type { AccountManager } from '../account/manager'
-import type { Answers } from '../channels'
 import type { HelperManager } from '../helper/manager'
 import type { Outside } from '../launch/outside'
 import { connectWay } from '../notes/ai-tools'
 import { serviceRoot } from '../service/client'
+import type { Answers } from './answer'
 import { meCall } from './service-call'
 
 export interface ServicePageDeps {

@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { SettingsPatch } from '../../shared/records/settings'
-import type { Asker } from '../channels'
 import { unsupportedBackend } from '../launch/login-item'
 import { SettingsFile } from '../settings'
+import type { Asker } from './answer'
 import { type SettingsChannelDeps, settingsAnswers } from './settings'
 
 vi.mock('electron', () => ({}))

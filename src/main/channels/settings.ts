@@ -9,8 +9,6 @@ import type {
   TrainingView,
 } from '../../shared/records/settings'
 import type { TrainingPreference } from '../account/training-preference'
-import type { Answers, Asker } from '../channels'
-import { push } from '../channels'
 import type { DictationController } from '../dictation/controller'
 import type { HelperManager } from '../helper/manager'
 import type { Launch } from '../launch/launch'
@@ -22,6 +20,8 @@ import type { SettingsFile } from '../settings'
 import type { SetupHost } from '../setup/host'
 import type { MicrophoneTestHost } from '../setup/microphone-test'
 import type { OpenWindows } from '../windows/open-windows'
+import { push } from '../windows/push'
+import type { Answers, Asker } from './answer'
 
 export interface SettingsChannelDeps {
   launch: Pick<Launch, 'releaseBuild'>

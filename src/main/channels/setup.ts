@@ -1,10 +1,10 @@
 import { t } from '../../shared/i18n'
 import type { Keyboard, KeyboardInfo } from '../../shared/records/setup'
-import type { Answers, Listeners } from '../channels'
+import type { ListenPractice } from '../read-selection/practice'
 import type { SettingsFile } from '../settings'
 import type { SetupHost } from '../setup/host'
 import type { OpenWindows } from '../windows/open-windows'
-import type { Listen } from '../wiring/listen'
+import type { Answers, Listeners } from './answer'
 
 export interface SetupChannelDeps {
   isSignedIn(): boolean
@@ -12,7 +12,7 @@ export interface SetupChannelDeps {
   windows: OpenWindows
   setupSteps: SetupHost
   /** Where people try to have a text read aloud. */
-  listen: Pick<Listen, 'practice'>
+  listen: { practice: ListenPractice }
   keyboards(): Promise<Keyboard[] | null>
   keyboardInfo(): Promise<KeyboardInfo>
 }

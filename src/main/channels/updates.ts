@@ -1,19 +1,10 @@
 import { t } from '../../shared/i18n'
-import type { UpdateState } from '../../shared/records/app'
-import type { Answers, Listeners } from '../channels'
-import type { UpdateHost } from '../updates/host'
-import type { Updater } from '../updates/updater'
+import type { Updates } from '../updates/updates'
+import type { Answers, Listeners } from './answer'
 
 export interface UpdateChannelDeps {
   appStore: boolean
-  updates: {
-    feedUrl(): string | null
-    updater: Updater
-    host: UpdateHost
-    /** What the person sees of the update. */
-    shown(): UpdateState
-    restartToUpdate(reason: string): void
-  }
+  updates: Updates
   openDownloadPage(): Promise<void>
 }
 

@@ -2,8 +2,8 @@ import { t } from '../../shared/i18n'
 import type { JoinAnswer, JoinCard, WorkspaceOp, WorkspaceOpAnswer } from '../../shared/records/workspace'
 import type { AccountManager } from '../account/manager'
 import type { WorkspaceClient } from '../account/workspace-client'
-import type { Answers } from '../channels'
 import type { SyncManager } from '../store/sync'
+import type { Answers } from './answer'
 
 export interface WorkspaceChannelDeps {
   account(): AccountManager

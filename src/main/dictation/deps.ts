@@ -2,11 +2,12 @@ import type { Style } from '@ravvel/contract/dictation'
 import type { HelperEvents } from '@ravvel/contract/helper'
 import type { BarView } from '../../shared/records/bar'
 import type { Settings } from '../../shared/records/settings'
+import type { Clock } from '../clock'
 import type { HelperLink } from '../helper/manager'
 import type { DictationService, DictationText, TargetApp } from '../service/dictation'
+import type { DictationSessionClient, SessionDeps } from '../service/dictation-session'
+import type { SessionApi } from '../service/dictation-session-api'
 import type { EditService } from '../service/edit'
-import type { DictationSessionClient, SessionDeps } from '../service/segment-session'
-import type { SessionApi } from '../service/session-api'
 import type { DictationStreamFactory } from '../service/stream'
 import type { DictationState, FailReason, Feature } from './machine'
 import type { DictationReport } from './timing'
@@ -129,21 +130,4 @@ export interface DictationPractice {
   capture?: { name: string }
   onText(text: DictationText): void
   onFailed(sentence: string): void
-}
-
-export interface Clock {
-  now(): number
-  /** Milliseconds that have passed since some moment, whatever becomes of the computer's date meanwhile. */
-  elapsed(): number
-  /** Answers a function that calls it off. */
-  after(ms: number, run: () => void): () => void
-}
-
-export const systemClock: Clock = {
-  now: Date.now,
-  elapsed: () => performance.now(),
-  after: (ms, run) => {
-    const timer = setTimeout(run, ms)
-    return () => clearTimeout(timer)
-  },
 }

@@ -4,8 +4,8 @@ import type { CreateDictationSession } from '@ravvel/contract/segments'
 import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import type { StreamContext } from '@ravvel/contract/stream'
 import { messageOf } from '../message-of'
+import type { DictationSessionClient } from '../service/dictation-session'
 import { appMember, wordsMember } from '../service/metadata'
-import type { DictationSessionClient } from '../service/segment-session'
 import type { StreamMeta } from '../service/stream'
 import {
   type Desk,

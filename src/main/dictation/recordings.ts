@@ -1,9 +1,9 @@
 import { readFileSync, rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
+import { replaceFile } from '../files'
 import { messageOf } from '../message-of'
 import type { TargetApp } from '../service/dictation'
-import { replaceFile } from '../store/files'
 import { type Desk, type DictationContext, targetOf } from './context'
 
 /** What it takes to finish a dictation after a crash; it lies beside the recording until the text is safe. */

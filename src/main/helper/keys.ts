@@ -4,8 +4,9 @@ import type { Permissions } from '../../shared/records/permissions'
 import type { Settings } from '../../shared/records/settings'
 import { helperSpec, SHORTCUT_NAMES, type ShortcutName } from '../../shared/shortcuts'
 import { messageOf } from '../message-of'
-import { jisKeyboardPatch, syncSoundEffectsToHelper } from '../settings'
+import { jisKeyboardPatch } from '../settings'
 import type { HelperManager } from './manager'
+import { syncSoundEffectsToHelper } from './sound-effects'
 
 export interface KeysDeps {
   helper: Pick<HelperManager, 'call'>

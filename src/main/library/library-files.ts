@@ -5,10 +5,10 @@ import type { HistoryItem } from '../../shared/records/history'
 import type { Result } from '../../shared/records/result'
 import type { KeepHistory } from '../../shared/records/settings'
 import { textOf } from '../../shared/text-file'
+import { replaceLongFile } from '../files'
 import { messageOf } from '../message-of'
 import { KEEP_MS } from '../settings'
 import { coreMessage } from '../store/core'
-import { replaceLongFile } from '../store/files'
 import type { LongJob, StoreHub } from '../store/hub'
 
 export interface LibraryFilesDeps {

@@ -9,8 +9,8 @@ import {
 } from '@ravvel/contract/listen-downloads'
 import { isSound, readsOnDevice } from '../../shared/listen/ids'
 import type { ListenDownloadState } from '../../shared/records/listen'
+import { replaceLongFile } from '../files'
 import { messageOf } from '../message-of'
-import { replaceLongFile } from '../store/files'
 import type { DownloadedChunk } from './api'
 import type { OfflineItem } from './opening'
 

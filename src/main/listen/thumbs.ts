@@ -1,7 +1,7 @@
 import { readFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { ListenCover } from '../../shared/records/listen'
-import { replaceFile } from '../store/files'
+import { replaceFile } from '../files'
 import { Recent } from './recent'
 
 export interface ListenThumbsOptions {

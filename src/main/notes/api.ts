@@ -25,6 +25,7 @@ import {
   ShareVisibility,
   type UpdateNoteShareRequest,
 } from '@ravvel/contract/notes'
+import { isRecord } from '@ravvel/contract/record'
 import { parseAttendeeSend } from '../../shared/attendee-send'
 import { type MessageKey, t } from '../../shared/i18n'
 import { servicePath } from '../account/call'
@@ -266,9 +267,6 @@ function fitting<T extends { title?: string; typedNotes?: string }>(body: T): T 
     ...(typedNotes !== undefined && { typedNotes: typedNotes.slice(0, TYPED_LENGTH) }),
   } as T
 }
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null && !Array.isArray(value)
 
 const KINDS = ['heading', 'bullet', 'subbullet', 'text'] as const
 

@@ -1,7 +1,7 @@
 import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { BrowserWindow } from 'electron'
-import { replaceFile } from '../store/files'
+import { replaceFile } from '../files'
 
 const MARGIN_INCHES = 0.75
 

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { LocalNote, NoteFolder } from '../../shared/records/notes'
-import { replaceFile } from '../store/files'
+import { replaceFile } from '../files'
 import { jsonWithLines } from './lines-json'
 
 /** Notes that the database doesn't hold yet. Folders, and whole notes, only from a time without one. */

@@ -3,7 +3,8 @@ import { appendParagraph, defaultQuickNoteTitle, quickNoteTitle } from '../../sh
 import type { BarView } from '../../shared/records/bar'
 import type { LocalNote, NewQuickNote, QuickDictation } from '../../shared/records/notes'
 import type { Refusal, Result } from '../../shared/records/result'
-import type { Clock, DictationPractice } from '../dictation/deps'
+import type { Clock } from '../clock'
+import type { DictationPractice } from '../dictation/deps'
 import { TYPED_LENGTH } from './api'
 import { type Author, emptyNote } from './new-note'
 import type { NotesStore } from './store'
@@ -66,6 +67,14 @@ export class QuickNotes {
   private armed: Armed | null = null
 
   constructor(private readonly deps: QuickNotesDeps) {}
+
+  /** Makes and keeps a note. */
+  add(author: Author, given: NewQuickNote): LocalNote {
+    const { store, changed } = this.deps
+    const note = store.put(newQuickNote(author, given))
+    changed(note.id)
+    return note
+  }
 
   /** Adds a paragraph. Answers the note as it is then; null when it is gone. A text that doesn't fit is refused. */
   append(id: string, text: string): LocalNote | null {

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { Store } from '../../../companions/core'
 import type { LocalNote } from '../../shared/records/notes'
-import type { NotesCore } from '../session/notes-core'
+import type { NotesCore } from './notes-core'
 import { newQuickNote } from './quick-notes'
 import { NotesStore } from './store'
 

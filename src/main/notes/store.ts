@@ -6,9 +6,9 @@ import { search } from '@ravvel/contract/search'
 import { t } from '../../shared/i18n'
 import type { LocalNote, NoteCounts, NoteFolder, NoteKind, NoteScopeCounts } from '../../shared/records/notes'
 import { messageOf } from '../message-of'
-import type { NotesCore } from '../session/notes-core'
 import { readAll } from '../store/core'
 import { fromCore, rowChange } from './envelope'
+import type { NotesCore } from './notes-core'
 import { type NotesContent, NotesFile } from './notes-file'
 
 export interface NotesPageWish {

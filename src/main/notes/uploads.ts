@@ -11,7 +11,7 @@ import { t } from '../../shared/i18n'
 import { enhancedLinesFromWriteup } from '../../shared/notes/writeup'
 import type { EnhanceEvent, LocalNote, NoteChunk } from '../../shared/records/notes'
 import type { Result } from '../../shared/records/result'
-import type { Clock } from '../dictation/deps'
+import type { Clock } from '../clock'
 import { messageOf } from '../message-of'
 import {
   type EnhanceResult,

@@ -2,8 +2,8 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'nod
 import { join } from 'node:path'
 import type { ActivationEvent } from '@ravvel/contract/events'
 import type { AppReport } from '@ravvel/contract/reports'
+import { replaceFile } from '../files'
 import { ServiceClient, type ServicePlace } from '../service/client'
-import { replaceFile } from '../store/files'
 import { buildReport, type ReportSource } from './text'
 
 export interface ReporterDeps extends ReportSource, ServicePlace {

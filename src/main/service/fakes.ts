@@ -6,9 +6,9 @@ import type {
   SegmentReceived,
 } from '@ravvel/contract/segments'
 import type { DictationInput, DictationService, DictationText } from './dictation'
+import type { FinishEvent, RidingSegment, SessionApi } from './dictation-session-api'
 import { type EditService, editText } from './edit'
 import { ServiceFailed } from './failure'
-import type { FinishEvent, RidingSegment, SessionApi } from './session-api'
 import { countTraffic } from './traffic'
 import { wait } from './wait'
 

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { appendFileSync, existsSync, mkdirSync, readFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type { HistoryItem, HistoryPage } from '../../shared/records/history'
+import { replaceFile } from '../files'
 import { type HistoryInput, type HistoryRequest, historyPageSize } from './core'
-import { replaceFile } from './files'
 
 type Line =
   | { op: 'add'; item: HistoryItem; person?: string }

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
-import { replaceFile } from './files'
+import { replaceFile } from '../files'
 
 const FORMER = 'tovik.db'
 const CURRENT = 'ravvel.db'

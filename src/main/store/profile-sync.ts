@@ -1,3 +1,4 @@
+import { isRecord } from '@ravvel/contract/record'
 import type { Settings } from '../../shared/records/settings'
 import { APPEARANCE_MODES, BRAND_ACCENTS, DEFAULT_SETTINGS, KEEP } from '../settings'
 import type { StoreHub } from './hub'
@@ -65,8 +66,7 @@ const DECODERS: Record<ProfileField, Decoder> = {
   language: orNothing(null, (text, { bare }) => (bare ? LANG_CODE_RE.test(text) : text.length >= 2)),
   translateInto(stored) {
     const { json } = stored
-    const isRecord = typeof json === 'object' && json !== null && !Array.isArray(json)
-    return translation(isRecord ? { json: (json as { code?: unknown }).code } : stored)
+    return translation(isRecord(json) ? { json: json.code } : stored)
   },
   autoLearnDictionary: flag,
   keepHistory: (stored) => (textIn(stored) === 'month' ? '30days' : oneOf(KEEP)(stored)),

@@ -1,3 +1,4 @@
+import { isRecord } from '@ravvel/contract/record'
 import type { StyleFormatting, StyleOptions, StyleTone } from '../../shared/records/library'
 
 /** The account setting that holds the person's formatting, in a form shared with the phone applications. */
@@ -45,7 +46,7 @@ export function serializeStyleFormatting(formatting: StyleFormatting, existing?:
 function objectIn(text: string | null | undefined): Record<string, unknown> {
   try {
     const value: unknown = JSON.parse(text || '{}')
-    return typeof value === 'object' && value !== null && !Array.isArray(value) ? { ...value } : {}
+    return isRecord(value) ? { ...value } : {}
   } catch {
     return {}
   }

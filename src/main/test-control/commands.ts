@@ -18,6 +18,8 @@ import type { AnyCommand, HelperManager } from '../helper/manager'
 import type { PermissionKeeper } from '../helper/permissions'
 import type { Outside } from '../launch/outside'
 import type { Learning } from '../library/learning'
+import type { Notes } from '../notes/notes'
+import type { BarReader } from '../read-selection/reader'
 import type { FakeDictationService, FakeSessionApi } from '../service/fakes'
 import type { SettingsFile } from '../settings'
 import type { SetupHost } from '../setup/host'
@@ -26,12 +28,9 @@ import type { StoreHub } from '../store/hub'
 import type { SyncManager } from '../store/sync'
 import type { MenuItems } from '../tray/menu'
 import type { Update } from '../updates/policy'
+import type { Updates } from '../updates/updates'
 import type { Bar } from '../windows/bar'
-import type { BarReader } from '../windows/bar-actions'
 import type { OpenWindows } from '../windows/open-windows'
-import type { Listen } from '../wiring/listen'
-import type { Notes } from '../wiring/notes'
-import type { wireUpdates } from '../wiring/updates'
 import type { TestHandler } from './server'
 import type { PosedApp, TestTarget } from './target'
 
@@ -50,14 +49,15 @@ export interface TestCommandDeps {
   learning: Learning
   sync: SyncManager
   fakes: { dictation: FakeDictationService; sessions: FakeSessionApi }
-  updates: ReturnType<typeof wireUpdates>
+  updates: Updates
   secrets(): Secrets
   person: Pick<AccountManager, 'refreshMe' | 'activeWorkspaceId'>
   workspaces: WorkspaceClient
   /** The menu of the menu-bar icon, which only a Mac shows. */
   trayMenu(): Promise<MenuItems>
   reader: BarReader
-  listen: Listen
+  /** `asked`: the chunks whose sound was asked of the service. */
+  listen: { asked: string[] }
   notes: Notes
   setupSteps: SetupHost
   status(): AppStatus
@@ -242,7 +242,9 @@ export function testCommands(deps: TestCommandDeps): TestHandler {
     setupQuiet: () => deps.setupSteps.simulateQuiet(),
     async notes() {
       const workspaceId = deps.person.activeWorkspaceId()
-      return { current: deps.notes.current, notes: workspaceId ? await deps.notes.all(workspaceId) : [] }
+      const { meeting, store: kept } = deps.notes
+      const notes = workspaceId ? await kept.list(workspaceId, { isWhole: true }) : []
+      return { current: meeting.current, notes }
     },
     listenItems: () => store.listen()?.listListen() ?? [],
     listenAsked: () => deps.listen.asked,

@@ -1,9 +1,9 @@
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { ActivityReport, ReleaseNotes } from '../../shared/records/app'
+import { replaceFile } from '../files'
 import type { Activity } from '../helper/bundle-guard'
 import { messageOf } from '../message-of'
-import { replaceFile } from '../store/files'
 import { quietMoment, type ReadyUpdate, type Update, type Verdict } from './policy'
 
 /** Where the person was when the application restarted itself. */

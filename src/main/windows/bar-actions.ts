@@ -1,33 +1,8 @@
 import { LISTEN_MAX_PASTE_CHARS } from '@ravvel/contract/listen'
-import type { BarReadReport, ReadingChunk } from '../../shared/records/bar'
 import type { BarAction } from '../dictation/machine'
-import type { Reader } from '../dictation/reading-pause'
 import type { HelperLink } from '../helper/manager'
-import type { SelectionBridge } from '../read/selection-bridge'
-import type { BarReading } from './bar'
-
-/** A text that is cut into chunks already. */
-export interface PreparedReading {
-  title: string
-  voice: string
-  chunks: ReadingChunk[]
-}
-
-/** Reads selected text aloud, as the shell uses it. */
-export interface BarReader extends Reader, BarReading {
-  /** What is being read; null while nothing is, or nobody knows what is selected. */
-  readonly title: string | null
-  /** Begins, pauses or goes on. */
-  toggle(): void
-  /** Begins with what is selected. `readAlong: false` leaves its words unmarked. */
-  start(options?: { readAlong: boolean }): unknown
-  /** Plays what `load` answers, under this title until then. */
-  play(title: string, load: () => Promise<PreparedReading>): unknown
-  skip(seconds: number): void
-  setRate(rate: number): void
-  /** How the bar's page gets on with playing. */
-  report(report: BarReadReport): void
-}
+import type { BarReader } from '../read-selection/reader'
+import type { SelectionBridge } from '../read-selection/selection-bridge'
 
 export interface BarActionHooks {
   isSignedIn(): boolean

@@ -1,10 +1,11 @@
 import { expect, it, vi } from 'vitest'
 import { READY_VIEW } from '../../shared/ipc'
 import type { BarToast, BarView, ReadingView } from '../../shared/records/bar'
-import { createSelectionBridge } from '../read/selection-bridge'
+import type { BarReader } from '../read-selection/reader'
+import { createSelectionBridge } from '../read-selection/selection-bridge'
 import { defaultSettingsForPlatform } from '../settings'
 import { composeBar } from './bar'
-import { type BarActionHooks, type BarReader, handleBarAction } from './bar-actions'
+import { type BarActionHooks, handleBarAction } from './bar-actions'
 
 vi.mock('electron', () => ({}))
 

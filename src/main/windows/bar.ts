@@ -1,16 +1,11 @@
 import type { BrowserWindow } from 'electron'
 import { READY_VIEW } from '../../shared/ipc'
-import type { BarToast, BarView, ReadingView } from '../../shared/records/bar'
+import type { BarToast, BarView } from '../../shared/records/bar'
 import type { Settings } from '../../shared/records/settings'
 import { formatKeycaps, hotkeyLabel } from '../../shared/shortcuts'
-import { push } from '../channels'
+import type { BarReading } from '../read-selection/reader'
 import type { OpenWindows } from './open-windows'
-
-/** What the bar shows of the reader that reads selected text aloud. */
-export interface BarReading {
-  view: ReadingView | null
-  toast: BarToast | null
-}
+import { push } from './push'
 
 export interface BarParts {
   dictation: BarView

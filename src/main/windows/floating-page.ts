@@ -1,6 +1,6 @@
 import type { BrowserWindow } from 'electron'
-import { push } from '../channels'
 import { type OpenWindows, resolvedTheme, whenLoaded } from './open-windows'
+import { push } from './push'
 import { createNubWindow, createPromptWindow } from './windows'
 
 const CREATE = { prompt: createPromptWindow, nub: createNubWindow }

@@ -3,7 +3,7 @@ import { type AppPage, normalizeAppPage, type Pushes, type PushKey } from '../..
 import type { Theme } from '../../shared/records/app'
 import type { MeetingContext } from '../../shared/records/meeting'
 import type { JoinCard } from '../../shared/records/workspace'
-import { push } from '../channels'
+import { push } from './push'
 import { createAppWindow, createSetupWindow, type Show, windowBackgroundColor } from './windows'
 
 /** What happens to the app window that other areas follow. */

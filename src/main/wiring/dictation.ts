@@ -8,8 +8,8 @@ import type { Tuning } from '../dictation/deps'
 import { pauseReading } from '../dictation/reading-pause'
 import { log } from '../log'
 import { reportOutcome } from '../reports/dictation'
+import { DictationSessionClient, pendingSessions } from '../service/dictation-session'
 import { uploadRawDictationAudio } from '../service/raw-audio'
-import { DictationSessionClient, pendingSessions } from '../service/segment-session'
 import { traffic } from '../service/traffic'
 import { Bar } from '../windows/bar'
 import { handleBarAction } from '../windows/bar-actions'
@@ -41,7 +41,7 @@ export function wireBarActions(parts: Parts): (action: string) => unknown {
       reader: listen.reader,
       cycleReadSpeed: () => void cycleReadSpeed(parts),
       openApp: (page) => windows.openApp(page),
-      startNewMeetingNote: () => windows.openApp('notes', 'focus', notes.current ?? 'new-meeting'),
+      startNewMeetingNote: () => windows.openApp('notes', 'focus', notes.meeting.current ?? 'new-meeting'),
       openSignIn: windows.activate,
       requestMicrophone: () => void helper.permissions.askMicrophone(),
       dictationAct: (act) => parts.dictation.act(act),
@@ -87,7 +87,7 @@ export function wireDictation(parts: Parts): DictationController {
       if (controller) followReading(view, controller.current)
       bar.dictation = view
       bar.send()
-      notes.followQuickDictation(view)
+      notes.quickNotes.follow(view)
       const isFailure = view.toast && view.toast.kind !== 'inserted' && view.toast.kind !== 'cancelled'
       if (setupSteps.practicing && isFailure) setupSteps.practiceFailed(view.toast!.text)
     },

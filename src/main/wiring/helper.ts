@@ -1,7 +1,6 @@
 import { homedir } from 'node:os'
 import { app, dialog } from 'electron'
 import type { AppStatus } from '../../shared/records/app'
-import { push } from '../channels'
 import { EditionWatch } from '../helper/edition'
 import { HelperKeys } from '../helper/keys'
 import { HelperManager } from '../helper/manager'
@@ -12,6 +11,7 @@ import { selectionHelper } from '../helper/selection'
 import type { Launch } from '../launch/launch'
 import { log } from '../log'
 import { messageOf } from '../message-of'
+import { push } from '../windows/push'
 import { suspendDictation } from './dictation'
 import { isSignedIn, type Parts, useFake } from './parts'
 import { shownSettings } from './settings'
@@ -108,7 +108,7 @@ export function followHelper(parts: Parts): void {
     permissions: helper.permissions,
     keys: helper.keys,
     pushPermissions: () => pushPermissions(parts),
-    onReady: () => notes.refreshCalendar(),
+    onReady: () => void notes.offers.detector.refreshCalendar(),
     signedIn: () => isSignedIn(parts),
     resumePending: () => dictation.resumePending(),
     onEscape: () => dictation.current.kind !== 'listening' && parts.listen.reader.stop(),

@@ -5,6 +5,8 @@ import { ServiceClient } from '../service/client'
 import { accountView } from './account'
 import type { Parts } from './parts'
 
+const LATEST = { query: '', kind: null, folderId: null, unfiled: false, cursor: null, limit: 50 }
+
 export const wireHome = (parts: Parts): Home =>
   new Home({
     store: parts.store,
@@ -12,6 +14,6 @@ export const wireHome = (parts: Parts): Home =>
     account: () => accountView(parts),
     service: new ServiceClient(parts.service, personOnly(parts.service.auth)),
     hotkey: () => hotkeyInSentence(parts.settings.get().hotkey, process.platform),
-    notes: (workspaceId) => parts.notes.latest(workspaceId),
+    notes: async (workspaceId) => (await parts.notes.store.page(workspaceId, LATEST)).notes,
     pokeSync: () => parts.sync.poke(),
   })

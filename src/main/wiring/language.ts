@@ -2,8 +2,8 @@ import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { app, BrowserWindow, ipcMain } from 'electron'
 import { CH } from '../../shared/ipc'
-import { push } from '../channels'
 import { wireUiLanguage } from '../i18n'
+import { push } from '../windows/push'
 import type { Parts } from './parts'
 
 /** Pages ask for the language while they load, maybe before the platform is ready. */

@@ -5,7 +5,6 @@ import { clipboard } from 'electron'
 import { t } from '../../shared/i18n'
 import type { ReadingChunk } from '../../shared/records/bar'
 import type { ListenPlayback } from '../../shared/records/listen'
-import { push } from '../channels'
 import { type ListenEngine, openListen } from '../listen/engine'
 import { registerListenProtocol } from '../listen/listen-scheme'
 import { sentenceOf } from '../listen/sentences'
@@ -19,10 +18,11 @@ import {
 } from '../listen/tray-items'
 import { log } from '../log'
 import { messageOf } from '../message-of'
+import type { BarReader } from '../read-selection/reader'
 import type { MenuItems } from '../tray/menu'
-import type { BarReader } from '../windows/bar-actions'
+import { push } from '../windows/push'
 import { isSignedIn, type Parts } from './parts'
-import { type Reading, wireReading } from './read'
+import { type Reading, wireReading } from './read-selection'
 
 /** Reading aloud as the shell uses it. */
 export interface Listen extends ListenEngine, Reading {

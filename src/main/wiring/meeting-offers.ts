@@ -1,38 +1,24 @@
 import { app } from 'electron'
-import { toNoteCalendarEvent } from '../../shared/notes/calendar-event'
 import { shouldAutoStart } from '../../shared/notes/meeting-apps'
+import { toNoteCalendarEvent } from '../../shared/notes/note-event'
 import type { DetectedMeeting, PromptAction } from '../../shared/records/meeting'
-import { systemClock } from '../dictation/deps'
+import { systemClock } from '../clock'
 import { isZoomAppInstalled } from '../launch/zoom-app'
 import { log } from '../log'
 import { messageOf } from '../message-of'
 import { type DetectorCalendarEvent, parseCalendarEvents } from '../notes/detection/calendar-events'
-import type { ComputerCalendar } from '../notes/detection/computer-calendar'
 import { MeetingDetectionController } from '../notes/detection/detector'
 import { formatJoinUrl } from '../notes/detection/meeting-links'
 import { NubHost } from '../notes/detection/nub-host'
 import { buildPreviewMeeting, dispatchPromptAction } from '../notes/detection/prompt-actions'
 import { PromptHost } from '../notes/detection/prompt-host'
 import type { StartContext } from '../notes/meeting'
+import type { MeetingOffers, Notes } from '../notes/notes'
 import { personOnly } from '../service/auth'
 import { ServiceClient } from '../service/client'
 import { accountView } from './account'
-import type { NotesEngine } from './notes'
 import type { Parts } from './parts'
 import { changeSettings } from './settings'
-
-/** Notes are offered for calls and calendar meetings, and a recording stays in sight. */
-export interface MeetingOffers {
-  detector: MeetingDetectionController
-  prompt: PromptHost
-  nub: NubHost
-  act(action: PromptAction): void
-  silence(bundleId: string): void
-  /** Shows what the prompt looks like. */
-  preview(): Promise<void>
-  promptedStart(title: string, eventId: string | null): StartContext
-  openLink(url: string): Promise<void>
-}
 
 const CALENDAR_MS = 4000
 /** So long the app window may take to begin the notes that the person asked for on the prompt. */
@@ -41,8 +27,7 @@ const CALLS = /^(https?|zoommtg|msteams):\/\//i
 
 export function wireMeetingOffers(
   parts: Parts,
-  { meeting: recorder, store, panel }: NotesEngine,
-  calendar: ComputerCalendar,
+  { meeting: recorder, store, panel, calendar }: Pick<Notes, 'meeting' | 'store' | 'panel' | 'calendar'>,
 ): MeetingOffers {
   const { launch, settings, windows, helper, outside } = parts
   const personId = () => parts.account.person()?.personId ?? null

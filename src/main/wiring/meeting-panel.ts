@@ -1,8 +1,8 @@
 import { screen } from 'electron'
-import { push } from '../channels'
 import type { MeetingController } from '../notes/meeting'
 import { MeetingPanel } from '../notes/panel'
 import type { Rect } from '../windows/placement'
+import { push } from '../windows/push'
 import type { Parts } from './parts'
 import { shownSettings } from './settings'
 
@@ -22,7 +22,7 @@ export function wireMeetingPanel(parts: Parts, meeting: MeetingController) {
     giveUp: () => want(false),
     changed(isDocked) {
       push(windows.app, 'notesMeetingPanel', isDocked)
-      parts.notes.updateNubVisibility()
+      parts.notes.offers.nub.update()
     },
   })
 

@@ -2,101 +2,29 @@ import { rm } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { clipboard } from 'electron'
 import { t } from '../../shared/i18n'
-import type { BarView } from '../../shared/records/bar'
-import type { LocalNote } from '../../shared/records/notes'
-import type { Result } from '../../shared/records/result'
-import type { LocalCalendar } from '../channels/service-pages'
-import { systemClock } from '../dictation/deps'
+import { systemClock } from '../clock'
 import { log } from '../log'
-import { HttpNotesApi, type NotesApi } from '../notes/api'
+import { HttpNotesApi } from '../notes/api'
 import { ComputerCalendar } from '../notes/detection/computer-calendar'
 import { type ExportDeps, type ExportFormat, exportNote } from '../notes/export'
 import { printPage } from '../notes/export-pdf'
 import { autosendNote, type SendDeps, sendNote } from '../notes/export-send'
-import { MeetingController, type StartContext } from '../notes/meeting'
-import type { MeetingPanel } from '../notes/panel'
-import { newQuickNote, QuickNotes } from '../notes/quick-notes'
+import { MeetingController } from '../notes/meeting'
+import type { Notes } from '../notes/notes'
+import { type NotesCore, wrapNotesCoreForSync } from '../notes/notes-core'
+import { QuickNotes } from '../notes/quick-notes'
 import { NoteSharing } from '../notes/sharing'
 import { NotesStore } from '../notes/store'
 import { NoteUploads } from '../notes/uploads'
 import { ServiceClient } from '../service/client'
-import { type NotesCore, wrapNotesCoreForSync } from '../session/notes-core'
 import { chooseNoteFile } from './dialogs'
-import { type MeetingOffers, wireMeetingOffers } from './meeting-offers'
+import { wireMeetingOffers } from './meeting-offers'
 import { wireMeetingPanel } from './meeting-panel'
 import type { Parts } from './parts'
-
-/** What records, keeps and sends notes. */
-export interface NotesEngine {
-  store: NotesStore
-  api: NotesApi
-  uploads: NoteUploads
-  meeting: MeetingController
-  sharing: NoteSharing
-  quickNotes: QuickNotes
-  panel: MeetingPanel
-}
-
-/** Meeting notes as the shell and the channels use them. */
-export interface Notes {
-  readonly engine: NotesEngine
-  readonly offers: MeetingOffers
-  /** Whose notes are open. */
-  readonly personId: string | null
-  /** The id of the note that is being recorded. */
-  readonly current: string | null
-  readonly localCalendar: LocalCalendar
-  /** Opens a person's notes; null closes them. */
-  open(personId: string | null): void
-  /** Takes over notes of an older format; answers how many. */
-  migrate(): Promise<number>
-  /** Every note of a workspace, the unfinished ones too. */
-  all(workspaceId: string): Promise<LocalNote[]>
-  /** The latest of them, without their transcripts. */
-  latest(workspaceId: string): Promise<LocalNote[]>
-  /** Makes and keeps an empty quick note; null while nobody's notes are open. */
-  newQuickNote(): LocalNote | null
-  /** Writes up what an earlier run recorded. */
-  resume(): void
-  /** The person leaves: a recording stops, and stays on this computer for them. */
-  suspend(): Promise<void>
-  /** Tells the windows, sync and the other computers of a changed note; empty for several. */
-  changed(id: string): void
-  /** A note came into a folder, which may have it posted somewhere. */
-  filed(id: string): void
-  send(id: string, to: 'slack' | 'linear' | 'link'): Promise<Result<{ message: string }>>
-  /** Without a format, the person chooses it with the file. */
-  export(id: string, format?: 'pdf' | 'docx' | 'md'): Promise<Result<{ path: string }>>
-  /** What the meeting prompt knows of the call whose notes begin with this title or event. */
-  promptedStart(title: string, eventId: string | null): StartContext
-  /** Opens a link that stands in a note; calls open in their own application. */
-  openLink(url: string): Promise<void>
-  /** Whether the app window stands beside calls, from now on. */
-  dockPanel(on: boolean): Promise<void>
-  /** Looks again for calls that are going on. */
-  refresh(): void
-  /** Reads the calendars again. */
-  refreshCalendar(): void
-  /** Each view of the bar, for a dictation that goes into a quick note. */
-  followQuickDictation(view: BarView): void
-  /** The recording pill shows while the app window isn't in front. */
-  updateNubVisibility(): void
-  /** Sends the pill its state again. */
-  pushNubState(): void
-  /** Takes back the meeting prompt. */
-  hidePromptWindow(): void
-  /** A recording stops, and is written up after waking. */
-  onSystemSleep(): void
-  onSystemWake(): void
-  /** The person is back, from sleep or from the lock screen: meetings may have passed meanwhile. */
-  onSystemResume(): void
-  dispose(): void
-}
 
 /** A call that ended in its first minute doesn't end the recording. */
 const MIN_AUTO_STOP_MS = 60_000
 const ONLINE_MS = 2500
-const LATEST = { query: '', kind: null, folderId: null, unfiled: false, cursor: null, limit: 50 }
 
 export function wireNotes(parts: Parts): Notes {
   const { launch, service, helper, store: hub, windows, outside } = parts
@@ -112,16 +40,18 @@ export function wireNotes(parts: Parts): Notes {
   const store = new NotesStore(launch.dataDir, notesCore(parts))
   store.log = log
   const api = new HttpNotesApi(service)
-  const localCalendar = new ComputerCalendar(helper.manager, process.platform)
+  const calendar = new ComputerCalendar(helper.manager, process.platform)
 
   function changed(id: string): void {
     windows.broadcast('notesChanged', id)
     parts.sync.poke()
-    notes.refresh()
-    if (id === meeting.current) notes.pushNubState()
-    notes.updateNubVisibility()
+    offers.detector.refresh()
+    if (id === meeting.current) offers.nub.pushState()
+    offers.nub.update()
     void beside.sync()
   }
+
+  const filed = (id: string) => void autosendNote(sending, id)
 
   const uploads = new NoteUploads({
     api,
@@ -129,11 +59,11 @@ export function wireNotes(parts: Parts): Notes {
     dirOf,
     personId: me,
     words: () => hub.words(),
-    guests: (note) => localCalendar.guestsOf(note),
+    guests: (note) => calendar.guestsOf(note),
     changed,
     enhanceEvent(event) {
       windows.broadcast('notesEnhanceEvent', event)
-      if (event.done && !event.error) notes.filed(event.id)
+      if (event.done && !event.error) filed(event.id)
     },
     heardWords: (id) => meeting.recordTranscriptActivity(id),
     clock: systemClock,
@@ -214,55 +144,28 @@ export function wireNotes(parts: Parts): Notes {
     log,
   }
 
-  const engine = { store, api, uploads, meeting, sharing, quickNotes, panel }
-  const offers = wireMeetingOffers(parts, engine, localCalendar)
-  const { detector, prompt, nub } = offers
+  const offers = wireMeetingOffers(parts, { meeting, store, panel, calendar })
 
-  const notes: Notes = {
-    engine,
+  return {
+    store,
+    api,
+    uploads,
+    meeting,
+    sharing,
+    quickNotes,
+    panel,
+    calendar,
     offers,
-    get personId() {
-      return store.personId
-    },
-    get current() {
-      return meeting.current
-    },
-    localCalendar,
-    open: (personId) => store.open(personId),
-    migrate: async () => store.migrate(),
-    all: (workspaceId) => store.list(workspaceId, { isWhole: true }),
-    latest: async (workspaceId) => (await store.page(workspaceId, LATEST)).notes,
-    newQuickNote() {
-      const person = who()
-      if (!person || !store.available) return null
-      const note = store.put(newQuickNote(person, {}))
-      changed(note.id)
-      return note
-    },
-    resume: () => meeting.resume(),
-    suspend: () => meeting.suspend(),
     changed,
-    filed: (id) => void autosendNote(sending, id),
+    filed,
     send: (id, to) => sendNote(sending, id, to),
     export: (id, format) => exportNote(exporting, id, format),
-    promptedStart: offers.promptedStart,
-    openLink: (url) => (/^mailto:/i.test(url) ? outside.open(url) : offers.openLink(url)),
     dockPanel: beside.dock,
-    refresh: () => detector.refresh(),
-    refreshCalendar: () => void detector.refreshCalendar(),
-    followQuickDictation: (view) => quickNotes.follow(view),
-    updateNubVisibility: () => nub.update(),
-    pushNubState: () => nub.pushState(),
-    hidePromptWindow: () => prompt.hide(),
-    onSystemSleep: () => meeting.onSystemSleep(),
-    onSystemWake: () => void meeting.onSystemWake(),
-    onSystemResume: () => detector.onSystemResume(),
     dispose() {
-      detector.dispose()
+      offers.detector.dispose()
       meeting.dispose()
     },
   }
-  return notes
 }
 
 /** The note calls of the open file, for the workspace of the moment. */

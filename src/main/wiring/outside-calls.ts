@@ -22,7 +22,7 @@ export function wireLinks(parts: Parts): Links {
 /** A calendar came or went: everybody who shows meetings looks again. */
 export function calendarChanged({ notes, home, windows }: Parts): void {
   home.forgetMeeting()
-  notes.refreshCalendar()
+  void notes.offers.detector.refreshCalendar()
   windows.broadcast('calendarChanged')
 }
 

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto'
 import { app, clipboard } from 'electron'
 import { getLocale } from '../../shared/i18n'
 import type { HistoryItem } from '../../shared/records/history'
-import { answer, listen } from '../channels'
 import { allAnswers, allListeners, type ChannelDeps } from '../channels/all'
+import { answer, listen } from '../channels/answer'
 import { connectedKeyboards, keyboardSpec } from '../helper/keyboards'
 import { createCompetitorImportService } from '../library/competitor-import'
 import { log } from '../log'
@@ -85,8 +85,8 @@ export function answerPages(parts: Parts): void {
     insights: () => home.insights(),
 
     openJoinLink: (link) => openJoinLink(parts, link),
-    isRecordingMeeting: () => notes.current !== null,
-    localCalendar: notes.localCalendar,
+    isRecordingMeeting: () => notes.meeting.current !== null,
+    localCalendar: notes.calendar,
     calendarChanged: () => calendarChanged(parts),
     copy: (text) => clipboard.writeText(text),
     copyNote,

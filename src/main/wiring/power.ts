@@ -7,13 +7,13 @@ export function followPower({ notes, refreshes, updates }: Parts): void {
   const cameBack = () => {
     updater.onWake()
     bundle.check('wake')
-    notes.onSystemResume()
+    notes.offers.detector.onSystemResume()
     refreshes.pokeSyncSoon(1000)
   }
-  powerMonitor.on('suspend', () => notes.onSystemSleep())
+  powerMonitor.on('suspend', () => notes.meeting.onSystemSleep())
   powerMonitor.on('resume', () => {
     cameBack()
-    notes.onSystemWake()
+    void notes.meeting.onSystemWake()
   })
   powerMonitor.on('lock-screen', () => host.setLocked(true))
   powerMonitor.on('unlock-screen', () => {

@@ -7,13 +7,13 @@ export function followSession(parts: Parts): void {
   const { broadcast } = parts.windows
 
   async function begin(info: SessionInfo | null): Promise<void> {
-    notes.open(info?.personId ?? account.person()?.personId ?? null)
+    notes.store.open(info?.personId ?? account.person()?.personId ?? null)
     // The move of old notes needs the person's own file.
     if (info) personal.startSync(info)
     void dictation.resumePending()
-    if ((await notes.migrate()) > 0) sync.poke()
-    notes.resume()
-    notes.refreshCalendar()
+    if (notes.store.migrate() > 0) sync.poke()
+    notes.meeting.resume()
+    void notes.offers.detector.refreshCalendar()
     void parts.listen.downloads.resumeAll()
     broadcast('notesChanged', '')
   }
@@ -36,18 +36,18 @@ export function followSession(parts: Parts): void {
 
   /** A recording is kept first; by then, somebody else may have signed in. */
   async function closeNotes(): Promise<void> {
-    const leaving = notes.personId
-    await notes.suspend().catch(() => {})
-    if (notes.personId === leaving) notes.open(null)
-    notes.open(account.person()?.personId ?? null)
-    notes.refresh()
+    const leaving = notes.store.personId
+    await notes.meeting.suspend().catch(() => {})
+    if (notes.store.personId === leaving) notes.store.open(null)
+    notes.store.open(account.person()?.personId ?? null)
+    notes.offers.detector.refresh()
     broadcast('notesChanged', '')
   }
 
   account.onSession((event, info) => {
     if (event === 'signedOut') end()
     else if (event === 'refreshed') {
-      notes.open(account.person()?.personId ?? null)
+      notes.store.open(account.person()?.personId ?? null)
       if (info) sync.setAccessToken(info.accessToken)
     } else void begin(info)
   })

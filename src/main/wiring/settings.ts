@@ -2,10 +2,11 @@ import { join } from 'node:path'
 import { nativeTheme } from 'electron'
 import { nextSpeed } from '../../shared/listen/times'
 import type { PublicSettings, Settings } from '../../shared/records/settings'
+import { syncSoundEffectsToHelper } from '../helper/sound-effects'
 import { pruneHistory } from '../library/library-files'
 import { log } from '../log'
 import { messageOf } from '../message-of'
-import { SettingsFile, syncSoundEffectsToHelper } from '../settings'
+import { SettingsFile } from '../settings'
 import { pushPersonalSettingsPatchToStore } from '../store/profile-sync'
 import { type Parts, useFake } from './parts'
 
@@ -65,7 +66,7 @@ export async function applySettings(
   if (changed('uiLanguage')) {
     parts.applyUiLanguage(now.uiLanguage)
     parts.tray?.refresh()
-    parts.notes.pushNubState()
+    parts.notes.offers.nub.pushState()
   }
   await followPersonal(parts, changed, { isChosenHere: true })
 }
@@ -106,8 +107,8 @@ async function followPersonal(
     windows.applyTheme()
   }
   if (changed(...MEETING_FIELDS)) {
-    if (!meetingNotifications) notes.hidePromptWindow()
-    notes.refresh()
+    if (!meetingNotifications) notes.offers.prompt.hide()
+    notes.offers.detector.refresh()
   }
   await heard
 }

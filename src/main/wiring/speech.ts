@@ -1,7 +1,7 @@
 import { HttpDictationService } from '../service/dictation'
+import { HttpSessionApi } from '../service/dictation-session-api'
 import { HttpEditService } from '../service/edit'
 import { FakeDictationService, FakeEditService, FakeSessionApi } from '../service/fakes'
-import { HttpSessionApi } from '../service/session-api'
 import { createDictationStreamFactory } from '../service/stream'
 import { isSignedIn, type Parts, useFake } from './parts'
 

@@ -68,7 +68,7 @@ export function wireFiles(parts: Parts): LibraryFilesDeps {
     workspaceName: () => parts.account.view().workspace?.name ?? null,
     notes: async () => {
       const workspaceId = parts.account.activeWorkspaceId()
-      return workspaceId ? parts.notes.all(workspaceId) : []
+      return workspaceId ? parts.notes.store.list(workspaceId, { isWhole: true }) : []
     },
     parseWords: (text, isCsv) => parseDictionaryImport(text, isCsv ? 'csv' : 'text'),
     chooseExportFile,

@@ -1,7 +1,7 @@
 import { syncFairUseSentence } from '../account/sentences'
 import { log } from '../log'
 import { messageOf } from '../message-of'
-import { PersonalData } from '../session/personal-data'
+import { PersonalData } from '../store/personal-data'
 import { SyncManager } from '../store/sync'
 import { historyChanged, libraryChanged, type Parts, useFake } from './parts'
 import { followSyncedSettings, prune } from './settings'

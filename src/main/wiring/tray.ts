@@ -43,17 +43,25 @@ export async function openTray(parts: Parts): Promise<TrayIcon | null> {
 
 /** Without a person, an action brings the application forward, where they can sign in. */
 function actionsOf(parts: Parts): TrayActions {
-  const { windows, notes, dictation, updates } = parts
+  const { windows, dictation, updates } = parts
   const ifSignedIn = (act: () => void) => () => (isSignedIn(parts) ? act() : windows.activate())
   return {
     openRavvel: windows.activate,
     startDictation: ifSignedIn(() => dictation.act('dictate')),
     recordMeeting: ifSignedIn(() => windows.openApp('notes', 'focus', 'new-meeting')),
-    newQuickNote: ifSignedIn(() => windows.openApp('notes', 'focus', notes.newQuickNote()?.id)),
+    newQuickNote: ifSignedIn(() => windows.openApp('notes', 'focus', newQuickNote(parts))),
     checkForUpdates() {
       void updates.updater.check(true)
       if (isSignedIn(parts)) windows.openApp('settings', 'focus', 'about')
     },
     quitRavvel: () => app.quit(),
   }
+}
+
+/** Keeps an empty note and answers its id; nothing while nobody’s notes are open. */
+function newQuickNote({ account, notes }: Parts): string | undefined {
+  const personId = account.person()?.personId
+  const workspaceId = account.activeWorkspaceId()
+  if (!personId || !workspaceId || !notes.store.available) return undefined
+  return notes.quickNotes.add({ personId, workspaceId }, {}).id
 }

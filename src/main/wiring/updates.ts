@@ -51,7 +51,7 @@ export function wireUpdates(parts: Parts) {
     appVersion: app.getVersion(),
     updater,
     dictating: () => isDictating(parts),
-    recordingMeeting: () => parts.notes.current !== null,
+    recordingMeeting: () => parts.notes.meeting.current !== null,
     readingAloud: () => parts.listen.reader.active,
     systemIdleSec: () => powerMonitor.getSystemIdleTime(),
     windowVisible: () => windows.app?.isVisible() ?? false,

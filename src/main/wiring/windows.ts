@@ -1,8 +1,8 @@
 import { shell } from 'electron'
-import { push } from '../channels'
 import { Outside } from '../launch/outside'
 import { log } from '../log'
 import { type AppWindowEvent, OpenWindows } from '../windows/open-windows'
+import { push } from '../windows/push'
 import { createBarWindow, placeBar } from '../windows/windows'
 import type { Parts } from './parts'
 
@@ -50,7 +50,7 @@ function followAppWindow(
     push(windows.app, 'shortcutsCancelled')
   }
   if (LEAVES_MICROPHONE.includes(event)) void microphoneTest.stop()
-  notes.updateNubVisibility()
+  notes.offers.nub.update()
 }
 
 const PLACE_MS = 1500

@@ -18,21 +18,18 @@ describe('a sign-out while a meeting is being recorded', () => {
     let person: string | null = 'amy'
     let tell: (event: string, info: object | null) => void = () => {}
     const nothing = () => {}
-    const notes = {
+    const store = {
       personId: 'amy' as string | null,
       open(personId: string | null) {
         this.personId = personId
         opened.push(personId)
       },
-      migrate: async () => 0,
-      resume: nothing,
-      refresh: nothing,
-      refreshCalendar: nothing,
-      suspend: () =>
-        new Promise<void>((resolve) => {
-          keepRecording = resolve
-        }),
+      migrate: () => 0,
     }
+    const suspend = () =>
+      new Promise<void>((resolve) => {
+        keepRecording = resolve
+      })
     followSession({
       account: {
         onSession: (listener: typeof tell) => {
@@ -40,7 +37,11 @@ describe('a sign-out while a meeting is being recorded', () => {
         },
         person: () => person && { personId: person },
       },
-      notes,
+      notes: {
+        store,
+        meeting: { resume: nothing, suspend },
+        offers: { detector: { refresh: nothing, refreshCalendar: nothing } },
+      },
       sync: { stop: async () => {}, poke: nothing },
       personal: { startSync: nothing },
       store: { signOut: nothing },

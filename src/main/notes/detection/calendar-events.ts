@@ -1,8 +1,9 @@
 import type { CalendarAttendee } from '@ravvel/contract/calendar'
 import type { LocalCalendarEvent } from '@ravvel/contract/helper'
+import { isRecord } from '@ravvel/contract/record'
 import { cleanGuests } from '../../../shared/attendee-send'
+import { attendeeIn } from '../../../shared/notes/note-event'
 import type { LocalNote } from '../../../shared/records/notes'
-import { attendeeIn } from '../calendar-event'
 import { extractMeetingIdentity, normalizePlatform, ownLink } from './meeting-links'
 
 /** An event of either calendar; the computer's own may give it no id. */
@@ -12,9 +13,6 @@ const MINUTE = 60_000
 /** Whoever joins this late still joins the same meeting. */
 const LATE_MS = 15 * MINUTE
 const EARLY_MS = 90_000
-
-const isRecord = (value: unknown): value is Record<string, unknown> =>
-  typeof value === 'object' && value !== null
 
 const isText = (value: unknown): value is string => typeof value === 'string'
 const textOrNull = (value: unknown): string | null => (isText(value) ? value : null)

@@ -1,6 +1,6 @@
 import type { HelperCall } from '@ravvel/contract/helper'
 import { expect, it } from 'vitest'
-import { toNoteCalendarEvent } from '../../../shared/notes/calendar-event'
+import { toNoteCalendarEvent } from '../../../shared/notes/note-event'
 import type { DetectedMeeting, PromptAction } from '../../../shared/records/meeting'
 import { FakeClock, FakeHelper } from '../../dictation/testing/rig'
 import type { HelperLink } from '../../helper/manager'

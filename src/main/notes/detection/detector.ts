@@ -1,6 +1,6 @@
 import type { HelperCall } from '@ravvel/contract/helper'
 import type { DetectedMeeting } from '../../../shared/records/meeting'
-import type { Clock } from '../../dictation/deps'
+import type { Clock } from '../../clock'
 import type { HelperLink } from '../../helper/manager'
 import { type DetectorCalendarEvent, mergeAndDeduplicateEvents } from './calendar-events'
 import { appKey, chooseMeeting, cleanCall, isLive, nextChange, type Situation } from './choice'

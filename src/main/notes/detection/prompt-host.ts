@@ -1,10 +1,10 @@
 import { Notification } from 'electron'
 import { t } from '../../../shared/i18n'
 import type { DetectedMeeting } from '../../../shared/records/meeting'
-import { push } from '../../channels'
 import { messageOf } from '../../message-of'
 import { FloatingPage } from '../../windows/floating-page'
 import type { OpenWindows } from '../../windows/open-windows'
+import { push } from '../../windows/push'
 import { placePrompt } from '../../windows/windows'
 import { isSample } from './prompt-actions'
 

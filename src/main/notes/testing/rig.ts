@@ -9,9 +9,9 @@ import type { AutoStoppedInfo, MeetingLiveState } from '../../../shared/records/
 import type { EnhanceEvent, LocalNote } from '../../../shared/records/notes'
 import { FakeClock, FakeHelper } from '../../dictation/testing/rig'
 import type { HelperLink } from '../../helper/manager'
-import type { NotesCore } from '../../session/notes-core'
 import type { EnhanceCallbacks, NotesApi } from '../api'
 import { MeetingController } from '../meeting'
+import type { NotesCore } from '../notes-core'
 import { NotesStore } from '../store'
 import { NoteUploads } from '../uploads'
 

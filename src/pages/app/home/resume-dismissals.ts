@@ -1,3 +1,4 @@
+import { isRecord } from '@ravvel/contract/record'
 import type { HomeResume } from '../../../shared/records/home'
 import { readStored, writeStored } from '../../kit/storage'
 
@@ -10,9 +11,11 @@ const MOST = 50
 export function readResumeDismissals(): ResumeDismissals {
   try {
     const stored: unknown = JSON.parse(readStored(KEY) ?? '{}')
-    if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) return {}
+    if (!isRecord(stored)) return {}
     return Object.fromEntries(
-      Object.entries(stored).filter(([, at]) => typeof at === 'number' && Number.isFinite(at) && at > 0),
+      Object.entries(stored).filter(
+        (it): it is [string, number] => Number.isFinite(it[1]) && Number(it[1]) > 0,
+      ),
     )
   } catch {
     return {}

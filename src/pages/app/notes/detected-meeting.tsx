@@ -1,7 +1,7 @@
 import './detected-meeting.css'
 import { useEffect, useState } from 'react'
 import { t } from '../../../shared/i18n'
-import { toNoteCalendarEvent } from '../../../shared/notes/calendar-event'
+import { toNoteCalendarEvent } from '../../../shared/notes/note-event'
 import type { MeetingContext } from '../../../shared/records/meeting'
 import { ravvel } from '../../kit/bridge'
 import { Button, IconButton } from '../../kit/controls'

@@ -5,16 +5,8 @@ import {
   ipcMain,
   type WebContents,
 } from 'electron'
-import {
-  CH,
-  type InvokeKey,
-  type Invokes,
-  type Pushes,
-  type PushKey,
-  type SendKey,
-  type Sends,
-} from '../shared/ipc'
-import { isOwnPage } from './windows/windows'
+import { CH, type InvokeKey, type Invokes, type SendKey, type Sends } from '../../shared/ipc'
+import { isOwnPage } from '../windows/windows'
 
 /** Who asks: the page, and the window that holds it. */
 export interface Asker {
@@ -59,13 +51,4 @@ export function listen(listeners: Listeners): void {
       if (fromOwnPage(event)) (listener as (...all: unknown[]) => void)(askerOf(event), ...args)
     })
   }
-}
-
-/** Tells one window; a window that is gone hears nothing. */
-export function push<K extends PushKey>(
-  window: BrowserWindow | null | undefined,
-  key: K,
-  ...payload: Pushes[K]
-): void {
-  if (window && !window.isDestroyed()) window.webContents.send(CH[key], ...payload)
 }

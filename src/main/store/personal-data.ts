@@ -3,9 +3,9 @@ import type { Settings } from '../../shared/records/settings'
 import type { SessionInfo } from '../account/session-keeper'
 import { messageOf } from '../message-of'
 import type { SettingsFile } from '../settings'
-import type { StoreHub } from '../store/hub'
-import { type ReconcileOptions, reconcilePersonalProfileFromStore } from '../store/profile-sync'
-import type { SyncManager } from '../store/sync'
+import type { StoreHub } from './hub'
+import { type ReconcileOptions, reconcilePersonalProfileFromStore } from './profile-sync'
+import type { SyncManager } from './sync'
 
 export interface PersonalDataDeps {
   store: StoreHub

@@ -1,11 +1,11 @@
-import { push } from '../channels'
 import type { ListenEngine } from '../listen/engine'
 import { sentenceOf } from '../listen/sentences'
 import { log } from '../log'
-import { ReadAlong } from '../read/along'
-import { ReadAloud } from '../read/aloud'
-import { ListenPractice } from '../read/practice'
-import { createSelectionBridge } from '../read/selection-bridge'
+import { ReadAlong } from '../read-selection/along'
+import { ReadAloud } from '../read-selection/aloud'
+import { ListenPractice } from '../read-selection/practice'
+import { createSelectionBridge } from '../read-selection/selection-bridge'
+import { push } from '../windows/push'
 import type { Parts } from './parts'
 
 export type Reading = ReturnType<typeof wireReading>

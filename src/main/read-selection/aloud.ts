@@ -13,8 +13,8 @@ import type {
 } from '../../shared/records/bar'
 import { HelperError, type HelperLink } from '../helper/manager'
 import { messageOf } from '../message-of'
-import type { BarReader, PreparedReading } from '../windows/bar-actions'
 import type { Capture, ReadAlong } from './along'
+import type { BarReader, PreparedReading } from './reader'
 
 export interface ReadAloudDeps {
   helper: Pick<HelperLink, 'call'>

@@ -3,9 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { CreateDictationSession } from '@ravvel/contract/segments'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { DictationSessionClient, pendingSessions, type SessionDeps } from './dictation-session'
 import { ServiceFailed } from './failure'
 import { FakeSessionApi } from './fakes'
-import { DictationSessionClient, pendingSessions, type SessionDeps } from './segment-session'
 
 const meta = { audio: { format: 'wav', sampleRateHz: 16_000 } } as const
 

@@ -1,5 +1,5 @@
 import type { SetupListen } from '../../shared/records/setup'
-import type { BarReader } from '../windows/bar-actions'
+import type { BarReader } from './reader'
 import type { SelectionBridge } from './selection-bridge'
 
 export interface ListenPracticeDeps {

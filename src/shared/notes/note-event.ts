@@ -1,12 +1,30 @@
 import type { CalendarAttendee } from '@ravvel/contract/calendar'
-import type { NoteCalendarEvent } from '../../shared/records/calendar'
+import { isRecord } from '@ravvel/contract/record'
+import type { NoteCalendarEvent } from '../records/calendar'
+import type { DetectedMeeting } from '../records/meeting'
 
-type Given = Record<string, unknown>
+/** What a note keeps of the meeting that was offered; null when that is nothing but a title. */
+export function toNoteCalendarEvent(meeting: DetectedMeeting): NoteCalendarEvent | null {
+  const { calendarEventId, title, startsAt, endsAt, meetingUrl, htmlLink } = meeting
+  const names = (meeting.attendees ?? []).map((name) => ({ name }))
+  const attendees = meeting.attendeeDetails?.length ? meeting.attendeeDetails : names
+  if (!calendarEventId && !startsAt && !meetingUrl && !htmlLink && attendees.length === 0) return null
+  return {
+    id: calendarEventId ?? null,
+    title,
+    startsAt: startsAt ?? null,
+    endsAt: endsAt ?? null,
+    calendarColor: meeting.calendarColor ?? null,
+    description: meeting.description ?? null,
+    location: meeting.location ?? null,
+    meetingUrl: meetingUrl ?? null,
+    htmlLink: htmlLink ?? null,
+    attendees,
+  }
+}
 
 const TEXTS = ['id', 'calendarColor', 'description', 'location', 'meetingUrl', 'htmlLink'] as const
 const TIMES = ['startsAt', 'endsAt'] as const
-
-const isRecord = (value: unknown): value is Given => typeof value === 'object' && value !== null
 
 /** The event of a note as a page gives it; null for anything else. */
 export function cleanCalendarEvent(value: unknown): NoteCalendarEvent | null {

@@ -4,11 +4,11 @@ import { join } from 'node:path'
 import type { SyncStatus } from '@ravvel/contract/core-module'
 import { beforeEach, describe, expect, test, vi } from 'vitest'
 import * as core from '../../../companions/core'
+import { wrapNotesCoreForSync } from '../notes/notes-core'
 import { SettingsFile } from '../settings'
-import { StoreHub } from '../store/hub'
-import { SyncManager } from '../store/sync'
-import { wrapNotesCoreForSync } from './notes-core'
+import { StoreHub } from './hub'
 import { PersonalData } from './personal-data'
+import { SyncManager } from './sync'
 
 const ANNA = { personId: 'anna', workspaceId: 'annas', accessToken: 't' }
 const BEN = { personId: 'ben', workspaceId: 'bens', accessToken: 't' }
