@@ -1,7 +1,14 @@
 import { createServer, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
-import { PERSON_SPACE, PullRequest, PushRequest, type PushResult, type SyncRow } from '@ravvel/contract/sync'
+import {
+  follows,
+  PERSON_SPACE,
+  PullRequest,
+  PushRequest,
+  type PushResult,
+  type SyncRow,
+} from '@ravvel/contract/sync'
 
 export interface FakeService {
   baseUrl: string
@@ -12,6 +19,8 @@ export interface FakeService {
   refusal: { status: number; reason?: string; retryAfter?: number } | null
   /** Takes requests and never answers them. */
   silent: boolean
+  /** Takes what is sent, but the connection breaks before the answer. */
+  losesAnswer: boolean
   rejection: ((id: string) => Partial<PushResult> | undefined) | null
   /** Whether a request is refused as a whole. */
   unreadable: ((body: string) => boolean) | null
@@ -48,7 +57,9 @@ export async function startFakeService(): Promise<FakeService> {
       if (service.unreadable?.(JSON.stringify(body))) {
         return answer(413, { error: { code: 'payload_too_large', message: 'No.' } })
       }
-      answer(200, path === '/v1/sync/push' ? push(PushRequest.parse(body)) : pull(PullRequest.parse(body)))
+      const result = path === '/v1/sync/push' ? push(PushRequest.parse(body)) : pull(PullRequest.parse(body))
+      if (service.losesAnswer) response.destroy()
+      else answer(200, result)
     }
   })
 
@@ -58,6 +69,7 @@ export async function startFakeService(): Promise<FakeService> {
     workspaces: new Set(),
     refusal: null,
     silent: false,
+    losesAnswer: false,
     rejection: null,
     unreadable: null,
     reset: false,
@@ -74,7 +86,7 @@ export async function startFakeService(): Promise<FakeService> {
       const rejected = service.rejection?.(id)
       if (rejected) return { entity, id, status: 'rejected', ...rejected }
       const held = service.rows.find((other) => other.id === id)
-      if (held && held.hlc >= hlc) return { entity, id, status: 'stale', current: held }
+      if (held && !follows(row, held.hlc)) return { entity, id, status: 'stale', current: held }
       seq += 1
       const next = {
         seq,

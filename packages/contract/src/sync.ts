@@ -106,6 +106,30 @@ export const SYNC_ROWS = {
   }),
 } satisfies Record<SyncEntity, z.ZodType>
 
+/**
+ * A column that names the version which a changed row was made from, beside the row's own stamp: older applications hand
+ * on columns that they don't know, and then the two don't fit any more.
+ */
+export const MADE_FROM = 'made_from'
+
+/** `version`: the stamp of the row as its device had it from the service; empty for a new row. */
+export const madeFrom = (hlc: Hlc, version: string) => ({ [MADE_FROM]: { hlc, version } })
+
+/**
+ * Whether a changed row may take the place of the version with the stamp `present`: it comes later, and whoever made it
+ * had seen that version, or made it themselves.
+ */
+export function follows(row: Record<string, unknown>, present: Hlc): boolean {
+  const hlc = String(row.hlc)
+  if (hlc <= present) return false
+  const from = row[MADE_FROM] as { hlc?: unknown; version?: unknown } | null | undefined
+  if (from?.hlc !== hlc) return true
+  return from.version === present || deviceOf(hlc) === deviceOf(present)
+}
+
+/** The node that made a stamp. */
+export const deviceOf = (hlc: Hlc): string => hlc.slice(18)
+
 const row = z.record(z.string(), z.unknown())
 
 /** One change from a device's outbox. */

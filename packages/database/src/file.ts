@@ -8,6 +8,7 @@ import { refuse } from './refusal'
 import { PLACES_PER_MS, prepareSchema } from './schema'
 import { Database, isDamage, type Row, type Value } from './sqlite'
 import { columnsOf, ENTITIES, TABLES } from './tables'
+import { outgoing } from './wire'
 
 /** One database file: its owner, its rows, and the changes that wait for the service. */
 export class DataFile {
@@ -126,9 +127,27 @@ export class DataFile {
 
   private save(entity: SyncEntity, row: Row): Row {
     const id = String(row.id)
-    const hlc = this.clock.next(String(this.stored(entity, id)?.hlc ?? ''))
-    this.db.run('INSERT OR REPLACE INTO outbox (entity, id, hlc) VALUES (?, ?, ?)', entity, id, hlc)
+    const before = this.stored(entity, id)
+    const hlc = this.clock.next(String(before?.hlc ?? ''))
+    // Nothing of a deleted row stays.
+    const origin = row.deleted_at === null ? this.originOf(entity, id, before) : null
+    this.db.run(
+      'INSERT OR REPLACE INTO outbox (entity, id, hlc, origin) VALUES (?, ?, ?, ?)',
+      entity,
+      id,
+      hlc,
+      origin,
+    )
     return this.put(entity, { ...row, hlc })
+  }
+
+  private originOf(entity: SyncEntity, id: string, before?: Row): string | null {
+    const waiting = this.db.get<{ origin: string | null }>(
+      'SELECT origin FROM outbox WHERE entity = ? AND id = ?',
+      entity,
+      id,
+    )
+    return waiting ? waiting.origin : JSON.stringify(before ? outgoing(entity, before) : {})
   }
 
   private freePlace(createdAt: number): number {

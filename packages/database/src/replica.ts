@@ -1,16 +1,19 @@
 import {
+  deviceOf,
+  madeFrom,
   PERSON_SPACE,
   type PullSpace,
   type PushResult,
-  SYNC_ROWS,
   type SyncChange,
   type SyncEntity,
   type SyncRow,
 } from '@ravvel/contract/sync'
 import type { DataFile } from './file'
+import { mergeRows, saysTheSame } from './merging'
 import { refuse } from './refusal'
 import type { Row, Value } from './sqlite'
-import { type ColumnType, ENTITIES, OTHER_COLUMNS, ROW_COLUMNS, TABLES } from './tables'
+import { ENTITIES, TABLES } from './tables'
+import { accepted, outgoing } from './wire'
 
 /** The service takes at most this many changes at once, and bodies of a few megabytes. */
 const CHANGES_AT_ONCE = 500
@@ -21,6 +24,12 @@ const EARLIEST_STAMP = '000000000000-0000-'
 interface Account {
   personId: string
   workspaceId: string
+}
+
+interface Waiting {
+  entity: SyncEntity
+  id: string
+  hlc: string
 }
 
 interface SpaceRow {
@@ -95,8 +104,9 @@ export class Replica {
   waiting(): SyncChange[] {
     const changes: SyncChange[] = []
     let characters = 0
-    for (const { entity, id, hlc } of this.db.all<{ entity: SyncEntity; id: string; hlc: string }>(
-      `SELECT entity, id, hlc FROM outbox ORDER BY rowid LIMIT ?`,
+    for (const { entity, id, hlc, version } of this.db.all<Waiting & { version: string | null }>(
+      `SELECT entity, id, hlc, CASE WHEN origin IS NOT NULL THEN coalesce(origin ->> 'hlc', '') END AS version
+       FROM outbox ORDER BY rowid LIMIT ?`,
       CHANGES_AT_ONCE + this.aside.size,
     )) {
       if (this.aside.has(hlc)) continue
@@ -111,7 +121,7 @@ export class Replica {
         workspaceId: row.workspace_id as string | null,
         op: row.deleted_at === null ? 'upsert' : 'delete',
         hlc,
-        row: outgoing(entity, row),
+        row: { ...outgoing(entity, row), ...(version !== null && madeFrom(hlc, version)) },
       })
     }
     return changes
@@ -135,6 +145,12 @@ export class Replica {
           this.stampAgain(change, result.current?.hlc)
           continue
         }
+        const { status, current } = result
+        if (status === 'stale' && current && this.originOf(change)) {
+          // What is merged is sent again, and counts as a step forward: the other side's can't come a second time.
+          if (this.receive(current)) settled += 1
+          continue
+        }
         settled += 1
         // A change made in the meantime has a later stamp and keeps waiting.
         this.db.run(
@@ -143,8 +159,9 @@ export class Replica {
           change.id,
           change.hlc,
         )
-        if (result.status === 'rejected') this.giveWay(change, result)
-        else if (result.current) this.receive(result.current)
+        if (status === 'rejected') this.giveWay(change, result)
+        else if (current) this.receive(current)
+        else this.setOrigin(change, change.row)
       }
       return settled
     })
@@ -209,24 +226,88 @@ export class Replica {
     })
   }
 
-  private receive(incoming: SyncRow): void {
+  /** Takes a row over, or merges it with what was changed here; answers whether it was news. */
+  private receive(incoming: SyncRow): boolean {
     const { entity, id, hlc } = incoming
     const present = this.file.stored(entity, id)
     if (incoming.gone) {
       this.drop(entity, id)
-      return
+      return true
     }
-    if (present && String(present.hlc) >= hlc) return
+    const origin = present && this.originOf(incoming)
+    if (origin) return this.receiveBesideChange(incoming, present, origin)
+    if (present && String(present.hlc) >= hlc) return false
     const row = incoming.row ? accepted(entity, incoming.row) : present && { deleted_at: this.file.now() }
-    if (!row) return
+    if (row) this.takeOver(incoming, { ...present, ...row })
+    return Boolean(row)
+  }
+
+  private takeOver(incoming: SyncRow, row: Row): void {
+    const { entity, id, hlc } = incoming
     this.file.clock.observe(hlc)
     this.db.run('DELETE FROM outbox WHERE entity = ? AND id = ?', entity, id)
-    const next = this.file.put(entity, { ...present, ...row, id, hlc, owner_id: incoming.ownerId })
+    const next = this.file.put(entity, { ...row, id, hlc, owner_id: incoming.ownerId })
     this.changes += 1
     this.mergeTwins(entity, next)
     if (entity === 'dictation' && next.deleted_at === null && this.isDropped(incoming)) {
       this.file.remove(entity, id)
     }
+  }
+
+  /** The row was changed here, too, and the service doesn't know of it. */
+  private receiveBesideChange(incoming: SyncRow, present: Row, origin: Row): boolean {
+    const { entity, id, hlc, deleted } = incoming
+    if (hlc === origin.hlc) return false
+    const theirs = incoming.row ? accepted(entity, incoming.row) : { deleted_at: this.file.now() }
+    if (!theirs || hlc === present.hlc) {
+      // Nobody here can read the service's row; or it is this very change, and the answer to it was lost.
+      this.db.run('DELETE FROM outbox WHERE entity = ? AND id = ?', entity, id)
+      return true
+    }
+    const isLater = hlc > String(present.hlc)
+    if (deleted && isLater) {
+      this.takeOver(incoming, { ...present, ...theirs })
+      return true
+    }
+    // The service has an earlier change of this device, or a deletion that this change takes back.
+    if (deviceOf(hlc) === this.file.identity().deviceId || deleted) {
+      this.setOrigin(incoming, incoming.row ?? { hlc })
+      return true
+    }
+    const merged = mergeRows(entity, origin, outgoing(entity, present), outgoing(entity, theirs))
+    if (saysTheSame(merged, outgoing(entity, theirs))) {
+      this.takeOver(incoming, { ...present, ...theirs })
+      return true
+    }
+    const stamp = this.file.clock.next(isLater ? hlc : String(present.hlc))
+    const next = this.file.put(entity, { ...present, ...accepted(entity, merged), hlc: stamp })
+    this.db.run('UPDATE outbox SET hlc = ? WHERE entity = ? AND id = ?', stamp, entity, id)
+    this.setOrigin(incoming, incoming.row!)
+    this.changes += 1
+    this.mergeTwins(entity, next)
+    this.file.onLocalChange()
+    return true
+  }
+
+  /** What the service had before the row was changed here; undefined when nobody knows. */
+  private originOf({ entity, id }: Pick<SyncRow, 'entity' | 'id'>): Row | undefined {
+    const waiting = this.db.get<{ origin: string | null }>(
+      'SELECT origin FROM outbox WHERE entity = ? AND id = ?',
+      entity,
+      id,
+    )
+    return waiting?.origin ? JSON.parse(waiting.origin) : undefined
+  }
+
+  /** Of a change that still waits. */
+  private setOrigin({ entity, id }: Pick<SyncRow, 'entity' | 'id'>, row: Row): void {
+    const origin = JSON.stringify(row)
+    this.db.run(
+      'UPDATE outbox SET origin = ? WHERE entity = ? AND id = ? AND origin IS NOT NULL',
+      origin,
+      entity,
+      id,
+    )
   }
 
   /** Only the rows that were there when the first sync began are older than what the person has deleted. */
@@ -315,29 +396,4 @@ function inSpace(space: string): string {
 
 function spaceValue(space: string): string[] {
   return space === PERSON_SPACE ? [] : [space]
-}
-
-const WIRE_COLUMNS = Object.fromEntries(
-  ENTITIES.map((entity) => [entity, Object.entries({ ...ROW_COLUMNS, ...TABLES[entity].synced })]),
-) as Record<SyncEntity, [name: string, type: ColumnType][]>
-
-function outgoing(entity: SyncEntity, row: Row): Row {
-  const columns = WIRE_COLUMNS[entity].map(([name, type]) => [
-    name,
-    type === 'json' && row[name] ? JSON.parse(String(row[name])) : row[name],
-  ])
-  return { ...JSON.parse(String(row[OTHER_COLUMNS] ?? '{}')), ...Object.fromEntries(columns) }
-}
-
-/** The row as this file keeps it; undefined when it breaks the rules of its table. */
-function accepted(entity: SyncEntity, row: Row): Row | undefined {
-  const checked = SYNC_ROWS[entity].safeParse(row)
-  if (!checked.success) return undefined
-  const { audio_path, ...others } = checked.data as Row
-  const known = WIRE_COLUMNS[entity].map(([name, type]) => {
-    const value = others[name]
-    delete others[name]
-    return [name, type === 'json' && value ? JSON.stringify(value) : value]
-  })
-  return { ...Object.fromEntries(known), [OTHER_COLUMNS]: JSON.stringify(others) }
 }

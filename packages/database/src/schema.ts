@@ -118,8 +118,11 @@ CREATE INDEX note_figures ON note (
 );
 `
 
+/** The row as the service had it before it was changed here, so that both sides' changes can be merged. */
+const ORIGINS = 'ALTER TABLE outbox ADD COLUMN origin TEXT;'
+
 /** Each step runs once in every file, in order, and is never changed afterwards. The first makes a new file. */
-const STEPS = [SCHEMA, FIGURES]
+const STEPS = [SCHEMA, FIGURES, ORIGINS]
 
 function tableOf(entity: SyncEntity): string {
   const columns = Object.entries(columnsOf(entity)).map(([name, type]) => {

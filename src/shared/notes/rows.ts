@@ -1,7 +1,8 @@
+import { typedLines } from '@ravvel/contract/note-text'
 import { t } from '../i18n'
 import type { LocalNote, NoteFolder, NoteListRow } from '../records/notes'
 import { filterBy, matchLine } from '../search'
-import { lengthWord, peopleLine, prosePreview, titleOf, typedLines } from './titles'
+import { lengthWord, peopleLine, prosePreview, titleOf } from './titles'
 
 /** The note as a list shows it to a person; without one, every note is their own. */
 export function rowOf(note: LocalNote, folders: readonly NoteFolder[], me: string | null): NoteListRow {

@@ -1,3 +1,4 @@
+import { typedLines } from '@ravvel/contract/note-text'
 import { stripMarkdown } from '@ravvel/markdown'
 import { formatUnit, MINUTE } from '../home/durations'
 import { t } from '../i18n'
@@ -59,12 +60,6 @@ export function lengthWord(ms: number): string {
   if (ms <= 0) return ''
   return ms < MINUTE ? t('notes.duration.underMinute') : formatUnit('minute', Math.round(ms / MINUTE))
 }
-
-export const typedLines = (text: string): string[] =>
-  text
-    .split('\n')
-    .map((line) => line.trim())
-    .filter(Boolean)
 
 /** A name on one line; null for none. */
 export function cleanSpeakerName(name: unknown): string | null {

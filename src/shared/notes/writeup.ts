@@ -1,8 +1,9 @@
+import { noteText, typedLines } from '@ravvel/contract/note-text'
 import type { ActionItem, EnhancedLine, ShareVisibility, Writeup } from '@ravvel/contract/notes'
 import { WEB_DOMAIN } from '../build'
 import { t } from '../i18n'
 import type { LocalNote } from '../records/notes'
-import { titleOf, typedLines } from './titles'
+import { titleOf } from './titles'
 
 const withOwner = ({ text, owner }: ActionItem): string => (owner ? `${text} (${owner})` : text)
 
@@ -38,7 +39,7 @@ export function writeupText(note: LocalNote): string {
     : enhancedLines?.length
       ? enhancedLines.map(plainLine)
       : typedLines(note.typed)
-  return [titleOf(note), '', ...body].join('\n').trim()
+  return noteText(titleOf(note), body)
 }
 
 function structured({ sections, decisions, actionItems }: Writeup): string[] {

@@ -1,0 +1,134 @@
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { afterEach, beforeEach, expect, test } from 'vitest'
+import { type Handle, Store, SyncClient } from './index'
+import { type FakeService, startFakeService } from './testing/service'
+
+const ANNA = {
+  personId: '0a1b2c3d-0000-4000-8000-00000000000a',
+  workspaceId: '0a1b2c3d-0000-4000-8000-0000000000a1',
+}
+
+let service: FakeService
+
+beforeEach(async () => {
+  service = await startFakeService()
+  service.workspaces.add(ANNA.workspaceId)
+})
+afterEach(() => service.close())
+
+/** One of the person's computers, which can be switched off and on. */
+class Computer {
+  private readonly path = join(mkdtempSync(join(tmpdir(), 'ravvel-merging-')), 'a.db')
+  handle!: Handle
+  client!: ReturnType<typeof SyncClient.create>
+
+  constructor() {
+    this.start()
+  }
+
+  start(): void {
+    this.handle?.close()
+    this.handle = Store.open(this.path)
+    const config = { baseUrl: service.baseUrl, accessToken: 'token', live: false, ...ANNA }
+    this.client = SyncClient.create(this.handle, config)
+  }
+
+  sync = () => this.client.syncNow().catch(() => {})
+}
+
+const text = (typed: string, ticked: number[] = []) => ({
+  bodyText: typed,
+  transcript: JSON.stringify({ v: 1, lines: [], typed, ticked }),
+})
+const recordOf = (handle: Handle, id: string) => JSON.parse(handle.getNote(id).transcript)
+
+test('what is written on two computers at once is there on both, however long they were apart', async () => {
+  const [desk, laptop] = [new Computer(), new Computer()]
+  const { id } = desk.handle.addNote(desk.handle.localScope(), {
+    kind: 'voice',
+    title: 'Plan',
+    ...text('Call Ben.\n\nBuy milk.'),
+  })
+  for (const { sync } of [desk, laptop]) await sync()
+
+  laptop.handle.updateNote(id, text('Call Ben.\n\nBuy milk.\n\nBook a table.', [1]))
+  await laptop.sync()
+  desk.handle.updateNote(id, { title: 'Friday' })
+  desk.handle.updateNote(id, text('Call Ben at nine.\n\nBuy milk.', [0]))
+  for (const { sync } of [desk, laptop]) await sync()
+  for (const { handle } of [desk, laptop]) {
+    expect(handle.getNote(id)).toMatchObject({
+      title: 'Friday',
+      bodyText: 'Friday\n\nCall Ben at nine.\nBuy milk.\nBook a table.',
+    })
+    expect(recordOf(handle, id)).toMatchObject({
+      typed: 'Call Ben at nine.\n\nBuy milk.\n\nBook a table.',
+      ticked: [0, 1],
+    })
+  }
+})
+
+test('a note deleted on one computer and changed on the other is what the later of the two made of it', async () => {
+  const [desk, laptop] = [new Computer(), new Computer()]
+  const scope = desk.handle.localScope()
+  const ids = ['a', 'b'].map(
+    (title) => desk.handle.addNote(scope, { kind: 'voice', title, ...text('Old.') }).id,
+  ) as [string, string]
+  for (const { sync } of [desk, laptop]) await sync()
+  laptop.handle.updateNote(ids[0], text('New.'))
+  await pause(2)
+  for (const id of ids) desk.handle.deleteNote(id)
+  await pause(2)
+  laptop.handle.updateNote(ids[1], text('New.'))
+  for (const { sync } of [laptop, desk, laptop, desk]) await sync()
+  for (const { handle } of [desk, laptop]) {
+    expect(handle.listNotes(scope, { limit: 9 }).items).toMatchObject([{ id: ids[1], title: 'b' }])
+    expect(recordOf(handle, ids[1]).typed).toBe('New.')
+  }
+})
+
+test('three computers that write, lose connections and start again end with every sentence', async () => {
+  const pick = <T>(list: readonly T[]): T => list[Math.floor(Math.random() * list.length)]!
+  for (let run = 0; run < 4; run++) {
+    const computers = [new Computer(), new Computer(), new Computer()]
+    const [first] = computers as [Computer]
+    const { id } = first.handle.addNote(first.handle.localScope(), { kind: 'voice', title: 'n', ...text('') })
+    for (const { sync } of computers) await sync()
+    let written = 0
+    const steps: Array<(computer: Computer) => unknown> = [
+      ({ handle }) => {
+        const paragraphs = String(recordOf(handle, id).typed).split('\n\n').filter(Boolean)
+        const sentence = `Sentence ${written++}.`
+        const at = Math.floor(Math.random() * (paragraphs.length + 1))
+        if (pick([true, false]) && paragraphs[at]) paragraphs[at] += ` ${sentence}`
+        else paragraphs.splice(at, 0, sentence)
+        handle.updateNote(id, text(paragraphs.join('\n\n')))
+      },
+      ({ handle }) => handle.updateNote(id, { title: `Title ${written}` }),
+      ({ sync }) => sync(),
+      ({ sync }) => sync(),
+      async ({ sync }) => {
+        service.losesAnswer = true
+        await sync()
+        service.losesAnswer = false
+      },
+      async (computer) => {
+        void computer.sync()
+        await pause(Math.random() * 4)
+        computer.start()
+      },
+    ]
+    for (let step = 0; step < 60; step++) await pick(steps)(pick(computers))
+    for (let round = 0; round < 3; round++) for (const { sync } of computers) await sync()
+
+    const notes = computers.map(({ handle }) => handle.getNote(id))
+    expect(new Set(notes.map(({ title, transcript }) => title + transcript)).size).toBe(1)
+    const { typed } = recordOf(first.handle, id)
+    for (let n = 0; n < written; n++) expect(typed).toContain(`Sentence ${n}.`)
+    expect(computers.map(({ client }) => client.status().pending)).toEqual([0, 0, 0])
+    for (const { handle } of computers) handle.close()
+  }
+})
