@@ -1,23 +1,20 @@
 // Measures what the application promises about its speed; a line each, with its target where there is one.
-import { readdirSync, rmSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { buildAll, bundleFor } from './build.mjs'
-import { installPackages, installPrograms, root } from './install.mjs'
+import { buildAll, buildGallery, bundleFor } from './build.mjs'
+import { findFiles } from './files.mjs'
+import { installPackages, installProgramsFor, root } from './install.mjs'
 
 installPackages()
-installPrograms({ display: false })
+const files = findFiles(/\.bench\.ts$/, process.argv.slice(2))
+installProgramsFor(files)
 await buildAll({ ifChanged: true })
-const wanted = process.argv[2] ?? ''
-const files = ['packages', 'src', 'companions', 'tests'].flatMap((folder) =>
-  readdirSync(join(root, folder), { recursive: true })
-    .filter((file) => file.endsWith('.bench.ts') && !file.includes('node_modules'))
-    .map((file) => join(folder, file)),
-)
+await buildGallery({ ifChanged: true })
 
 let missed = 0
 const folder = join(root, 'out/bench')
-for (const file of files.filter((it) => it.includes(wanted)).sort()) {
+for (const file of files) {
   const bundle = join(folder, `${file.replaceAll('/', '-')}.cjs`)
   await bundleFor(file, bundle)
   const { run } = (await import(pathToFileURL(bundle).href)).default

@@ -7,11 +7,12 @@ import {
   readdirSync,
   rmSync,
   statSync,
+  utimesSync,
   writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
-import { promisify } from 'node:util'
+import { parseArgs, promisify } from 'node:util'
 import { buildSettings } from './build-settings.mjs'
 import { writeLicenses } from './licenses.mjs'
 
@@ -65,7 +66,8 @@ export async function bundleFor(from, to, browser = false) {
   return metafile
 }
 
-async function bundles(only) {
+/** What Node loads, or one folder of it. */
+export async function buildBundles(only) {
   const wanted = BUNDLES.filter(
     ({ from, to }) => existsSync(join(root, from)) && (!only || to.startsWith(only)),
   )
@@ -89,14 +91,6 @@ async function pages() {
   await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'warn' })
 }
 
-/** The pages with the gallery, in a folder of their own. */
-export async function buildGallery(outDir) {
-  // Vite lets only one build of a project run, for fear of a shared output: this one has its own.
-  const build = [join(root, 'node_modules/vite/bin/vite.js'), 'build', '--logLevel', 'error', '--bypass-lock']
-  const env = { ...process.env, RAVVEL_GALLERY: '1', RAVVEL_PAGES_OUT: outDir }
-  await promisify(execFile)(process.execPath, build, { cwd: root, env })
-}
-
 const newest = (path) => {
   if (!existsSync(path)) return 0
   const stat = statSync(path)
@@ -104,35 +98,57 @@ const newest = (path) => {
   return Math.max(
     stat.mtimeMs,
     ...readdirSync(path)
-      .filter((name) => name !== 'node_modules' && name !== 'out')
+      .filter((name) => name !== 'node_modules' && name !== 'out' && !name.includes('.test.'))
       .map((name) => newest(join(path, name))),
   )
 }
 
-/** Builds everything, or just what is asked for; with `ifChanged` nothing when no source is newer. */
-export async function buildAll({ only, ifChanged = false } = {}) {
-  const stamp = join(out, '.built')
-  const sources = [
-    'src',
-    'packages',
-    'companions',
-    'tests',
-    'assets',
-    'scripts',
-    'package-lock.json',
-    'vite.config.ts',
-  ]
-  if (ifChanged && Math.max(...sources.map((it) => newest(join(root, it)))) < newest(stamp)) return false
-  if (!only) rmSync(stamp, { force: true })
-  await Promise.all([only === 'pages' ? null : bundles(only), !only || only === 'pages' ? pages() : null])
-  if (!only) writeFileSync(stamp, '')
+const PAGE_SOURCES = ['src', 'packages', 'scripts', 'package-lock.json', 'vite.config.ts']
+const SOURCES = [...PAGE_SOURCES, 'companions', 'tests', 'assets']
+
+/** Builds something unless that was done since its sources changed; answers whether it did. */
+async function buildFrom(sources, name, { ifChanged }, build) {
+  const stamp = join(out, name)
+  if (ifChanged && newest(stamp) > Math.max(...sources.map((it) => newest(join(root, it))))) return false
+  // What changes in the meantime may be missing from this build.
+  const started = new Date()
+  rmSync(stamp, { force: true })
+  await build()
+  writeFileSync(stamp, '')
+  utimesSync(stamp, started, started)
   return true
 }
 
+/** Builds everything; with `ifChanged` nothing when no source is newer. */
+export const buildAll = ({ ifChanged = false } = {}) =>
+  buildFrom(SOURCES, '.built', { ifChanged }, () => Promise.all([buildBundles(), pages()]))
+
+/** The pages with the gallery, where tests look at them. */
+export const buildGallery = ({ ifChanged = false } = {}) =>
+  buildFrom(PAGE_SOURCES, '.built-gallery', { ifChanged }, async () => {
+    // Vite lets only one build of a project run, for fear of a shared output: this one has its own.
+    const build = [
+      join(root, 'node_modules/vite/bin/vite.js'),
+      'build',
+      '--logLevel',
+      'error',
+      '--bypass-lock',
+    ]
+    const env = { ...process.env, RAVVEL_GALLERY: '1', RAVVEL_PAGES_OUT: join(out, 'gallery') }
+    await promisify(execFile)(process.execPath, build, { cwd: root, env })
+  })
+
 if (process.argv[1] === fileURLToPath(import.meta.url)) {
   const started = performance.now()
-  const [, , only, outDir] = process.argv
-  if (only === 'gallery') await buildGallery(outDir)
-  else await buildAll({ only })
+  const { values, positionals } = parseArgs({
+    options: { 'if-changed': { type: 'boolean' } },
+    allowPositionals: true,
+  })
+  const ifChanged = values['if-changed']
+  const [only] = positionals
+  if (only === 'gallery') await buildGallery({ ifChanged })
+  else if (only === 'pages') await pages()
+  else if (only) await buildBundles(only)
+  else await buildAll({ ifChanged })
   console.log(`Built in ${((performance.now() - started) / 1000).toFixed(1)} s`)
 }

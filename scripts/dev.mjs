@@ -10,7 +10,7 @@ const electron = await electronBinary()
 installPrograms({ electron, display: true })
 
 const { createServer } = await import('vite')
-const { buildAll } = await import('./build.mjs')
+const { buildAll, buildBundles } = await import('./build.mjs')
 await buildAll({ ifChanged: true })
 const server = await createServer({ configFile: join(root, 'vite.config.ts') })
 await server.listen()
@@ -39,8 +39,8 @@ for (const folder of ['src/main', 'src/shared', 'src/bridge', 'packages']) {
 
 async function startAgain() {
   try {
-    await buildAll({ only: 'main' })
-    await buildAll({ only: 'bridge' })
+    await buildBundles('main')
+    await buildBundles('bridge')
   } catch {
     return say('This doesn’t build yet; the application goes on as it was')
   }

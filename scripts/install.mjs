@@ -5,7 +5,7 @@ import { fileURLToPath } from 'node:url'
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)))
 
-/** What the application and its companions call, with the Debian packages that bring it. */
+/** What the application, its companions and its demonstration call, with the Debian packages that bring it. */
 const PROGRAMS = {
   chromium: { packages: ['chromium', 'chromium-sandbox'], for: 'showing the pages without Electron' },
   parec: { packages: ['pulseaudio-utils'], for: 'recording' },
@@ -23,20 +23,36 @@ const PROGRAMS = {
   'heif-convert': { packages: ['libheif-examples'], for: 'opening photos of phones' },
   xclip: { packages: ['xclip'], for: 'the clipboard' },
   xdotool: { packages: ['xdotool'], for: 'pressing keys' },
-  xterm: { packages: ['xterm'], for: 'a window to type into' },
   zenity: { packages: ['zenity'], for: 'file dialogs' },
   'notify-send': { packages: ['libnotify-bin'], for: 'notifications' },
 }
 
-const LISTEN = ['flite', 'espeak-ng', 'pdftotext', 'tesseract', 'heif-convert']
-const ON_A_DESKTOP = [
-  'parec',
-  'ffmpeg',
-  'pocketsphinx_continuous',
-  'xclip',
-  'zenity',
-  'notify-send',
-  ...LISTEN,
+/**
+ * What only tests call. It is installed when one of them runs whose path contains `tests`, such as
+ * "companions/helper/" or "tests/proxy.test.ts".
+ */
+const TEST_PROGRAMS = {
+  'chromium-headless-shell': {
+    packages: ['chromium-headless-shell'],
+    for: 'looking at pages',
+    tests: 'src/pages/',
+  },
+  xterm: { packages: ['xterm'], for: 'a window to type into', tests: 'companions/helper/' },
+}
+
+const DICTATION = ['parec', 'ffmpeg', 'pocketsphinx_continuous', 'xclip', 'zenity', 'flite']
+const LISTEN = ['espeak-ng', 'pdftotext', 'tesseract', 'heif-convert']
+const ON_A_DESKTOP = [...DICTATION, ...LISTEN, 'notify-send']
+/** The application speaks a sentence into itself where nobody can look. */
+const ON_ITS_OWN = [
+  ...DICTATION,
+  'chromium',
+  'Xvfb',
+  'openbox',
+  'pulseaudio',
+  'dbus-daemon',
+  'at-spi-bus-launcher',
+  'xdotool',
 ]
 
 export const say = (line) => console.log(`» ${line}`)
@@ -104,35 +120,49 @@ export async function electronBinary() {
   return existsSync(binary) ? binary : null
 }
 
-/** Installs what is missing on Debian, when it may; elsewhere it names the command and ends. */
+/** What running the application takes, on a display or without one. */
 export function installPrograms({ electron, display }) {
+  const wanted = display ? [...ON_A_DESKTOP, ...(electron ? [] : ['chromium'])] : ON_ITS_OWN
+  install(wanted.map((name) => [name, PROGRAMS[name]]))
+}
+
+/** What these tests or benches take. */
+export function installProgramsFor(files) {
+  const wanted = Object.entries(TEST_PROGRAMS).filter(([, { tests }]) =>
+    files.some((it) => it.includes(tests)),
+  )
+  install([...Object.entries(PROGRAMS), ...wanted])
+}
+
+/** Installs what is missing on Debian, when it may; elsewhere it names the command and ends. */
+function install(programs) {
   if (process.platform !== 'linux') return
-  const wanted = display ? [...ON_A_DESKTOP, ...(electron ? [] : ['chromium'])] : Object.keys(PROGRAMS)
-  const missing = wanted.filter((it) => !onPath(it, PROGRAMS[it].at))
+  const missing = programs.filter(([name, { at }]) => !onPath(name, at))
   if (missing.length === 0) return
 
-  const packages = [...new Set(missing.flatMap((it) => PROGRAMS[it].packages))]
-  const install = ['apt-get', 'install', '-y', '--no-install-recommends', ...packages]
+  const packages = [...new Set(missing.flatMap(([, it]) => it.packages))]
+  const command = ['apt-get', 'install', '-y', '--no-install-recommends', ...packages]
   const asRoot = process.getuid() === 0 ? [] : sudoAnswers() ? ['sudo', '-n'] : null
   if (!onPath('apt-get') || !asRoot) {
     console.error('These programs are missing:')
-    for (const it of missing) console.error(`  ${it} (${PROGRAMS[it].for})`)
-    const command = onPath('apt-get')
-      ? `Install them with:\n  sudo ${install.join(' ')}`
-      : `Install them with your package manager. Debian calls their packages:\n  ${packages.join(' ')}`
-    console.error(command)
+    for (const [name, it] of missing) console.error(`  ${name} (${it.for})`)
+    console.error(
+      onPath('apt-get')
+        ? `Install them with:\n  sudo ${command.join(' ')}`
+        : `Install them with your package manager. Debian calls their packages:\n  ${packages.join(' ')}`,
+    )
     process.exit(1)
   }
   say(`Installing ${packages.join(', ')}`)
   const env = ['env', 'DEBIAN_FRONTEND=noninteractive']
-  const run = (...command) => {
-    const [program, ...args] = [...asRoot, ...env, ...command]
+  const run = (...words) => {
+    const [program, ...args] = [...asRoot, ...env, ...words]
     return spawnSync(program, args, { stdio: ['ignore', 'ignore', 'pipe'], encoding: 'utf8' })
   }
   run('apt-get', 'update', '-qq')
-  const { status, stderr } = run(...install)
+  const { status, stderr } = run(...command)
   if (status !== 0) {
-    console.error(`${stderr}This did not work: ${[...asRoot, ...install].join(' ')}`)
+    console.error(`${stderr}This did not work: ${[...asRoot, ...command].join(' ')}`)
     process.exit(1)
   }
 }

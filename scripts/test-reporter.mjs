@@ -3,38 +3,39 @@ import { stripVTControlCharacters } from 'node:util'
 import { root } from './install.mjs'
 
 /**
- * Says of a test run only what failed, with its place in our code and the errors logged on the way; the counts go to
- * whoever started it.
+ * Says of a test run only what failed, as soon as its file has ended, with its place in our code and the errors logged
+ * on the way; the counts go to whoever started it.
  */
 export default class {
   logged = new Map()
+  counts = { passed: 0, failed: 0, skipped: 0 }
 
   onUserConsoleLog({ type, content, taskId }) {
     if (type === 'stderr') this.logged.set(taskId, (this.logged.get(taskId) ?? '') + content)
   }
 
-  onTestRunEnd(files, unhandled) {
-    const counts = { passed: 0, failed: 0, skipped: 0 }
-    for (const file of files) {
-      const path = relative(root, file.moduleId)
-      // What goes wrong around tests, such as in `beforeAll`, skips them.
-      for (const group of [file, ...file.children.allSuites()]) {
-        for (const error of group.errors()) {
-          counts.failed++
-          tell(group === file ? path : `${path}: ${group.fullName}`, error)
-        }
-      }
-      for (const test of file.children.allTests()) {
-        const { state, errors = [] } = test.result()
-        if (state in counts) counts[state]++
-        for (const error of errors) tell(`${path}: ${test.fullName}`, error, this.logged.get(test.id))
-      }
+  onTestModuleEnd(file) {
+    const path = relative(root, file.moduleId)
+    // What goes wrong around tests, such as in `beforeAll`, skips them.
+    for (const group of [file, ...file.children.allSuites()]) {
+      for (const error of group.errors())
+        this.failed(group === file ? path : `${path}: ${group.fullName}`, error)
     }
-    for (const error of unhandled) {
-      counts.failed++
-      tell('Outside of any test', error)
+    for (const test of file.children.allTests()) {
+      const { state, errors = [] } = test.result()
+      if (state in this.counts) this.counts[state]++
+      for (const error of errors) tell(`${path}: ${test.fullName}`, error, this.logged.get(test.id))
     }
-    process.send?.(counts)
+  }
+
+  onTestRunEnd(_files, unhandled) {
+    for (const error of unhandled) this.failed('Outside of any test', error)
+    process.send?.(this.counts)
+  }
+
+  failed(where, error) {
+    this.counts.failed++
+    tell(where, error)
   }
 }
 

@@ -1,52 +1,52 @@
-// Everything that a change must pass: lint, types, unit tests and runs of the whole application. With `--electron`
-// those use Electron's own program instead of the host.
+// Everything that a change must pass: lint, types, unit tests and runs of the whole application. With words, such as
+// `npm test notes` or `npm test tests/notes.test.ts`, only the tests with one of them in their path. With `--electron`
+// runs of the application use Electron's own program instead of the host.
 import { spawn } from 'node:child_process'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { checkNode, electronBinary, installPackages, installPrograms, root, say } from './install.mjs'
+import { parseArgs } from 'node:util'
+import { findFiles } from './files.mjs'
+import { checkNode, electronBinary, installPackages, installProgramsFor, root, say } from './install.mjs'
 import { onEnd } from './run.mjs'
+
+const { values, positionals: words } = parseArgs({
+  options: { electron: { type: 'boolean' } },
+  allowPositionals: true,
+})
+const files = findFiles(/\.test\.tsx?$/, words)
+if (files.length === 0) {
+  console.error(`No test has ${words.join(' or ')} in its path.`)
+  process.exit(1)
+}
 
 checkNode()
 installPackages()
-const electron = await electronBinary()
-installPrograms({ electron, display: false })
-const onElectron = process.argv.includes('--electron')
-if (onElectron && !electron) {
+const electron = values.electron ? await electronBinary() : null
+if (values.electron && !electron) {
   console.error('Electron’s own program isn’t here, and could not be fetched.')
   process.exit(1)
 }
+installProgramsFor(files)
 
 /** Whatever tests leave behind lies in one folder, and goes with it. */
 const scratch = mkdtempSync(join(tmpdir(), 'ravvel-'))
 process.on('exit', () => rmSync(scratch, { recursive: true, force: true, maxRetries: 20 }))
 onEnd(() => process.exit(1))
 
-const { buildAll, buildGallery } = await import('./build.mjs')
-/** One for all tests that look at pages. */
-const gallery = join(scratch, 'gallery')
-await buildAll()
-await buildGallery(gallery)
-say('Built')
-
-/** Runs a check; what it says is shown only when it fails. Answers its exit code and what it has sent. */
-const check = (name, program, args) =>
+/** Runs a check; what it says is shown only when it fails, unless `live`. Answers its exit code and what it has sent. */
+const check = (name, program, args, { live = false } = {}) =>
   new Promise((resolve) => {
     const started = performance.now()
     const child = spawn(process.execPath, [program, ...args], {
       cwd: root,
-      env: {
-        ...process.env,
-        TMPDIR: scratch,
-        RAVVEL_GALLERY_BUILT: gallery,
-        ...(onElectron && { RAVVEL_ELECTRON: electron }),
-      },
-      stdio: ['ignore', 'pipe', 'pipe', 'ipc'],
+      env: { ...process.env, TMPDIR: scratch, ...(electron && { RAVVEL_ELECTRON: electron }) },
+      stdio: ['ignore', live ? 'inherit' : 'pipe', 'pipe', 'ipc'],
     })
     process.on('exit', () => child.kill())
     let output = ''
     for (const stream of [child.stdout, child.stderr]) {
-      stream.on('data', (chunk) => {
+      stream?.on('data', (chunk) => {
         output += chunk
       })
     }
@@ -63,20 +63,23 @@ const check = (name, program, args) =>
   })
 
 const bin = (name) => join(root, 'node_modules', name)
-const checks = await Promise.all([
+const checks = () => [
   check('Lint', bin('@biomejs/biome/bin/biome'), ['check', '--error-on-warnings', '.']),
   check('Types', bin('typescript/bin/tsc'), ['-p', 'tsconfig.json']),
   check('Types of the pages', bin('typescript/bin/tsc'), ['-p', 'tsconfig.pages.json']),
   check('Types against the host', join(root, 'companions/host/check-types.mjs'), []),
-])
-const tests = await check('Tests', bin('vitest/vitest.mjs'), [
-  'run',
-  `--reporter=${join(root, 'scripts/test-reporter.mjs')}`,
+]
+const reporter = `--reporter=${join(root, 'scripts/test-reporter.mjs')}`
+const [tests, ...others] = await Promise.all([
+  check('Tests', bin('vitest/vitest.mjs'), ['run', reporter, ...(words.length > 0 ? files : [])], {
+    live: true,
+  }),
+  ...(words.length > 0 ? [] : checks()),
 ])
 
 const counts = tests.sent ?? { passed: 0, failed: 0, skipped: 0 }
-const passed = counts.passed + checks.filter(({ ok }) => ok).length
-let failed = counts.failed + checks.filter(({ ok }) => !ok).length
+const passed = counts.passed + others.filter(({ ok }) => ok).length
+let failed = counts.failed + others.filter(({ ok }) => !ok).length
 if (!tests.ok && failed === 0) failed = 1
 console.log(`${passed} passed, ${failed} failed${counts.skipped ? `, ${counts.skipped} skipped` : ''}`)
 process.exit(failed > 0 ? 1 : 0)

@@ -1,10 +1,10 @@
-import { execFile } from 'node:child_process'
-import { accessSync, constants, mkdtempSync, rmSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { accessSync, constants } from 'node:fs'
 import { delimiter, join } from 'node:path'
 import { pathToFileURL } from 'node:url'
-import { promisify } from 'node:util'
 import { chromium, type Page } from 'playwright-core'
+
+/** The first needs a third of the time: it can't show windows. */
+const BROWSERS = ['chromium-headless-shell', 'chromium', 'google-chrome']
 
 export interface GalleryBrowser {
   /** Opens the gallery with the given query: `show=app&page=history&theme=light`. */
@@ -14,10 +14,7 @@ export interface GalleryBrowser {
 
 /** The built pages in a real Chromium, with the made-up application behind them: for tests and measurements. */
 export async function openGalleryBrowser(): Promise<GalleryBrowser> {
-  const { RAVVEL_GALLERY_BUILT: built } = process.env
-  const outDir = built ?? mkdtempSync(join(tmpdir(), 'ravvel-gallery-'))
-  if (!built) await promisify(execFile)('node', ['scripts/build.mjs', 'gallery', outDir])
-  const gallery = pathToFileURL(join(outDir, 'gallery/index.html'))
+  const gallery = pathToFileURL('out/gallery/gallery/index.html')
   // Module scripts load from files only with the last switch.
   const args = ['--disable-gpu', '--disable-background-networking', '--allow-file-access-from-files']
   const browser = await chromium.launch({ executablePath: chromiumPath(), args })
@@ -31,17 +28,14 @@ export async function openGalleryBrowser(): Promise<GalleryBrowser> {
       await page.waitForSelector('#root > *')
       return page
     },
-    async close() {
-      await browser.close()
-      if (!built) rmSync(outDir, { recursive: true, force: true })
-    },
+    close: () => browser.close(),
   }
 }
 
 function chromiumPath(): string {
   const folders = (process.env.PATH ?? '').split(delimiter)
   const found = folders
-    .flatMap((folder) => ['chromium', 'google-chrome'].map((name) => join(folder, name)))
+    .flatMap((folder) => BROWSERS.map((name) => join(folder, name)))
     .find((file) => {
       try {
         accessSync(file, constants.X_OK)
