@@ -5,6 +5,7 @@ import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { Database } from '@ravvel/database/sqlite'
 import { WebSocketServer } from 'ws'
+import { deleteWhatIsDue } from './accounts/deletions'
 import { authenticate } from './accounts/sessions'
 import { AREAS } from './areas'
 import { befall, befallSocket, Faults } from './faults'
@@ -88,6 +89,12 @@ export async function startService({
   // An application that has been busy for some seconds still finds its connection open.
   server.keepAliveTimeout = 60_000
 
+  /** Who calls. What is due to be deleted by now goes first, so that nobody sees it again. */
+  function callerOf({ headers }: IncomingMessage, { auth }: Route) {
+    deleteWhatIsDue(service)
+    return authenticate(service, headers, auth)
+  }
+
   /** Finds the route and checks the caller: what has to hold before anything of the body is read. */
   function opened(request: IncomingMessage, signal: AbortSignal, upgrading = false) {
     refuseWebPages(request.headers)
@@ -97,7 +104,7 @@ export async function startService({
       body: undefined,
       params,
       query: new URLSearchParams(query),
-      caller: authenticate(service, request.headers, route.auth),
+      caller: callerOf(request, route),
       header: (name) => request.headers[name.toLowerCase()]?.toString(),
       bytes: (limit) => readBytes(request, limit),
       form: (limit) => readForm(request, limit),
@@ -119,7 +126,7 @@ export async function startService({
       if (fault) await befall(fault, response)
       const body = route.body && (await readJson(request, route.body, route.bodyLimit))
       // Whoever was signed out while the body came is refused like everybody else.
-      const caller = route.body ? authenticate(service, request.headers, route.auth) : call.caller
+      const caller = route.body ? callerOf(request, route) : call.caller
       const given = await route.handle?.({ ...call, caller, body } as never)
       await reply(response, given instanceof Reply ? given : inJson(route, given), hangUp.signal, what)
     } catch (error) {

@@ -70,7 +70,7 @@ const blockersOf = (service: Service, personId: string): DeletionBlocker[] =>
     .filter(({ delete_at }) => !delete_at)
     .map(({ id, name, members }) => ({ workspaceId: id, name, members }))
 
-/** Deletes what has waited long enough. It runs before each call, so that nobody sees it again. */
+/** Deletes what has waited long enough. */
 export function deleteWhatIsDue(service: Service): void {
   const { db, now } = service
   for (const { id } of db.all<{ id: string }>('SELECT id FROM workspace WHERE delete_at <= ?', now()))

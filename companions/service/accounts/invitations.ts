@@ -13,7 +13,7 @@ import {
 import * as z from 'zod'
 import { refuse } from '../refusal'
 import type { Area, Service } from '../service'
-import { addMember } from './members'
+import { addMember } from './membership'
 import { photoOf } from './photos'
 import { secret } from './sessions'
 import { roleIn, summaryOf, workspaceFor } from './workspaces'

@@ -10,7 +10,7 @@ import {
 import { refuse } from '../refusal'
 import type { Area, Service } from '../service'
 import { refuseDomain, refuseUnproven, teamName, workDomain } from './domains'
-import { addMember } from './members'
+import { addMember } from './membership'
 import { photoOf } from './photos'
 import { roleIn, summaryOf, workspaceFor, workspacesOf } from './workspaces'
 

@@ -1,9 +1,9 @@
 import { ChangeRole, Confirm, type Member, Members, TransferOwnership } from '@ravvel/contract/workspaces'
 import { refuse } from '../refusal'
-import type { Area, Service } from '../service'
-import { bringHome } from '../sync/changes'
+import type { Area } from '../service'
 import { poke } from '../sync/live'
 import { pendingInvitations } from './invitations'
+import { removeMember } from './membership'
 import { photoOf } from './photos'
 import { type Membership, workspaceFor } from './workspaces'
 
@@ -83,22 +83,4 @@ export function confirmed({ confirm }: Confirm, expected: string): void {
   const plain = (text: string) => text.trim().toLowerCase()
   if (plain(confirm) !== plain(expected))
     refuse('bad_request', 'The confirmation does not match', { reason: 'confirm_mismatch' })
-}
-
-export function addMember(service: Service, workspaceId: string, personId: string): void {
-  const { db, now } = service
-  db.write(() => {
-    db.run("INSERT INTO member VALUES (?, ?, 'member', ?)", workspaceId, personId, now())
-    db.run('DELETE FROM join_request WHERE workspace_id = ? AND person_id = ?', workspaceId, personId)
-  })
-  poke(service, [personId], workspaceId)
-}
-
-/** What the person made there and didn't share goes with them. */
-function removeMember(service: Service, workspaceId: string, personId: string): void {
-  service.db.write(() => {
-    bringHome(service, workspaceId, personId)
-    service.db.run('DELETE FROM member WHERE workspace_id = ? AND person_id = ?', workspaceId, personId)
-  })
-  poke(service, [personId], workspaceId)
 }

@@ -4,14 +4,13 @@ import { refuse } from '../refusal'
 import { bytes } from '../router'
 import type { Area, Service } from '../service'
 import { pictureIn } from './pictures'
-import { workspaceFor } from './workspaces'
 
 const MAX_BYTES = 10 * 1024 * 1024
 const MIN_PIXELS = 64
 
 /** Photos of people and workspaces. They are kept as they came: every size is the same file, and browsers scale it. */
 export const photos: Area = (service) => {
-  const { db, migrate, now, route } = service
+  const { db, migrate, route } = service
   migrate('photos', [
     `CREATE TABLE photo (
       -- A person or a workspace.
@@ -24,33 +23,11 @@ export const photos: Area = (service) => {
     CREATE INDEX photo_by_hash ON photo (hash);`,
   ])
 
-  async function change(ownerId: string, read: (limit: number) => Promise<Buffer>) {
-    const file = await read(MAX_BYTES).catch(() =>
-      refuse('payload_too_large', 'The photo is over 10 MB', { reason: 'photo_too_large' }),
-    )
-    const { type, size } =
-      pictureIn(file) ?? refuse('unsupported_format', 'That is no photo', { reason: 'photo_type' })
-    if (!size) return refuse('bad_request', 'The photo is damaged', { reason: 'photo_invalid' })
-    if (Math.min(size.width, size.height) < MIN_PIXELS)
-      refuse('bad_request', 'The photo is too small', { reason: 'photo_too_small' })
-    const hash = createHash('sha256').update(file).digest('hex').slice(0, 40)
-    const values = [ownerId, hash, type, file.toString('base64'), now()]
-    db.run('INSERT OR REPLACE INTO photo VALUES (?, ?, ?, ?, ?)', ...values)
-    return photoOf(service, ownerId)
-  }
-
-  function remove(ownerId: string) {
-    db.run('DELETE FROM photo WHERE owner_id = ?', ownerId)
-    return photoOf(service, ownerId)
-  }
-
-  route('PUT /v1/me/photo', { answer: PhotoChanged }, ({ caller, bytes }) => change(caller.person.id, bytes))
-  route('DELETE /v1/me/photo', { answer: PhotoChanged }, ({ caller }) => remove(caller.person.id))
-  route('PUT /v1/workspaces/:id/photo', { answer: PhotoChanged }, ({ params, caller, bytes }) =>
-    change(workspaceFor(service, params.id, caller.person.id, 'manager').id, bytes),
+  route('PUT /v1/me/photo', { answer: PhotoChanged }, ({ caller, bytes }) =>
+    changePhoto(service, caller.person.id, bytes),
   )
-  route('DELETE /v1/workspaces/:id/photo', { answer: PhotoChanged }, ({ params, caller }) =>
-    remove(workspaceFor(service, params.id, caller.person.id, 'manager').id),
+  route('DELETE /v1/me/photo', { answer: PhotoChanged }, ({ caller }) =>
+    removePhoto(service, caller.person.id),
   )
 
   // Pictures are loaded without credentials; who knows the hash has seen the photo.
@@ -64,6 +41,30 @@ export const photos: Area = (service) => {
       'Cache-Control': 'public, max-age=31536000, immutable',
     })
   })
+}
+
+export async function changePhoto(
+  service: Service,
+  ownerId: string,
+  read: (limit: number) => Promise<Buffer>,
+): Promise<PhotoChanged> {
+  const file = await read(MAX_BYTES).catch(() =>
+    refuse('payload_too_large', 'The photo is over 10 MB', { reason: 'photo_too_large' }),
+  )
+  const { type, size } =
+    pictureIn(file) ?? refuse('unsupported_format', 'That is no photo', { reason: 'photo_type' })
+  if (!size) return refuse('bad_request', 'The photo is damaged', { reason: 'photo_invalid' })
+  if (Math.min(size.width, size.height) < MIN_PIXELS)
+    refuse('bad_request', 'The photo is too small', { reason: 'photo_too_small' })
+  const hash = createHash('sha256').update(file).digest('hex').slice(0, 40)
+  const values = [ownerId, hash, type, file.toString('base64'), service.now()]
+  service.db.run('INSERT OR REPLACE INTO photo VALUES (?, ?, ?, ?, ?)', ...values)
+  return photoOf(service, ownerId)
+}
+
+export function removePhoto(service: Service, ownerId: string): PhotoChanged {
+  service.db.run('DELETE FROM photo WHERE owner_id = ?', ownerId)
+  return photoOf(service, ownerId)
 }
 
 export function photoOf({ db, address }: Service, ownerId: string): PhotoChanged {

@@ -5,7 +5,6 @@ import type { ErrorReason } from '@ravvel/contract/errors'
 import { refuse } from '../refusal'
 import type { Caller, Callers, SignedIn } from '../router'
 import type { Area, Service } from '../service'
-import { deleteWhatIsDue } from './deletions'
 import { type PersonRow, personRecord } from './people'
 import { workspaceFor } from './workspaces'
 
@@ -184,7 +183,6 @@ export function authenticate(
   headers: IncomingHttpHeaders,
   needs: keyof Callers,
 ): Caller | null {
-  deleteWhatIsDue(service)
   const [scheme, token] = (headers.authorization ?? '').split(' ')
   if (scheme === 'Bearer' && token) return inWorkspace(service, signedIn(service, token), headers)
   const credential = scheme === 'Device' ? token : headers['x-device-key']?.toString()

@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { PhotoChanged } from '@ravvel/contract/account'
 import {
   CreateWorkspace,
   type JoinRule,
@@ -10,7 +11,7 @@ import {
 import { refuse } from '../refusal'
 import type { Area, Service } from '../service'
 import { refuseDomain, refuseUnproven, workDomain } from './domains'
-import { photoOf } from './photos'
+import { changePhoto, photoOf, removePhoto } from './photos'
 
 const DAY_MS = 24 * 60 * 60_000
 const NEW_PER_DAY = 20
@@ -87,6 +88,13 @@ export const workspaces: Area = (service) => {
       )
       return detailOf(service, workspaceFor(service, id, person.id))
     },
+  )
+
+  route('PUT /v1/workspaces/:id/photo', { answer: PhotoChanged }, ({ params, caller, bytes }) =>
+    changePhoto(service, workspaceFor(service, params.id, caller.person.id, 'manager').id, bytes),
+  )
+  route('DELETE /v1/workspaces/:id/photo', { answer: PhotoChanged }, ({ params, caller }) =>
+    removePhoto(service, workspaceFor(service, params.id, caller.person.id, 'manager').id),
   )
 }
 

@@ -15,7 +15,7 @@ import { type Call, type Caller, events, parsed, wantsEvents } from '../router'
 import type { Service } from '../service'
 import { durationOf, expectSpeech, samplesOf } from '../speech/audio'
 import type { Phrase } from '../speech/ear'
-import type { Speaker } from '../speech/recogniser'
+import type { Speaker } from '../speech/language'
 import { pieceByPiece, polish } from './polish'
 
 /** A session closes when no segment has come for so long. */

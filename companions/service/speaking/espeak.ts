@@ -1,5 +1,5 @@
 import koffi from 'koffi'
-import type { Encode, Heard } from './mouth'
+import type { Encode, Heard } from './library'
 import type { SpokenWord } from './speaker'
 
 const SYNCHRONOUS = 2

@@ -1,18 +1,7 @@
 import { refuse } from '../refusal'
 import { work } from '../worker'
-import type { Said, Sentence, SpokenWord } from './speaker'
-
-/** Makes MP3 of a library's samples. */
-export type Encode = (samples: unknown, count: number, rate: number) => Uint8Array
-
-export interface Heard {
-  mp3: Uint8Array
-  words: SpokenWord[]
-}
-
-interface Library {
-  say(text: string, speaker: string, encode: Encode): Heard
-}
+import type { Library } from './library'
+import type { Said, Sentence } from './speaker'
 
 /** Loaded here alone, so that the service starts where a library can't. */
 const LIBRARIES: Record<Sentence['library'], () => Promise<Library>> = {

@@ -15,6 +15,15 @@ export interface Heard {
   changing: string
 }
 
+/** One recording that is understood while it arrives. */
+export interface Listening {
+  /** Takes 16 kHz samples, mono, 16 bits. */
+  hear(samples: Uint8Array): void
+  finish(): Promise<Phrase[]>
+  /** Gives the recording up. */
+  stop(): void
+}
+
 /** What an ear needs of a recogniser. */
 export interface Decoder {
   begin(): void

@@ -1,8 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process'
-import type { Heard, Phrase } from './ear'
-import { writesTraditional } from './language'
+import type { Heard, Listening, Phrase } from './ear'
+import { type Speaker, writesTraditional } from './language'
 import { codeOf, type Model, tagFor } from './model'
-import type { Listening, Speaker } from './recogniser'
 
 /** The argument with which this program becomes the engine's process. */
 export const HEAR = '--hear'

@@ -1,6 +1,5 @@
 import type { eld } from 'eld'
 import type { ConverterFunction } from 'opencc-js'
-import type { Speaker } from './recogniser'
 
 /** The interface's languages: few words tell them apart more surely than the sixty that are known. */
 const LIKELY = 'en de fr es pt it nl pl ja ko zh'.split(' ')
@@ -31,6 +30,14 @@ export class Tongues {
   }
 
   traditional = (text: string): string => this.converted(text)
+}
+
+/** What is known about who speaks. */
+export interface Speaker {
+  /** Without one, it is whatever is spoken. */
+  language?: string
+  /** What their device is set to; it decides how Chinese is written. */
+  locale?: string
 }
 
 /** Whether somebody writes Chinese in its traditional signs. A plain "zh" leaves that to their device. */

@@ -1,9 +1,8 @@
 import { type ChildProcess, fork } from 'node:child_process'
 import { Refusal } from '../refusal'
-import { followedBy, type Heard, type Phrase } from './ear'
+import { followedBy, type Heard, type Listening, type Phrase } from './ear'
 import type { Order, Report } from './listener'
 import { cutAtPauses } from './pauses'
-import type { Listening } from './recogniser'
 
 /** The argument with which this program becomes a listening process. */
 export const LISTEN = '--listen'

@@ -1,25 +1,9 @@
 import { Refusal, refuse } from '../refusal'
-import type { Heard, Phrase } from './ear'
+import type { Heard, Listening, Phrase } from './ear'
 import { Engine } from './engine'
+import type { Speaker } from './language'
 import { Listeners } from './listeners'
 import { codeOf, languagesOf, type Model, modelIn } from './model'
-
-/** One recording that is understood while it arrives. */
-export interface Listening {
-  /** Takes 16 kHz samples, mono, 16 bits. */
-  hear(samples: Uint8Array): void
-  finish(): Promise<Phrase[]>
-  /** Gives the recording up. */
-  stop(): void
-}
-
-/** What is known about who speaks. */
-export interface Speaker {
-  /** Without one, it is whatever is spoken. */
-  language?: string
-  /** What their device is set to; it decides how Chinese is written. */
-  locale?: string
-}
 
 const ENGLISH = ['en']
 /** A recording that ended the engine twice is heard without it. */
