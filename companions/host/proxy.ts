@@ -29,10 +29,12 @@ const UNSAFE_HEADERS = ['content-length', 'host', 'te', 'trailer', 'transfer-enc
 /** A request that takes the proxy of its address; like Electron's, it holds a body in memory before it is sent. */
 export async function fetchByProxy(input: string | Request, init?: RequestInit): Promise<Response> {
   const request = new Request(input, init)
-  const { url, method, signal, redirect } = request
+  const { url, method, redirect } = request
+  // The request's own signal only follows this one, and stops doing so once nobody holds the request any more.
+  const signal = init?.signal ?? (input instanceof Request ? input.signal : undefined)
   if (UNSAFE_HEADERS.some((name) => request.headers.has(name))) throw new Error('net::ERR_INVALID_ARGUMENT')
   const proxy = proxyFor(url)
-  if (!proxy) return fetch(request)
+  if (!proxy) return fetch(request, { signal })
   const { status, statusText, headers, body } = await requestThrough(url, {
     method,
     headers: [...request.headers],
