@@ -56,6 +56,12 @@ describe('the test control', () => {
     ])
   })
 
+  it('still hears a page that said something nobody can take', async () => {
+    await app.eval('app', 'ravvel.bar.act({ toString: null })')
+    expect(await app.eval('app', 'ravvel.history.page({}).then(({ items }) => items.length)')).toBe(1)
+    await app.logged(/bar:action/)
+  })
+
   it('brings a page back whose process has ended', async () => {
     await app.eval('app', 'window.isFormer = true')
     await app.inMain(`electron.BrowserWindow.getAllWindows()

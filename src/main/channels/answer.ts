@@ -6,6 +6,8 @@ import {
   type WebContents,
 } from 'electron'
 import { CH, type InvokeKey, type Invokes, type SendKey, type Sends } from '../../shared/ipc'
+import { log } from '../log'
+import { messageOf } from '../message-of'
 import { isOwnPage } from '../windows/windows'
 
 /** Who asks: the page, and the window that holds it. */
@@ -47,8 +49,15 @@ export function answer(answers: Answers): void {
 
 export function listen(listeners: Listeners): void {
   for (const [key, listener] of Object.entries(listeners)) {
-    ipcMain.on(CH[key as SendKey], (event, ...args) => {
-      if (fromOwnPage(event)) (listener as (...all: unknown[]) => void)(askerOf(event), ...args)
+    const channel = CH[key as SendKey]
+    ipcMain.on(channel, (event, ...args) => {
+      if (!fromOwnPage(event)) return
+      try {
+        ;(listener as (...all: unknown[]) => void)(askerOf(event), ...args)
+      } catch (error) {
+        // Nobody waits for an answer who could be told.
+        log(`${channel}: ${messageOf(error)}`)
+      }
     })
   }
 }
