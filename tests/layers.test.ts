@@ -71,3 +71,19 @@ it('in the main process, no room knows one above it', () => {
   )
   expect(breaches).toEqual([])
 })
+
+it('in the service, no files import each other in a circle', () => {
+  const imports = new Map(
+    filesIn('companions/service').map((file) => [file.replace(/\.ts$/, ''), importsOf(file)]),
+  )
+  const next = (file: string) => imports.get(file)?.find((it) => imports.has(it))
+  for (let before = 0; before !== imports.size; ) {
+    before = imports.size
+    for (const file of imports.keys()) if (!next(file)) imports.delete(file)
+  }
+  // From whatever is left, each step leads on, and in the end into a circle.
+  const way: string[] = []
+  let file = [...imports.keys()][0]
+  for (; file && !way.includes(file); file = next(file)) way.push(file)
+  expect(way).toEqual([])
+})
