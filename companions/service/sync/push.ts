@@ -1,4 +1,5 @@
 import {
+  follows,
   PushRequest,
   PushResponse,
   type PushResult,
@@ -36,7 +37,7 @@ export const push: Area = (service) => {
   })
 }
 
-/** Keeps a change, unless a newer one is here or the person may not make it. */
+/** Keeps a change, unless a version is here that its maker hasn't seen, or the person may not make it. */
 function applied(
   service: Service,
   personId: string,
@@ -62,7 +63,7 @@ function applied(
     if (!current || entity === 'note' || before?.space !== space) return rejected('not_owner')
     if (role === 'member') return rejected('role')
   }
-  if (before && before.hlc >= hlc) return { status: 'stale', current }
+  if (before && !follows(row, before.hlc)) return { status: 'stale', current }
 
   if (before) note(before)
   note(keep(service, entity, space, { ...row, owner_id: ownerId }))

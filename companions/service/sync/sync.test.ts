@@ -77,6 +77,26 @@ test('a change is heard of at once on the other computer', async () => {
   )
 })
 
+test('a note written on two computers at once has what both wrote, also where the service had changed it', async () => {
+  const anna = await service.signIn('anna@example.com')
+  const [mac, pc] = [computer(anna), computer(await service.signIn('anna@example.com'))]
+  const { id } = mac.handle.addNote(mac.scope, { kind: 'voice', title: 'n', bodyText: '', transcript: '' })
+  for (const { client } of [mac, pc]) await client.syncNow()
+  const promote = { entity: 'note', id, workspaceId: mac.scope.workspaceId, visibility: 'shared' }
+  await anna.call('POST /v1/sync/promote', promote)
+  pc.handle.updateNote(id, { bodyText: 'From the laptop.' })
+  await pc.client.syncNow()
+  mac.handle.updateNote(id, { bodyText: 'From the desk.', title: 'Both' })
+  for (const { client } of [mac, pc]) await client.syncNow()
+  for (const { handle } of [mac, pc]) {
+    expect(handle.getNote(id)).toMatchObject({
+      title: 'Both',
+      bodyText: 'From the desk.\n\nFrom the laptop.',
+      visibility: 'shared',
+    })
+  }
+})
+
 test('members share what they choose; who leaves takes the rest home', async () => {
   const anna = await service.signIn('anna@example.com')
   const bob = await service.signIn('bob@example.com')
