@@ -19,7 +19,6 @@ import { replaceFile } from './files'
 export const APPEARANCE_MODES = ['system', 'light', 'dark'] as const
 export const BRAND_ACCENTS = ['mono', 'sky', 'emerald', 'solar'] as const
 export const KEEP = ['forever', 'year', '90days', '30days'] as const
-export const HOTKEYS = ALL_HOTKEYS
 
 const DAY_MS = 86_400_000
 export const KEEP_MS: Record<(typeof KEEP)[number], number> = {

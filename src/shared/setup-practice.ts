@@ -22,10 +22,7 @@ export function practiceProblem(kind: string, text: PracticeText): string | null
 const FEWEST_LETTERS = 20
 
 /** For all languages but English, where the words can't be known: who is named, and how the text is laid out. */
-export function practiceShapeProblem(
-  kind: string,
-  { raw, formatted, fallback }: PracticeText,
-): string | null {
+function practiceShapeProblem(kind: string, { raw, formatted, fallback }: PracticeText): string | null {
   const isEmail = practiceKind(kind) === 'email'
   const namesAll = (text: string) => DANA.test(text) && (!isEmail || ALEX.test(text))
   const heard = words(raw)

@@ -2,8 +2,8 @@ import type { HelperShortcut } from '@ravvel/contract/helper'
 import { type Platform, thisPlatform } from './platform'
 
 /** The keys that can start a dictation, by platform, in the order in which they are offered. */
-export const MAC_HOTKEYS = ['rightOption', 'fn', 'rightCommand', 'rightControl', 'leftOption'] as const
-export const WINDOWS_HOTKEYS = [
+const MAC_HOTKEYS = ['rightOption', 'fn', 'rightCommand', 'rightControl', 'leftOption'] as const
+const WINDOWS_HOTKEYS = [
   'rightAlt',
   'ctrlWin',
   'rightCtrl',
@@ -12,7 +12,7 @@ export const WINDOWS_HOTKEYS = [
   'leftCtrl',
   'leftShift',
 ] as const
-export const LINUX_HOTKEYS = [
+const LINUX_HOTKEYS = [
   'rightAlt',
   'ctrlSuper',
   'rightCtrl',
@@ -75,13 +75,9 @@ const HOTKEY_NAMES: Record<Hotkey, HotkeyNames> = {
   leftSuper: { mac: 'left ⌘', win: 'Left Win', linux: 'Left Super', cap: 'Super', only: 'linux' },
 }
 
-const column = (name: 'mac' | 'win' | 'linux' | 'cap') =>
-  Object.fromEntries(ALL_HOTKEYS.map((key) => [key, HOTKEY_NAMES[key][name]])) as Record<Hotkey, string>
-
-export const MAC_HOTKEY_LABEL = column('mac')
-export const WIN_HOTKEY_LABEL = column('win')
-export const LINUX_HOTKEY_LABEL = column('linux')
-export const HOTKEY_CAP = column('cap')
+export const HOTKEY_CAP = Object.fromEntries(
+  ALL_HOTKEYS.map((key) => [key, HOTKEY_NAMES[key].cap]),
+) as Record<Hotkey, string>
 
 /** The platform that a hotkey's name belongs to; undefined for names that every PC shares. */
 function platformOfHotkey(hotkey: string): Platform | undefined {
@@ -125,10 +121,6 @@ const defaultsWith = (cap: string): Shortcuts => ({
   listen: [cap, 'L'],
   translate: [cap, 'T'],
 })
-
-export const MAC_SHORTCUT_DEFAULTS = defaultsWith(RIGHT_OPTION_CAP)
-export const WINDOWS_SHORTCUT_DEFAULTS = defaultsWith(RIGHT_ALT_CAP)
-export const LINUX_SHORTCUT_DEFAULTS = defaultsWith(RIGHT_ALT_CAP)
 
 /** Two earlier generations of defaults, newest last, which migrations recognise. */
 export const PREVIOUS_SHORTCUT_DEFAULTS: Record<Platform, Record<ShortcutName, [string[], string[]]>> = {

@@ -33,7 +33,7 @@ export interface ServicePageDeps {
 }
 
 /** The computer's own calendar, as the helper reads it. */
-export interface LocalCalendar extends AppleCalendarState {
+interface LocalCalendar extends AppleCalendarState {
   /** Reads the events again, which also tells the status. */
   refresh(): Promise<void>
 }

@@ -77,7 +77,7 @@ export interface DictationContext {
   noted?: true
 }
 
-export type Segment = Omit<HelperEvents['segment'], 'bytes'>
+type Segment = Omit<HelperEvents['segment'], 'bytes'>
 
 export function newContext(
   { deps, clock }: Desk,
@@ -123,7 +123,7 @@ export async function wordsOf(deps: DictationDeps, context: DictationContext): P
   return library?.words ?? deps.store.words().catch(() => [])
 }
 
-export interface Deferred<T> {
+interface Deferred<T> {
   promise: Promise<T>
   /** The first value counts. */
   resolve(value: T): void
@@ -143,7 +143,7 @@ export const codeOf = (error: unknown, otherwise = 'error'): string => {
   return typeof code === 'string' ? code : otherwise
 }
 
-export type FocusedApp = TargetApp & { pid?: number }
+type FocusedApp = TargetApp & { pid?: number }
 
 /** Which field has the focus, and in which application. */
 export interface Focus {

@@ -9,7 +9,7 @@ export type Feature = 'edit' | 'translate'
  * `pending`: the key is down, and may still become a tap, a hold or another shortcut. `hold`: the dictation ends
  * with the release. `handsFree`: it goes on until the next press.
  */
-export type Mode = 'pending' | 'hold' | 'handsFree'
+type Mode = 'pending' | 'hold' | 'handsFree'
 
 export interface DictationRecording {
   /** The WAV file. */
@@ -18,7 +18,7 @@ export interface DictationRecording {
 }
 
 /** What a dictation takes along until its text has landed. */
-export interface Carried {
+interface Carried {
   feature?: Feature
   /** The text that an edit changes. */
   selection?: string
@@ -76,7 +76,7 @@ export type DictationState =
       message?: string
     }
 
-export type DictationKind = DictationState['kind']
+type DictationKind = DictationState['kind']
 type In<Kind extends DictationKind> = Extract<DictationState, { kind: Kind }>
 
 export type FailReason =

@@ -127,7 +127,7 @@ const LOCALES: Record<string, string> = {
   ca: 'ca_ES',
 }
 
-export const systemLocale = (language: string): string => LOCALES[language] ?? language.replace('-', '_')
+const systemLocale = (language: string): string => LOCALES[language] ?? language.replace('-', '_')
 
 export interface SystemVoice {
   name: string

@@ -35,7 +35,7 @@ export function registerListenProtocol(deps: ListenSchemeDeps): void {
 }
 
 /** The host of an address says what it asks for, its path which one. */
-export function answerAddress(deps: ListenSchemeDeps, address: URL, range: string | null): Promise<Response> {
+function answerAddress(deps: ListenSchemeDeps, address: URL, range: string | null): Promise<Response> {
   const { host, pathname, searchParams: query } = address
   const name = pathname.replace(/^\/+/, '')
   if (host === 'favicon') return deps.icons.respond(query.get('host') ?? '')

@@ -21,7 +21,7 @@ const BY_CODE: Partial<Record<string, MessageKey>> = {
 }
 
 /** A refusal of the service in the person's words. */
-export function listenSentence(reason = '', code = '', retryAfter?: number): string {
+function listenSentence(reason = '', code = '', retryAfter?: number): string {
   if (reason === 'storage_limit') {
     const until = formatResetAt(retryAfter)
     return until ? t('listen.error.storageLimitUntil', { until }) : t('listen.error.storageLimit')

@@ -161,7 +161,7 @@ function answerOf(sound: Sound, header: string | null): Response {
 }
 
 /** One range with a first byte; for anything else the whole sound is the answer. */
-export function parseRange(header: string | null): { start: number; end: number | null } | null {
+function parseRange(header: string | null): { start: number; end: number | null } | null {
   const [, from, to] = /^bytes=(\d+)-(\d*)$/i.exec(header?.trim() ?? '') ?? []
   if (from === undefined) return null
   const start = Number(from)

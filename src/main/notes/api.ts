@@ -270,7 +270,7 @@ function fitting<T extends { title?: string; typedNotes?: string }>(body: T): T 
 
 const KINDS = ['heading', 'bullet', 'subbullet', 'text'] as const
 
-export function parseEnhancedLine(value: unknown): EnhancedLine | null {
+function parseEnhancedLine(value: unknown): EnhancedLine | null {
   if (!isRecord(value) || typeof value.text !== 'string' || !value.text) return null
   const kind = KINDS.find((it) => it === value.kind) ?? 'bullet'
   return { kind, text: value.text, from: value.from === 'typed' ? 'typed' : 'transcript' }
@@ -305,7 +305,7 @@ function parsed(data: string): Record<string, unknown> | null {
 }
 
 /** Reads a write-up to its end. Without a last word from the service, the lines that came are the result. */
-export async function consumeEnhanceSse(
+async function consumeEnhanceSse(
   answer: Response,
   { onStatus, onLine }: EnhanceCallbacks,
 ): Promise<EnhanceResult> {

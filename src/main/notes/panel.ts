@@ -25,7 +25,7 @@ const WIDTH = { least: 320, most: 400 }
 const MOVED_BY_HAND = 24
 
 /** A narrow place at the right edge, from top to bottom. */
-export function dockedFrame(area: Rect): Rect {
+function dockedFrame(area: Rect): Rect {
   const width = Math.min(WIDTH.most, Math.max(WIDTH.least, area.width - 2 * MARGIN))
   return {
     x: Math.round(area.x + area.width - width - MARGIN),

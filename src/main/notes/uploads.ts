@@ -52,7 +52,7 @@ const TRANSIENT_TRIES = 3
 const UNUSABLE = [400, 413, 415, 422]
 const UNUSABLE_TRIES = 3
 
-export const retryWaitMs = (tries: number): number => Math.min(2000 * 2 ** Math.max(0, tries - 1), 60_000)
+const retryWaitMs = (tries: number): number => Math.min(2000 * 2 ** Math.max(0, tries - 1), 60_000)
 
 /** Sends the recordings, piece by piece and in order, and has each note written up once all of it has arrived. */
 export class NoteUploads {

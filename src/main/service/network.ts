@@ -1,4 +1,4 @@
-export type Fetch = (url: string, init?: RequestInit) => Promise<Response>
+type Fetch = (url: string, init?: RequestInit) => Promise<Response>
 
 /** The way out of this computer. The platform's own knows the proxies that the person's network wants. */
 export interface Network {

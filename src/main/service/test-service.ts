@@ -4,7 +4,7 @@ import type { ServiceAuth } from './auth'
 import type { ServiceAccess } from './client'
 import { plainNetwork } from './network'
 
-export interface SeenRequest {
+interface SeenRequest {
   method: string
   /** With its query. */
   path: string

@@ -156,6 +156,6 @@ const PROBLEMS: Record<string, MicTestProblem> = {
   noInput: 'noInput',
 }
 
-export function problemFor(error: unknown): MicTestProblem {
+function problemFor(error: unknown): MicTestProblem {
   return (error instanceof HelperError && PROBLEMS[error.code]) || 'failed'
 }

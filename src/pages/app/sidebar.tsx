@@ -15,7 +15,7 @@ import type { ScreenName } from './app'
 import { UNFILED } from './notes/place'
 import { PAGES } from './pages'
 
-export interface Person extends Photo {
+interface Person extends Photo {
   name: string | null
   email: string | null
 }

@@ -46,7 +46,7 @@ function chooseByKey(event: KeyboardEvent<HTMLElement>): void {
   next.click()
 }
 
-export interface Choice<Value extends string> {
+interface Choice<Value extends string> {
   value: Value
   label: string
   icon?: IconName

@@ -128,7 +128,7 @@ interface KeyboardHintProps {
 }
 
 /** The picture with its caption. On a Mac every kind of keyboard can be looked at. */
-export function KeyboardHint({ find, kind, onKind }: KeyboardHintProps) {
+function KeyboardHint({ find, kind, onKind }: KeyboardHintProps) {
   const keyboard = shownKeyboard(useKeyboard(), kind)
   const { text, lit } = keycapCaption(find, keyboard)
   return (

@@ -2,7 +2,7 @@ import { t } from '../../shared/i18n'
 import type { KeyboardInfo } from '../../shared/records/setup'
 
 /** A key by its place; ordinary keys are called what they print on a US keyboard, as in a shortcut's row. */
-export interface DrawnKey {
+interface DrawnKey {
   id: string
   legend: string
   /** In quarters of a letter key. */

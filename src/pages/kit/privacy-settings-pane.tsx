@@ -6,7 +6,7 @@ import { Icon } from './icons'
 import { MockPointer, MockWindow } from './mock-window'
 
 /** The page of the system's settings that a permission belongs to; only macOS has more than one. */
-export type PrivacyPane = 'accessibility' | 'inputMonitoring' | 'microphone' | 'screenAudio'
+type PrivacyPane = 'accessibility' | 'inputMonitoring' | 'microphone' | 'screenAudio'
 
 interface Props {
   /** Still to be switched on, on but to be confirmed with a finger or a password, or done. */

@@ -82,9 +82,9 @@ export const osOf = (platform: string): 'mac' | 'win' | 'linux' =>
   platform === 'win32' ? 'win' : platform === 'linux' ? 'linux' : 'mac'
 
 /** The keys in one line, "⌘ J". */
-export const comboLabel = (keys: string[], platform: string): string => normalKeys(keys, platform).join(' ')
+const comboLabel = (keys: string[], platform: string): string => normalKeys(keys, platform).join(' ')
 
-export const sameCombo = (one: string[], other: string[], platform: string): boolean =>
+const sameCombo = (one: string[], other: string[], platform: string): boolean =>
   comboLabel(one, platform) === comboLabel(other, platform)
 
 /** Why a row can't have these keys, as a sentence; null when it can. `dictationCap` is that of `HOTKEY_CAP`. */

@@ -14,7 +14,7 @@ export const formatUnit = (unit: 'hour' | 'minute' | 'second', value: number): s
   new Intl.NumberFormat(localeTag(), { style: 'unit', unit, unitDisplay: 'short' }).format(value)
 
 /** "2 hr 39 min"; a part that is zero is left out. */
-export const formatUnitPair = (hours: number, minutes: number): string =>
+const formatUnitPair = (hours: number, minutes: number): string =>
   new Intl.ListFormat(localeTag(), { style: 'narrow', type: 'unit' }).format([
     ...(hours > 0 ? [formatUnit('hour', hours)] : []),
     ...(minutes > 0 ? [formatUnit('minute', minutes)] : []),

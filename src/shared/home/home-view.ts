@@ -84,7 +84,7 @@ export function firstName(name: string | null, email: string | null): string | n
   return begin ? begin[0]!.toUpperCase() + begin.slice(1) : null
 }
 
-export function greeting(now: number, name: string | null): string {
+function greeting(now: number, name: string | null): string {
   const hour = new Date(now).getHours()
   const time = hour < 12 ? 'morning' : hour < 18 ? 'afternoon' : 'evening'
   return name ? t(`home.greeting.${time}Name`, { name }) : t(`home.greeting.${time}`)

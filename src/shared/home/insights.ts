@@ -99,7 +99,7 @@ const MILESTONES = [
   [1, 'firstPage'],
 ] as const
 
-export const milestoneForWords = (words: number): string =>
+const milestoneForWords = (words: number): string =>
   t(`home.insights.milestone.${MILESTONES.find(([least]) => words >= least)?.[1] ?? 'zero'}`)
 
 const appOf = ({ appName, appBundleId }: DictationSums): string =>

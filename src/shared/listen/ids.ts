@@ -5,8 +5,7 @@ import { ListenLanguage } from '@ravvel/contract/listen'
 const CHUNK_ID = /^[0-9a-f]{32}$/
 const VOICE_ID = /^[a-z0-9][a-z0-9_-]{1,39}$/i
 
-export const isChunkId = (value: unknown): value is string =>
-  typeof value === 'string' && CHUNK_ID.test(value)
+const isChunkId = (value: unknown): value is string => typeof value === 'string' && CHUNK_ID.test(value)
 
 /** Blanks around it don't matter. */
 export const isValidVoiceId = (value: unknown): value is string =>

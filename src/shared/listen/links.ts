@@ -4,7 +4,7 @@ const LINK = /^(https?:\/\/)?[\p{L}\p{N}_-]+(\.[\p{L}\p{N}_-]+)+(:\d+)?(\/\S*)?$
 export const looksLikeLink = (text: string): boolean => LINK.test(text.trim())
 
 /** A host of the public web, in lower case. */
-export const VALID_HOST_RE = /^([a-z0-9]([a-z0-9-]{0,61}[a-z0-9])?\.)+([a-z]{2,63}|xn--[a-z0-9-]{2,59})$/
+const VALID_HOST_RE = /^([a-z0-9]([a-z0-9-]{0,61}[a-z0-9])?\.)+([a-z]{2,63}|xn--[a-z0-9-]{2,59})$/
 
 /** The public website that a stored source or a typed address belongs to; null for everything else, PDFs too. */
 export function extractWebHost(text: string | null | undefined): string | null {

@@ -31,7 +31,7 @@ export function progressOf(chunks: readonly ReadingChunk[], heard: Heard): numbe
 }
 
 /** Estimated chunks, when all that is known are their ids and the length of the whole text. */
-export function chunksOf(ids: readonly string[], length: number): ReadingChunk[] {
+function chunksOf(ids: readonly string[], length: number): ReadingChunk[] {
   const first = Math.min(FIRST_CHUNK_CHARS, length)
   const others = Math.max(1, (length - first) / (ids.length - 1))
   return ids.map((id, index) => ({ id, chars: Math.round(index === 0 ? first : others), seconds: 0 }))

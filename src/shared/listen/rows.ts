@@ -8,7 +8,7 @@ import { durationWord } from './times'
 
 export const WORDS_PER_MINUTE = 165
 
-export const LISTEN_GROUPS: readonly ListenGroupName[] = ['In progress', 'Not started', 'Finished']
+const LISTEN_GROUPS: readonly ListenGroupName[] = ['In progress', 'Not started', 'Finished']
 
 /** What a list shows of a stored book; its item holds none of its text. */
 export interface BookTotals {
@@ -19,7 +19,7 @@ export interface BookTotals {
 }
 
 /** Source lines that are words; "PDF", "EPUB" and websites are the same in every language. */
-export const SOURCE_LABEL_KEYS: Readonly<Record<string, MessageKey>> = {
+const SOURCE_LABEL_KEYS: Readonly<Record<string, MessageKey>> = {
   'Pasted text': 'listen.source.pastedText',
   'Voice note': 'listen.source.voiceNote',
   'Meeting note': 'listen.source.meetingNote',
@@ -38,7 +38,7 @@ export function listenSourceLabel(stored: string | null | undefined): ReturnType
   return { kind, source: key ? t(key) : source }
 }
 
-export function groupOf({
+function groupOf({
   finishedAt,
   positionChars,
 }: Pick<ListenListRow, 'finishedAt' | 'positionChars'>): ListenGroupName {

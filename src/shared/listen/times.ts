@@ -1,7 +1,7 @@
 import { t } from '../i18n'
 
 /** What the speed buttons go through. */
-export const SPEEDS: readonly number[] = [1, 1.2, 1.5, 2, 2.5, 3, 3.5, 4, 4.5, 5, 0.5, 0.8]
+const SPEEDS: readonly number[] = [1, 1.2, 1.5, 2, 2.5, 3, 3.5, 4, 4.5, 5, 0.5, 0.8]
 
 /** An unusual speed goes back to 1. */
 export function nextSpeed(speed: number): number {

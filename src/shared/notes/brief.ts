@@ -49,7 +49,7 @@ export function cleanInviteText(description: string | null | undefined): string 
   return text.length > LENGTH ? `${text.slice(0, LENGTH - 3)}…` : text
 }
 
-export function boldNames(text: string, names: readonly string[]): BriefPart[] {
+function boldNames(text: string, names: readonly string[]): BriefPart[] {
   const known = names.filter((name) => name.length >= 2).sort((a, b) => b.length - a.length)
   if (known.length === 0) return [{ text, isBold: false }]
   const pattern = known.map((name) => name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')).join('|')
@@ -92,7 +92,7 @@ function companySentence(all: string[], orgs: string[], location: string): strin
 }
 
 /** "Ana, Jonas and Priya". */
-export function nameList(names: readonly string[]): string {
+function nameList(names: readonly string[]): string {
   // American English would put a comma before the "and".
   const tag = getLocale() === DEFAULT_LOCALE ? 'en-GB' : localeTag()
   return new Intl.ListFormat(tag, { type: 'conjunction' }).format(names)

@@ -11,7 +11,7 @@ export interface MeetingApp {
 const apps = (category: MeetingApp['category'], names: Record<string, string>): MeetingApp[] =>
   Object.entries(names).map(([bundleId, name]) => ({ bundleId, name, category }))
 
-export const MAC_MEETING_APP_OPTIONS: readonly MeetingApp[] = [
+const MAC_MEETING_APP_OPTIONS: readonly MeetingApp[] = [
   ...apps('conferencing', {
     'us.zoom.xos': 'Zoom',
     'com.microsoft.teams2': 'Microsoft Teams',
@@ -55,7 +55,7 @@ const translated = (bundleId: string, key: 'notes.app.zoomScreenSharing' | 'note
   },
 })
 
-export const WINDOWS_MEETING_APP_OPTIONS: readonly MeetingApp[] = [
+const WINDOWS_MEETING_APP_OPTIONS: readonly MeetingApp[] = [
   ...apps('conferencing', { 'zoom.exe': 'Zoom', 'zoomworkplace.exe': 'Zoom Workplace' }),
   translated('cpthost.exe', 'notes.app.zoomScreenSharing'),
   ...apps('conferencing', { 'ms-teams.exe': 'Microsoft Teams' }),
@@ -72,7 +72,7 @@ export const WINDOWS_MEETING_APP_OPTIONS: readonly MeetingApp[] = [
   }),
 ]
 
-export const LINUX_MEETING_APP_OPTIONS: readonly MeetingApp[] = [
+const LINUX_MEETING_APP_OPTIONS: readonly MeetingApp[] = [
   ...apps('conferencing', {
     zoom: 'Zoom',
     'teams-for-linux': 'Microsoft Teams',

@@ -12,7 +12,7 @@ export interface Photo {
 
 export type SignInProvider = 'apple' | 'google'
 /** Unknown until the service has told. */
-export type ProviderState = 'unknown' | 'available' | 'unavailable'
+type ProviderState = 'unknown' | 'available' | 'unavailable'
 
 export interface WorkspaceRow extends Photo {
   id: string
@@ -21,7 +21,7 @@ export interface WorkspaceRow extends Photo {
   memberCount: number
 }
 
-export interface PendingInvitation {
+interface PendingInvitation {
   token: string
   workspaceName: string
   inviterName: string | null

@@ -67,7 +67,7 @@ export interface HomeTotal {
   word: string
 }
 
-export interface HabitWeek {
+interface HabitWeek {
   /** The short name of a month that begins in this week; absent otherwise. */
   month?: string
   /** Seven days from Sunday on, each with its activity from 0 to 4; null for a day still to come. */
@@ -144,7 +144,7 @@ export interface InsightsCategory {
   pct: number
 }
 
-export interface HeatmapDay {
+interface HeatmapDay {
   /** Activity from 0 to 4. */
   level: number
   /** A day still to come. */

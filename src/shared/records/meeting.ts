@@ -62,7 +62,7 @@ export interface AutoStoppedInfo {
 }
 
 /** Where the person stands in a call, as far as its window tells. */
-export type CallPresence = 'in_call' | 'lobby' | 'ended' | 'unknown'
+type CallPresence = 'in_call' | 'lobby' | 'ended' | 'unknown'
 
 /**
  * The one meeting that notes are offered for: an event of the calendar, a call in an application, or both at once.

@@ -16,10 +16,10 @@ export type NoteKind = 'meeting' | 'voice'
  * After the recording a note is `writing` until its write-up is there, however long the service can't be reached.
  * `failed` waits for the person to try again. A quick note is `done` from the start.
  */
-export type NoteStatus = 'recording' | 'paused' | 'writing' | 'done' | 'failed'
+type NoteStatus = 'recording' | 'paused' | 'writing' | 'done' | 'failed'
 
 /** Who sees the note in the workspace; `people` are those of the meeting. */
-export type NoteVisibility = 'private' | 'shared' | 'people'
+type NoteVisibility = 'private' | 'shared' | 'people'
 
 /** A note as this computer keeps it and as pages get it. Moments are Unix milliseconds. */
 export interface LocalNote {

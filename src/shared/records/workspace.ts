@@ -28,7 +28,7 @@ export type WorkspaceOpAnswer = { ok: true; sent?: number; url?: string } | (Ref
 
 type WithPhoto<T> = Omit<T, keyof Photo> & Photo
 
-export type Workspace = WithPhoto<ServiceWorkspace>
+type Workspace = WithPhoto<ServiceWorkspace>
 export type Member = WithPhoto<ServiceMember>
 
 /** An invitation by e-mail that nobody has answered; only owners and admins see its link. */

@@ -4,7 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { buffer } from 'node:stream/consumers'
 import type { ListenChunk } from '@ravvel/contract/listen'
 
-export interface Asked {
+interface Asked {
   /** "GET /v1/listen/voices", without the query. */
   route: string
   url: URL

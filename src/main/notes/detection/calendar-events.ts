@@ -48,7 +48,7 @@ export const parseCalendarEvents = (values: unknown): DetectorCalendarEvent[] =>
   Array.isArray(values) ? values.flatMap((value) => parseCalendarEvent(value) ?? []) : []
 
 /** Finds where the event takes place, wherever its author wrote it. */
-export function enrichEvent(event: DetectorCalendarEvent): DetectorCalendarEvent {
+function enrichEvent(event: DetectorCalendarEvent): DetectorCalendarEvent {
   const found =
     extractMeetingIdentity(event.meetingUrl) ??
     extractMeetingIdentity(event.description) ??

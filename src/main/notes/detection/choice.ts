@@ -11,11 +11,11 @@ import {
 import { extractMeetingIdentity } from './meeting-links'
 
 /** Just under a minute, so that the offer stands when calendars send their own reminder. */
-export const PRE_MEETING_LEAD_MS = 58_000
-export const PRE_MEETING_EXPIRY_MS = 240_000
+const PRE_MEETING_LEAD_MS = 58_000
+const PRE_MEETING_EXPIRY_MS = 240_000
 const IMPROMPTU_AUTO_DISMISS_MS = 20_000
 /** Some applications open the microphone for a moment without a call. */
-export const IMPROMPTU_DELAY_MS = 2000
+const IMPROMPTU_DELAY_MS = 2000
 
 /** Everything on which the choice depends. */
 export interface Situation {
@@ -59,8 +59,8 @@ export function chooseMeeting(situation: Situation): DetectedMeeting | null {
   return callToOffer(situation, due) ?? (due ? fromCalendar(due, now) : null)
 }
 
-export const showsAt = ({ startsAt }: DetectorCalendarEvent): number => startsAt - PRE_MEETING_LEAD_MS
-export const hidesAt = ({ startsAt }: DetectorCalendarEvent): number => startsAt + PRE_MEETING_EXPIRY_MS
+const showsAt = ({ startsAt }: DetectorCalendarEvent): number => startsAt - PRE_MEETING_LEAD_MS
+const hidesAt = ({ startsAt }: DetectorCalendarEvent): number => startsAt + PRE_MEETING_EXPIRY_MS
 
 /** The person has gone on to another call while the first is still being recorded. */
 function otherCall(situation: Situation, recorded: string | null): DetectedMeeting | null {

@@ -7,7 +7,7 @@ import { looksLikeEmail } from './addresses'
 
 export type Step = 'choose' | 'email' | 'code' | 'forgot' | 'reset' | 'browser'
 
-export interface SignInError {
+interface SignInError {
   message: string
   /** Stands with the password; otherwise it's about the step as a whole. */
   ofPassword?: boolean

@@ -247,7 +247,7 @@ function tellStatistics(
 }
 
 /** The number stands out from the unit, on whichever side of it the language puts that. */
-export const WordsPerMinute = ({ wpm }: { wpm: number }) => (
+const WordsPerMinute = ({ wpm }: { wpm: number }) => (
   <span className="home-wpm">
     {tParts('home.stats.wpm', { wpm: <span key="wpm">{formatNumber(wpm)}</span> }).map((piece) =>
       typeof piece === 'string' ? piece.trim() && <small key={piece}>{piece.trim()}</small> : piece,

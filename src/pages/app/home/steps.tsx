@@ -5,7 +5,7 @@ import { Button, KeyCap } from '../../kit/controls'
 import { Icon, type IconName } from '../../kit/icons'
 import type { HomeGo } from './home-page'
 
-export type Step = 'dictate' | 'listen' | 'meeting'
+type Step = 'dictate' | 'listen' | 'meeting'
 
 interface Keys {
   /** The caps of the dictation key, and of the shortcut that reads aloud. */
@@ -15,7 +15,7 @@ interface Keys {
 
 const ICONS: Record<Step, IconName> = { dictate: 'mic', listen: 'headphones', meeting: 'notes' }
 
-export const KeyCaps = ({ keys }: { keys: string[] }) => (
+const KeyCaps = ({ keys }: { keys: string[] }) => (
   <span className="home-keys">
     {keys.map((cap, place) => (
       <KeyCap key={place}>{cap}</KeyCap>

@@ -2,7 +2,7 @@ import type { HomeTimeRange, HomeTimeSavedWindows, TimeSavedBreakdown } from '@r
 import { formatHomeDuration, MINUTE } from '../../../shared/home/durations'
 import { t } from '../../../shared/i18n'
 
-export const RANGES = ['week', 'month', 'all'] as const
+const RANGES = ['week', 'month', 'all'] as const
 
 export const SOURCES = ['dictation', 'listen', 'notes'] as const
 export type Source = (typeof SOURCES)[number]

@@ -84,7 +84,7 @@ export function ListenDock({ heard, elapsed, left, speed, onPlay, onSkip, onSpee
 }
 
 /** "1.5×" */
-export function speedLabel(speed: number): string {
+function speedLabel(speed: number): string {
   const format = new Intl.NumberFormat(localeTag(), { maximumFractionDigits: 1 })
   return `${format.format(Math.round(speed * 10) / 10)}×`
 }

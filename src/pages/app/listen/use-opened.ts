@@ -5,7 +5,7 @@ import type { Refusal } from '../../../shared/records/result'
 import { ravvel } from '../../kit/bridge'
 
 /** An item as it was opened, or why it couldn't be. */
-export type OpenAnswer = ({ ok: true } & OpenedListenItem) | Refusal
+type OpenAnswer = ({ ok: true } & OpenedListenItem) | Refusal
 
 export interface Opened {
   /** Null while it is being prepared. */

@@ -48,7 +48,7 @@ const REGIONS: ReadonlyArray<[accent: RegExp, region: string]> = [
 ]
 const LONGEST_REGION = 6
 
-export function accentRegion(accent: string, language: string): string {
+function accentRegion(accent: string, language: string): string {
   const given = accent.trim()
   if (!given) return language === 'es' ? 'ES' : 'US'
   const known = REGIONS.find(([pattern]) => pattern.test(given.toLowerCase()))
@@ -82,7 +82,7 @@ export function languageName(language: string, shownIn = localeTag()): string {
 }
 
 /** The language in which Listen would read a text of the interface. */
-export function listenLanguageOf(tag: string): string {
+function listenLanguageOf(tag: string): string {
   const lower = tag.toLowerCase()
   if (lower.startsWith('zh')) return /hant|tw|hk|mo/.test(lower) ? 'zh-Hant' : 'zh-Hans'
   return lower.split(/[-_]/)[0]!

@@ -17,7 +17,7 @@ export const hasData = (source: ImportSource): boolean => countsOf(source).some(
 export const appName = (source: string): string => (source === 'wispr_flow' ? 'Wispr Flow' : 'Typeless')
 
 /** "12 words, 3 notes": what there is none of isn't told. */
-export function importCountsSummary(counts: Counts): string {
+function importCountsSummary(counts: Counts): string {
   const parts = COUNTS.flatMap((text, place) => {
     const count = counts[place]!
     return count > 0 ? [t(`settings.data.import.${text}`, { count })] : []

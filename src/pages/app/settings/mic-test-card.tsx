@@ -77,7 +77,7 @@ function hintOf(state: MicTestState): string {
   return t(`settings.micTest.hint.${state.phase}`)
 }
 
-export function micTestProblemText(problem: MicTestProblem, platform: string): string {
+function micTestProblemText(problem: MicTestProblem, platform: string): string {
   const isSystems = problem === 'permissionDenied' || problem === 'permissionRestricted'
   return t(
     isSystems

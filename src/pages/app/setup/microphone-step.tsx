@@ -8,7 +8,7 @@ import { type StepProps, StepView } from './step-view'
 import { STEP } from './steps'
 
 /** How long a step that is done stays, before the next one comes by itself. */
-export const MOVING_ON_MS = 1300
+const MOVING_ON_MS = 1300
 
 const OS = { darwin: 'mac', win32: 'win', linux: 'linux' } as const
 const osOf = (platform: string) => OS[platform as keyof typeof OS] ?? 'mac'

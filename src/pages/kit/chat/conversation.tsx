@@ -104,7 +104,7 @@ export function ChatTurn({ question, error, waiting, onRetry, busy, children }: 
   )
 }
 
-export const ChatMessage = ({ from, children }: { from: 'user' | 'assistant'; children: ReactNode }) => (
+const ChatMessage = ({ from, children }: { from: 'user' | 'assistant'; children: ReactNode }) => (
   <div className="chat-message" data-from={from} dir={from === 'user' ? 'auto' : undefined}>
     {children}
   </div>
@@ -115,7 +115,7 @@ export const ChatActions = ({ children }: { children: ReactNode }) => (
   <div className="chat-actions">{children}</div>
 )
 
-export const Shimmer = ({ children }: { children: string }) => (
+const Shimmer = ({ children }: { children: string }) => (
   <p className="shimmer" role="status">
     {children}
   </p>

@@ -86,7 +86,7 @@ const loadFonts = (words: string) =>
     () => {},
   )
 
-export function drawShareCard(context: Context, view: InsightsView, card: ShareCardId): void {
+function drawShareCard(context: Context, view: InsightsView, card: ShareCardId): void {
   context.clearRect(0, 0, CARD_WIDTH, CARD_HEIGHT)
   const backdrop = BACKDROPS[card]
   if (!backdrop) return

@@ -6,7 +6,7 @@ import type { InsightsView } from '../../../../shared/records/home'
 // The picture and its preview say the same.
 
 export const WEB_ADDRESS = WEB_DOMAIN
-export const NOT_MEASURED = '—'
+const NOT_MEASURED = '—'
 
 const multipleOf = (value: number) =>
   new Intl.NumberFormat(localeTag(), { maximumFractionDigits: 1 }).format(value)

@@ -20,7 +20,7 @@ const FREE_MAIL_DOMAINS = new Set([
 const capital = (word: string) => word.charAt(0).toLocaleUpperCase() + word.slice(1)
 
 /** "Fernhill" for "ana@fernhill.example". */
-export function orgFromEmail(email: string | null | undefined): string | undefined {
+function orgFromEmail(email: string | null | undefined): string | undefined {
   const domain = email?.split('@')[1]?.trim().toLowerCase()
   if (!domain || FREE_MAIL_DOMAINS.has(domain)) return undefined
   return capital(domain.split('.')[0]!) || undefined

@@ -16,7 +16,7 @@ interface MailProps {
   hasCaret?: boolean
 }
 
-export function MockMailWindow({ isDone, text, isPractice = false, hasCaret = false }: MailProps) {
+function MockMailWindow({ isDone, text, isPractice = false, hasCaret = false }: MailProps) {
   return (
     <MockWindow
       className="mock-mail"
