@@ -27,7 +27,7 @@ const BUNDLES = [
   { from: 'src/main/index.ts', to: 'main/index.cjs', shipped: true },
   { from: 'src/bridge/index.ts', to: 'bridge/index.cjs' },
   { from: 'companions/core/index.ts', to: 'core/index.cjs', shipped: true },
-  { from: 'companions/helper/index.ts', to: 'helper/index.cjs', shipped: true },
+  { from: 'companions/helper/linux/index.ts', to: 'helper/index.cjs', shipped: true },
   { from: 'companions/service/index.ts', to: 'service/index.cjs' },
   { from: 'companions/host/index.ts', to: 'host/index.cjs' },
   { from: 'companions/host/launch.ts', to: 'host/launch.cjs' },
@@ -77,7 +77,7 @@ export async function buildBundles(only) {
       if (shipped) writeLicenses(join(out, to), contents)
     }),
   )
-  const launcher = join(root, 'companions/helper/launcher.sh')
+  const launcher = join(root, 'companions/helper/linux/launcher.sh')
   if (existsSync(launcher)) {
     const target = join(out, 'helper/ravvel-helper')
     mkdirSync(dirname(target), { recursive: true })

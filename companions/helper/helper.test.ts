@@ -51,14 +51,14 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
   beforeAll(async () => {
     desktop = await VirtualDesktop.start()
     await build({
-      entryPoints: [join(import.meta.dirname, 'index.ts')],
+      entryPoints: [join(import.meta.dirname, 'linux/index.ts')],
       outfile: join(desktop.folder, 'index.cjs'),
       bundle: true,
       platform: 'node',
       format: 'cjs',
       logLevel: 'error',
     })
-    copyFileSync(join(import.meta.dirname, 'launcher.sh'), join(desktop.folder, 'ravvel-helper'))
+    copyFileSync(join(import.meta.dirname, 'linux/launcher.sh'), join(desktop.folder, 'ravvel-helper'))
     await start()
   })
 
@@ -157,7 +157,7 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
     const box = await openBox('Price')
     await desktop.run('xdotool', 'key', `${RIGHT_ALT}+26`)
     expect(await helper.next('shortcut')).toMatchObject({ name: 'edit', down: true })
-    helper.events.length = 0
+    expect(await helper.next('shortcut')).toMatchObject({ name: 'edit', down: false })
     await desktop.run('setxkbmap', 'de')
     await helper.next('layoutChanged')
     await desktop.run('xdotool', 'key', `${RIGHT_ALT}+26`, 'Return')

@@ -1,7 +1,6 @@
-import { spawn } from 'node:child_process'
 import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import { Refusal } from '../lines'
-import { bytesOf } from './wav'
+import type { Sound } from '../system'
 
 /** The notes of each cue, in Hertz, played one after the other. */
 const CUES: Record<string, number[]> = { start: [660, 880], stop: [880, 660] }
@@ -13,6 +12,8 @@ const VOLUME = 0.12
 export class Cues {
   private enabled = true
 
+  constructor(private readonly sound: Sound) {}
+
   setEnabled(enabled: boolean): void {
     this.enabled = enabled
   }
@@ -21,22 +22,7 @@ export class Cues {
     const notes = Object.hasOwn(CUES, kind) ? CUES[kind]! : undefined
     if (!notes) throw new Refusal('unknownCue', `there is no cue ${kind}`)
     if (!this.enabled) return
-    const player = spawn(
-      'pacat',
-      [
-        '--raw',
-        `--rate=${SAMPLE_RATE}`,
-        '--format=s16le',
-        '--channels=1',
-        '--latency-msec=30',
-        '--client-name=Ravvel',
-      ],
-      { stdio: ['pipe', 'ignore', 'ignore'] },
-    )
-    // A desktop without sound has no cues either.
-    player.on('error', () => {})
-    player.stdin.on('error', () => {})
-    player.stdin.end(bytesOf(melody(notes)))
+    this.sound.play(melody(notes))
   }
 }
 

@@ -1,6 +1,6 @@
 import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import type { Say } from '../lines'
-import { isBuiltIn } from './devices'
+import type { Sound } from '../system'
 import { Microphone, type MicrophoneChoice } from './microphone'
 
 /** Sound may arrive this late without leaving a hole in the recording. */
@@ -18,6 +18,7 @@ export class Lane {
   private reopening: NodeJS.Timeout | undefined
 
   constructor(
+    private readonly sound: Sound,
     readonly name: 'mic' | 'system',
     private readonly choice: () => MicrophoneChoice,
     private readonly say: Say,
@@ -28,13 +29,14 @@ export class Lane {
   }
 
   async open(state: 'started' | 'restarted' = 'started'): Promise<void> {
-    const microphone = new Microphone(this.choice(), {
+    const microphone = new Microphone(this.sound, this.choice(), {
       samples: (samples) => this.add(samples),
       lost: () => this.fail(microphone),
     })
     this.microphone = microphone
     await microphone.heard
-    const builtIn = this.name === 'mic' && microphone.device ? await isBuiltIn(microphone.device) : undefined
+    const builtIn =
+      this.name === 'mic' && microphone.device ? await this.sound.isBuiltIn(microphone.device) : undefined
     this.say('meetingLane', { lane: this.name, state, builtIn })
   }
 

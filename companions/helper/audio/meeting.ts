@@ -3,9 +3,8 @@ import { join } from 'node:path'
 import type { HelperCommands, HelperFields } from '@ravvel/contract/helper'
 import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import { Refusal, requiredText, type Say } from '../lines'
+import { COMPUTER_SOUND, type Sound } from '../system'
 import { Lane, SLACK } from './lane'
-import { COMPUTER_SOUND } from './microphone'
-import { askSoundServer } from './sound-server'
 import { WavFile } from './wav'
 
 const TICK_MS = 100
@@ -15,6 +14,7 @@ const HEARD_PEAK = 0.0032
 type Wanted = HelperFields<'startMeeting'>
 
 interface Deps {
+  sound: Sound
   say: Say
   chosenDevice(): string | null
 }
@@ -111,12 +111,18 @@ class Meeting {
     this.quietSeconds = quietSeconds
     mkdirSync(this.dir, { recursive: true })
     this.mic = new Lane(
+      deps.sound,
       'mic',
       () => ({ device: deps.chosenDevice(), orAnother: true, sourceFile: wanted.micSourceFile }),
       deps.say,
     )
     this.system = system
-      ? new Lane('system', () => ({ device: COMPUTER_SOUND, sourceFile: wanted.systemSourceFile }), deps.say)
+      ? new Lane(
+          deps.sound,
+          'system',
+          () => ({ device: COMPUTER_SOUND, sourceFile: wanted.systemSourceFile }),
+          deps.say,
+        )
       : null
   }
 
@@ -145,8 +151,7 @@ class Meeting {
   async followSpeaker(): Promise<void> {
     const inUse = this.system?.device
     if (!inUse) return
-    const { default_sink_name } = await askSoundServer<{ default_sink_name: string }>('info')
-    if (inUse !== `${default_sink_name}.monitor`) await this.system?.reopen()
+    if (inUse !== (await this.deps.sound.computerSound())) await this.system?.reopen()
   }
 
   close(): void {

@@ -1,5 +1,6 @@
 import { SpeechMeter } from '@ravvel/contract/speech'
 import { Refusal, type Say } from '../lines'
+import type { Sound } from '../system'
 import { Microphone } from './microphone'
 
 const LEVEL_MS = 100
@@ -9,12 +10,16 @@ const LONGEST_MS = 60_000
 export class MicTest {
   private current: { probeId: string; close(): Promise<void> } | null = null
 
-  constructor(private readonly say: Say) {}
+  constructor(
+    private readonly sound: Sound,
+    private readonly say: Say,
+  ) {}
 
   async start(probeId: string, device: string | null): Promise<void> {
     if (this.current) throw new Refusal('alreadyRecording', 'a microphone test is running')
     const meter = new SpeechMeter()
     const microphone = new Microphone(
+      this.sound,
       { device },
       { samples: (samples) => meter.hear(samples), lost: () => this.end('deviceLost') },
     )

@@ -1,15 +1,13 @@
 import { Refusal } from '../lines'
-import { type Capture, captureDevice, playSpeech } from './capture'
+import { type Capture, type CaptureListener, COMPUTER_SOUND, type Sound } from '../system'
+import { playSpeech } from './played'
 import { readSpeech } from './wav'
 
 /** A Bluetooth headset takes a second or two to switch its microphone on. */
 const FIRST_SOUND_MS = 3500
 
-/** Hears what the computer plays instead of a microphone. */
-export const COMPUTER_SOUND = '@DEFAULT_MONITOR@'
-
 export interface MicrophoneChoice {
-  /** The sound server's name of the chosen microphone, or null for the system's own choice. */
+  /** The chosen microphone, `COMPUTER_SOUND` in place of one, or null for the system's own choice. */
   device: string | null
   /** Use the system's microphone when the chosen one isn't there. */
   orAnother?: boolean
@@ -19,7 +17,8 @@ export interface MicrophoneChoice {
 }
 
 interface Listener {
-  samples(samples: Int16Array): void
+  /** `at`: when the first of them was heard, by `performance.now()`. */
+  samples(samples: Int16Array, at: number): void
   /** The microphone was taken away after it had been heard. */
   lost(): void
 }
@@ -38,6 +37,7 @@ export class Microphone {
   private readonly tooLate: NodeJS.Timeout
 
   constructor(
+    private readonly sound: Sound,
     private readonly choice: MicrophoneChoice,
     private readonly listener: Listener,
   ) {
@@ -49,7 +49,7 @@ export class Microphone {
     const { sourceFile, pace = 1, device } = choice
     this.capture = sourceFile
       ? playSpeech(readSpeech(sourceFile), pace, this.ears)
-      : captureDevice(device, this.ears)
+      : sound.capture(device, this.ears)
     this.tooLate = setTimeout(() => {
       this.refuse(new Refusal('noInput', 'the microphone gives no sound'))
       void this.stop()
@@ -60,7 +60,11 @@ export class Microphone {
     return this.capture.device
   }
 
-  /** Whether the system's microphone stands in for the chosen one. PipeWire puts it there without being asked. */
+  get isBluetooth(): boolean {
+    return this.capture.isBluetooth
+  }
+
+  /** Whether the system's microphone stands in for the chosen one. Some put it there without being asked. */
   get isFallback(): boolean {
     const { device } = this.choice
     return Boolean(device && device !== COMPUTER_SOUND && this.device && this.device !== device)
@@ -73,38 +77,32 @@ export class Microphone {
     return this.capture.stop()
   }
 
-  private readonly ears = {
-    samples: (samples: Int16Array) => {
-      if (this.hearsTheComputer() || (this.isFallback && !this.choice.orAnother)) {
+  private readonly ears: CaptureListener = {
+    samples: (samples, at) => {
+      if (this.isFallback && !this.choice.orAnother) {
         this.lose()
         return
       }
       clearTimeout(this.tooLate)
       this.isHeard = true
       this.confirm()
-      this.listener.samples(samples)
+      this.listener.samples(samples, at)
     },
-    ended: (device: string | null) => {
+    ended: (device, why) => {
       if (!this.isHeard && !device && !this.hasTriedAnother && this.choice.device && this.choice.orAnother) {
         this.hasTriedAnother = true
-        this.capture = captureDevice(null, this.ears)
+        this.capture = this.sound.capture(null, this.ears)
       } else {
-        this.lose()
+        this.lose(why)
       }
     },
   }
 
-  private lose(): void {
+  private lose(why = new Refusal('noDevice', 'there is no microphone')): void {
     if (this.isLost) return
     this.isLost = true
     if (this.isHeard) this.listener.lost()
-    else this.refuse(new Refusal('noDevice', 'there is no microphone'))
+    else this.refuse(why)
     void this.stop()
-  }
-
-  /** Without any microphone the sound server puts the computer's own sound in its place. */
-  private hearsTheComputer(): boolean {
-    const isWanted = this.choice.device === COMPUTER_SOUND || this.choice.device === this.device
-    return !isWanted && this.device?.endsWith('.monitor') === true
   }
 }

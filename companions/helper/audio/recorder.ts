@@ -4,7 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { HelperCommands, HelperFields, HelperRecording } from '@ravvel/contract/helper'
 import { SAMPLE_RATE, SpeechMeter } from '@ravvel/contract/speech'
 import { Refusal, requiredText, type Say } from '../lines'
-import { FRAGMENT_MS } from './capture'
+import { FRAGMENT_MS, type Sound } from '../system'
 import { Microphone } from './microphone'
 import { Segmenter } from './segments'
 import { bytesOf, isDiskFull, WavFile, writeWav } from './wav'
@@ -14,6 +14,7 @@ const REPORT_SAMPLES = SAMPLE_RATE / 10
 type Wanted = HelperFields<'startRecording'>
 
 interface Deps {
+  sound: Sound
   say: Say
   /** The microphone that the person chose, or null for the system's own choice. */
   chosenDevice(): string | null
@@ -96,6 +97,7 @@ class Recording {
     // A microphone that opens for a file that can't be written would stay open.
     this.file = new WavFile(path)
     this.microphone = new Microphone(
+      deps.sound,
       { device: deps.chosenDevice(), orAnother: true, sourceFile, pace },
       { samples: (samples) => this.hear(samples), lost: () => this.stopByItself('deviceLost') },
     )
@@ -156,7 +158,7 @@ class Recording {
     this.deps.say('recordingReady', {
       firstSampleMs: Math.round(performance.now() - this.startedAt),
       droppedZeroMs: 0,
-      isBluetooth: this.microphone.device?.startsWith('bluez') ?? false,
+      isBluetooth: this.microphone.isBluetooth,
       fallback: this.microphone.isFallback,
     })
     if (this.wanted.startCue !== false) this.deps.startCue()

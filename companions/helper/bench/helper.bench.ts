@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { type Figure, median } from '../../../tests/bench/figure'
-import { Display } from '../desktop/display'
+import { Display } from '../linux/x11/display'
 import { HelperProcess, missingPrograms, VirtualDesktop } from '../testing'
 
 const RIGHT_ALT = 108

@@ -1,10 +1,7 @@
 import type { HelperShortcut } from '@ravvel/contract/helper'
-import type { XEvent } from 'x11'
-import type { Display } from '../desktop/display'
-import { FrontWindow } from '../desktop/front-window'
 import { Refusal, type Say } from '../lines'
-import { Grabs } from './grabs'
-import { Keymap } from './keymap'
+import type { AltGrLetters, Desktop, KeyListener, Keys, MouseButton } from '../system'
+import { FrontWindow } from './front-window'
 import {
   completes,
   ESCAPE,
@@ -12,33 +9,17 @@ import {
   HOTKEYS,
   isExactly,
   isShortcut,
+  type Key,
   type KeyInput,
   NOTHING_PRESSED,
   nextKeys,
 } from './keys'
 import { PressedKeys } from './pressed'
 
-const MOUSE_BUTTONS: Record<string, number> = { off: 0, middle: 2, back: 8, forward: 9 }
+const MOUSE_BUTTONS: MouseButton[] = ['off', 'middle', 'back', 'forward']
 
 /** Pressed and let go alone, these open a menu or the desktop's overview, which would take the focus away. */
-const OPENS_MENU = /alt|super/i
-
-interface RawInput {
-  AllMasterDevices: number
-  XISelectEvents(window: number, selection: { deviceId: number; mask: string[] }): void
-}
-
-interface Layouts {
-  UseCoreKbd: number
-  EventType: { NewKeyboardNotify: number; MapNotify: number }
-  SelectEvents(device: number, affected: number, clear: number, all: number, parts: number, map: number): void
-}
-
-interface FakeInput {
-  KeyPress: number
-  KeyRelease: number
-  FakeInput(type: number, keycode: number, time: number, window: number, x: number, y: number): void
-}
+const OPENS_MENU: Key[] = ['leftAlt', 'rightAlt', 'leftSuper', 'rightSuper']
 
 /** Hears every key of the desktop and tells the application what the person means by them. */
 export class Keyboard {
@@ -47,24 +28,23 @@ export class Keyboard {
 
   private hotkey = 'rightAlt'
   private shortcuts: HelperShortcut[] = []
-  private mouseButton = 0
   private isRecording = false
   private keepsEscape = false
   private isEscapeDown = false
   private state = NOTHING_PRESSED
   private readonly pressed = new PressedKeys()
-  private readonly sent: Array<{ keycode: number; down: boolean }> = []
   private holdTimer: NodeJS.Timeout | undefined
-  private listening: Promise<void> | null = null
-  private keymap: Keymap | null = null
-  private grabs: Grabs | null = null
+  private listening: ReturnType<Keys['listen']> | null = null
+  /** Undefined until the layout is known. */
+  private altGrLetters: AltGrLetters | null | undefined
   private readonly front: FrontWindow
 
   constructor(
-    private readonly display: () => Promise<Display>,
+    private readonly keys: Keys,
+    desktop: () => Promise<Desktop>,
     private readonly say: Say,
   ) {
-    this.front = new FrontWindow(display)
+    this.front = new FrontWindow(desktop)
   }
 
   setHotkey(name: string): void {
@@ -72,11 +52,9 @@ export class Keyboard {
     this.hotkey = name
   }
 
-  setMouseButton(name: string): void {
-    if (!Object.hasOwn(MOUSE_BUTTONS, name))
-      throw new Refusal('unknownKey', `${name} can't start a dictation`)
-    this.mouseButton = MOUSE_BUTTONS[name]!
-    this.grabs?.grabButton(this.mouseButton)
+  setMouseButton(button: MouseButton): void {
+    if (!MOUSE_BUTTONS.includes(button)) throw new Refusal('unknownKey', `${button} can't start a dictation`)
+    this.keys.holdBackButton(button)
   }
 
   setShortcuts(shortcuts: HelperShortcut[]): void {
@@ -84,32 +62,28 @@ export class Keyboard {
       throw new Refusal('badCommand', 'a shortcut needs a name and modifiers that this keyboard has')
     }
     this.shortcuts = shortcuts
-    this.grabShortcuts()
+    this.keys.holdBackShortcuts(this.watched)
   }
 
   /** Those that don't keep the person from typing: on a German keyboard, the right Alt key and E make a €. */
   private get watched(): HelperShortcut[] {
-    const letters = this.keymap?.altGrLetters ?? {}
+    const letters = this.altGrLetters ?? {}
     return this.shortcuts.filter(
       ({ keyCode, modifiers }) =>
         modifiers.join() !== 'rightAlt' || !letters[String.fromCharCode(keyCode ?? 0)],
     )
   }
 
-  private grabShortcuts(): void {
-    if (this.keymap) this.grabs?.grabShortcuts(this.watched, this.keymap)
-  }
-
   keepEscape(on: boolean): void {
     this.keepsEscape = on
     if (on) void this.front.note()
-    this.grabEscape()
+    this.holdBackEscape()
   }
 
   /** A key that is held repeats itself, so the one that cancelled a dictation is kept until it is up. */
-  private grabEscape(): void {
+  private holdBackEscape(): void {
     const isKept = this.keepsEscape || this.isEscapeDown
-    if (this.keymap) this.grabs?.grabEscape(isKept ? [[], HOTKEYS[this.hotkey]!] : [], this.keymap)
+    this.keys.holdBackEscape(isKept ? [[], HOTKEYS[this.hotkey]!] : [])
   }
 
   /** While the person chooses new keys, the keys themselves are reported and mean nothing else. */
@@ -119,70 +93,35 @@ export class Keyboard {
     clearTimeout(this.holdTimer)
   }
 
-  async start(): Promise<void> {
-    this.listening ??= this.listen()
-    await this.listening.catch((error) => {
+  async start(): Promise<'active' | 'listenOnly'> {
+    this.listening ??= this.keys.listen(this.listener)
+    return this.listening.catch((error) => {
       this.listening = null
       throw error
     })
   }
 
-  async layout(): Promise<Keymap> {
-    return this.keymap ?? Keymap.read(await this.display())
+  private readonly listener: KeyListener = {
+    key: (code, key, down) => {
+      for (const isDown of this.pressed.hear(code, down, performance.now())) this.move(key, isDown)
+    },
+    // Only the button that starts dictation is taken from the other applications, so it can be no other.
+    button: (down) => {
+      if (!this.isRecording) this.apply({ type: 'mouse', down, at: performance.now() })
+    },
+    layout: (letters) => {
+      const before = this.altGrLetters
+      this.altGrLetters = letters
+      this.keys.holdBackShortcuts(this.watched)
+      this.holdBackEscape()
+      const isNew = JSON.stringify(letters) !== JSON.stringify(before)
+      if (before !== undefined && isNew) this.say('layoutChanged', {})
+    },
+    isOurs: (key) =>
+      key === ESCAPE || this.watched.some((shortcut) => completes(shortcut, key, this.state.held)),
   }
 
-  /** Moves a key as if the person did. It isn't taken for one of the person's own. */
-  async send(keycode: number, down: boolean): Promise<void> {
-    const display = await this.display()
-    const test = await display.extension<FakeInput>('xtest')
-    if (this.listening) this.sent.push({ keycode, down })
-    test.FakeInput(down ? test.KeyPress : test.KeyRelease, keycode, 0, display.root, 0, 0)
-  }
-
-  private async listen(): Promise<void> {
-    const display = await this.display()
-    const input = await display.extension<RawInput>('xinput')
-    this.grabs = new Grabs(display, (keycode) => this.isOurs(keycode))
-    display.onEvent((event) => this.hear(display, event))
-    const mask = ['RawKeyPress', 'RawKeyRelease']
-    input.XISelectEvents(display.root, { deviceId: input.AllMasterDevices, mask })
-    this.grabs.grabButton(this.mouseButton)
-    await this.watchLayout(display)
-    await this.readLayout(display)
-  }
-
-  /** Whoever has used this extension, as typing does, hears of a new layout only through it. */
-  private async watchLayout(display: Display): Promise<void> {
-    const layouts = await display.extension<Layouts>('xkb').catch(() => null)
-    if (!layouts) return
-    const news = layouts.EventType.NewKeyboardNotify | layouts.EventType.MapNotify
-    layouts.SelectEvents(layouts.UseCoreKbd, news, 0, news, 0, 0)
-  }
-
-  private async readLayout(display: Display): Promise<void> {
-    const before = this.keymap
-    this.keymap = await Keymap.read(display)
-    this.grabShortcuts()
-    this.grabEscape()
-    const isNew = JSON.stringify(this.keymap.altGrLetters) !== JSON.stringify(before?.altGrLetters)
-    if (before && isNew) this.say('layoutChanged', {})
-  }
-
-  private hear(display: Display, event: XEvent): void {
-    if (event.name === 'XIRawKeyPress') this.key(event.detail, true)
-    else if (event.name === 'XIRawKeyRelease') this.key(event.detail, false)
-    else if (event.name === 'ButtonPress') this.button(true)
-    else if (event.name === 'ButtonRelease') this.button(false)
-    else if (event.name === 'XkbEvent' || event.name === 'MappingNotify') void this.readLayout(display)
-  }
-
-  private key(keycode: number, down: boolean): void {
-    if (this.isOwn(keycode, down)) return
-    for (const isDown of this.pressed.hear(keycode, down, performance.now())) this.move(keycode, isDown)
-  }
-
-  private move(keycode: number, down: boolean): void {
-    const key = this.keymap?.keys.get(keycode) ?? 0
+  private move(key: Key, down: boolean): void {
     if (down && typeof key === 'number') this.strokes++
     if (key === ESCAPE) this.escape(down)
     if (this.isRecording) {
@@ -195,24 +134,8 @@ export class Keyboard {
   private escape(down: boolean): void {
     const wasKept = this.keepsEscape
     this.isEscapeDown = down && wasKept
-    if (!wasKept) this.grabEscape()
+    if (!wasKept) this.holdBackEscape()
     else if (down && this.state.held.length > 0) void this.front.bringBack()
-  }
-
-  /** Only the button that starts dictation is taken from the other applications, so it can be no other. */
-  private button(down: boolean): void {
-    if (!this.isRecording) this.apply({ type: 'mouse', down, at: performance.now() })
-  }
-
-  private isOwn(keycode: number, down: boolean): boolean {
-    const place = this.sent.findIndex((sent) => sent.keycode === keycode && sent.down === down)
-    if (place >= 0) this.sent.splice(place, 1)
-    return place >= 0
-  }
-
-  private isOurs(keycode: number): boolean {
-    const key = this.keymap?.keys.get(keycode) ?? 0
-    return key === ESCAPE || this.watched.some((shortcut) => completes(shortcut, key, this.state.held))
   }
 
   private apply(input: KeyInput): void {
@@ -232,15 +155,8 @@ export class Keyboard {
     if (!state.press) clearTimeout(this.holdTimer)
     else if (!before) {
       this.holdTimer = setTimeout(() => this.apply({ type: 'holding' }), HOLD_MS)
-      if (state.press.by === 'keys' && OPENS_MENU.test(this.hotkey)) void this.keepMenuClosed()
+      if (state.press.by === 'keys' && state.held.some((key) => OPENS_MENU.includes(key)))
+        void this.keys.keepMenuClosed()
     }
-  }
-
-  /** A second key, even one that means nothing, tells applications that the first wasn't pressed alone. */
-  private async keepMenuClosed(): Promise<void> {
-    const nothing = this.keymap?.unused[0]
-    if (nothing === undefined) return
-    await this.send(nothing, true)
-    await this.send(nothing, false)
   }
 }

@@ -22,6 +22,7 @@ export const ESCAPE = 27
 export const SHORTCUT_MODIFIERS: Record<string, Modifier[]> = {
   control: ['leftCtrl', 'rightCtrl'],
   super: ['leftSuper', 'rightSuper'],
+  win: ['leftSuper', 'rightSuper'],
   alt: ['leftAlt'],
   rightAlt: ['rightAlt'],
   shift: ['leftShift', 'rightShift'],
@@ -41,6 +42,7 @@ export function isShortcut(value: unknown): value is HelperShortcut {
 export const HOTKEYS: Record<string, Modifier[][]> = {
   ...Object.fromEntries(MODIFIERS.map((key) => [key, [[key]]])),
   ctrlSuper: [SHORTCUT_MODIFIERS.control!, SHORTCUT_MODIFIERS.super!],
+  ctrlWin: [SHORTCUT_MODIFIERS.control!, SHORTCUT_MODIFIERS.win!],
 }
 
 export interface Watched {

@@ -1,4 +1,5 @@
 import { execFile, spawn } from 'node:child_process'
+import { EventEmitter } from 'node:events'
 import { createInterface } from 'node:readline'
 import { promisify } from 'node:util'
 import { Refusal } from '../lines'
@@ -17,13 +18,23 @@ export async function askSoundServer<T>(...question: string[]): Promise<T> {
 const RETRY_MS = 30_000
 
 /** What can change: the defaults ("server"), and the streams that applications record ("source-output"). */
-export type Change = 'server' | 'source-output'
+type Change = 'server' | 'source-output'
+
+const changes = new EventEmitter<Record<Change, []>>()
+let isWatched = false
+
+export function onSoundServer(change: Change, listener: () => void): () => void {
+  changes.on(change, listener)
+  if (!isWatched) watchSoundServer()
+  isWatched = true
+  return () => changes.off(change, listener)
+}
 
 /**
- * Tells of changes in the sound server for as long as the process runs. The shell reads from us and ends the listening
+ * Hears of changes in the sound server for as long as the process runs. The shell reads from us and ends the listening
  * program when we are gone, however we went: by itself that program would only notice at the next change.
  */
-export function watchSoundServer(changed: (what: Change) => void): void {
+function watchSoundServer(): void {
   // The shell closes its own output, so that ours ends when the sound server does.
   const watcher = spawn('sh', ['-c', 'pactl subscribe & exec >&-; read -r _; kill $!'], {
     stdio: ['pipe', 'pipe', 'ignore'],
@@ -33,10 +44,10 @@ export function watchSoundServer(changed: (what: Change) => void): void {
   createInterface({ input: watcher.stdout })
     .on('line', (line) => {
       const [, what] = /^Event '\w+' on (server|source-output) /.exec(line) ?? []
-      if (what) changed(what as Change)
+      if (what) changes.emit(what as Change)
     })
     .on('close', () => {
       watcher.stdin.end()
-      setTimeout(() => watchSoundServer(changed), RETRY_MS)
+      setTimeout(watchSoundServer, RETRY_MS)
     })
 }

@@ -1,12 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { HelperCommands } from '@ravvel/contract/helper'
-import type { Typist } from '../keys/typist'
 import { Refusal } from '../lines'
-import { type Contents, type Selection, textContents } from './clipboard'
-import type { Desktop } from './desktop'
-import type { Field } from './field'
+import type { Contents, Desktop, Field, Window } from '../system'
 import { apart } from './spacing'
-import { activeWindowId, isMenuOpen, isResponding, isTerminal, type Window } from './windows'
 
 /** How long a busy application may take to ask for the text that it has been told to paste. */
 const READ_MS = 2000
@@ -19,18 +15,6 @@ const LOOK_MS = 20
 const UNSEEN_MS = 50
 /** Some applications read what they paste twice; the person's own copy comes back after that. */
 const GIVE_BACK_MS = 800
-
-/** Where Ctrl+V doesn't paste: the keys that do, and the selection that they paste from. */
-const PASTE_KEYS: Array<{ fits(window: Window): boolean; keys: string[]; selection: Selection }> = [
-  {
-    fits: ({ kind }) => /^(u?xterm|u?rxvt|st|st-256color)$/i.test(kind),
-    keys: ['Shift_L', 'Insert'],
-    selection: 'PRIMARY',
-  },
-  { fits: isTerminal, keys: ['Control_L', 'Shift_L', 'v'], selection: 'CLIPBOARD' },
-  { fits: ({ kind }) => /^emacs$/i.test(kind), keys: ['Shift_L', 'Insert'], selection: 'CLIPBOARD' },
-  { fits: () => true, keys: ['Control_L', 'v'], selection: 'CLIPBOARD' },
-]
 
 export interface Insertion {
   text: string
@@ -53,7 +37,6 @@ export class Inserter {
 
   constructor(
     private readonly desktop: Desktop,
-    private readonly typist: Typist,
     private readonly keyboard: { readonly strokes: number },
   ) {}
 
@@ -61,7 +44,8 @@ export class Inserter {
   async copy(text: string): Promise<Outcome> {
     clearTimeout(this.givingBack)
     this.kept = null
-    await this.desktop.clipboard.offer(textContents(text))
+    const { clipboard } = this.desktop
+    await clipboard.offer(clipboard.contentsOf(text))
     return { route: 'copy', read: false }
   }
 
@@ -72,7 +56,7 @@ export class Inserter {
     const text = await this.spaced(target, insertion)
     let steps = 0
     const landed = await this.put(target, insertion, async () => {
-      steps = await this.typist.type(text)
+      steps = await this.desktop.hands.type(text)
       return true
     })
     return { route: 'type', read: false, steps, ...landed }
@@ -81,13 +65,13 @@ export class Inserter {
   async paste(insertion: Insertion): Promise<Outcome> {
     const target = await this.target()
     if (!target) return this.copy(insertion.text)
-    const { keys, selection } = PASTE_KEYS.find(({ fits }) => fits(target.window))!
-    const contents = textContents(await this.spaced(target, insertion))
-    await this.offer(contents, selection)
+    const { clipboard, hands } = this.desktop
+    const contents = clipboard.contentsOf(await this.spaced(target, insertion))
+    await this.offer(contents, target.window)
     let read = false
     const landed = await this.put(target, insertion, async () => {
       const reading = this.readBy(target.window)
-      if (insertion.post) await this.typist.press(...keys)
+      if (insertion.post) await hands.paste(target.window)
       read = (await reading) && !target.ignoresText
       return read
     })
@@ -97,13 +81,13 @@ export class Inserter {
 
   async pressReturn(): Promise<void> {
     this.last = null
-    await this.typist.press('Return')
+    await this.desktop.hands.pressReturn()
   }
 
   private async target(): Promise<Target | null> {
-    const window = await this.desktop.window()
+    const window = await this.desktop.frontWindow()
     // An open menu takes letters for commands.
-    if (!window || (await isMenuOpen(this.desktop.display))) return null
+    if (!window || !(await this.desktop.takesText(window))) return null
     const field = await this.desktop.field(window)
     if (field?.secure) throw new Refusal('secureField', 'the focus is in a password field')
     const ignoresText = field !== null && !field.editable && (await field.isInPage().catch(() => false))
@@ -132,7 +116,7 @@ export class Inserter {
     insert: () => Promise<boolean>,
   ): Promise<Omit<Outcome, 'read'>> {
     const before = field && (await look(field, text).catch(() => null))
-    if (selectAll) await this.typist.press('Control_L', 'a')
+    if (selectAll) await this.desktop.hands.selectAll()
     const isTaken = await insert()
     const after = field && before ? await this.watch(field, text, before) : null
     const isVerified = after !== null && before !== null && shows(after, before)
@@ -158,19 +142,18 @@ export class Inserter {
     }
   }
 
-  private async offer(contents: Contents, selection: Selection): Promise<void> {
+  private async offer(contents: Contents, into: Window): Promise<void> {
     const { clipboard } = this.desktop
     clearTimeout(this.givingBack)
     // Between two pastes the person may have copied something else.
     if (!this.pasted || !clipboard.offers(this.pasted)) this.kept = await clipboard.keep()
     this.pasted = contents
-    await clipboard.offer(contents)
-    if (selection === 'PRIMARY') await clipboard.offer(contents, selection)
+    await clipboard.offer(contents, into)
   }
 
   /** Clipboard managers read everything that is copied, so only the target's own question counts. */
   private readBy(target: Window): Promise<boolean> {
-    const { clipboard, display } = this.desktop
+    const { clipboard } = this.desktop
     const patienceEnds = performance.now() + HANG_MS
     let hung = false
     return new Promise((resolve) => {
@@ -187,18 +170,16 @@ export class Inserter {
         late = setTimeout(lookAgain, READ_MS)
       }
       let late = setTimeout(lookAgain, READ_MS)
-      const stopListening = clipboard.onRead(({ window }) => {
-        void display.pidOf(window).then((pid) => {
-          if (pid === target.app.pid) finish(true)
-        })
+      const stopListening = clipboard.onRead((pid) => {
+        if (pid === null || pid === target.app?.pid) finish(true)
       })
     })
   }
 
   /** Nobody waits for an application that they have left. */
-  private async hangs({ id }: Window): Promise<boolean> {
-    const { display } = this.desktop
-    return (await activeWindowId(display)) === id && !(await isResponding(display, id))
+  private async hangs(target: Window): Promise<boolean> {
+    const { desktop } = this
+    return (await desktop.frontWindowId()) === target.id && !(await desktop.isResponding(target))
   }
 
   /** Returns what the person had copied, unless something else has been copied since. */

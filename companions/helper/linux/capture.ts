@@ -1,28 +1,17 @@
 import { spawn } from 'node:child_process'
 import { SAMPLE_RATE } from '@ravvel/contract/speech'
+import { SoundClock } from '../audio/sound-clock'
+import { type Capture, type CaptureListener, COMPUTER_SOUND, FRAGMENT_MS } from '../system'
 
-export interface Listener {
-  samples(samples: Int16Array): void
-  /** The sound ended by itself. `device` is the one that was in use, when there was one. */
-  ended(device: string | null): void
-}
-
-/** Sound that is coming in. */
-export interface Capture {
-  /** The sound server's name of the device in use, once it is known. */
-  readonly device: string | null
-  /** Ends it; resolves when everything heard until now has been delivered. */
-  stop(): Promise<void>
-}
-
-/** How much sound the server hands over at a time. */
-export const FRAGMENT_MS = 20
+/** The sound server's name for what the computer plays. */
+const DEFAULT_MONITOR = '@DEFAULT_MONITOR@'
 
 /**
  * Records from one device of the sound server (PulseAudio, or PipeWire in its place), or from the default one.
  * The recording program gets a broken pipe when this process dies, so it never outlives it.
  */
-export function captureDevice(device: string | null, listener: Listener): Capture {
+export function captureDevice(device: string | null, listener: CaptureListener): Capture {
+  const wanted = device === COMPUTER_SOUND ? DEFAULT_MONITOR : device
   const recorder = spawn(
     'parec',
     [
@@ -33,7 +22,7 @@ export function captureDevice(device: string | null, listener: Listener): Captur
       '--channels=1',
       `--latency-msec=${FRAGMENT_MS}`,
       '--client-name=Ravvel',
-      ...(device ? [`--device=${device}`] : []),
+      ...(wanted ? [`--device=${wanted}`] : []),
     ],
     { stdio: ['ignore', 'pipe', 'pipe'], env: { ...process.env, LC_ALL: 'C' } },
   )
@@ -41,7 +30,18 @@ export function captureDevice(device: string | null, listener: Listener): Captur
   let stopping = false
   // The name of the device comes over a pipe of its own, sometimes after the first sound, which waits for it.
   const early: Buffer[] = []
-  const hear = wholeSamples(listener.samples)
+  const clock = new SoundClock()
+  // Without any microphone the sound server puts the computer's own sound in its place.
+  const isNoMicrophone = () =>
+    device !== COMPUTER_SOUND && device !== inUse && inUse?.endsWith('.monitor') === true
+  const hear = wholeSamples((samples) => {
+    const at = clock.next(samples.length, performance.now())
+    if (!isNoMicrophone()) listener.samples(samples, at)
+    else if (!stopping) {
+      void stop()
+      listener.ended(inUse)
+    }
+  })
   const hearEarly = () => early.splice(0).forEach(hear)
   recorder.stderr.setEncoding('utf8').on('data', (words: string) => {
     inUse = /(?:Connected|moved) to device (\S+)/.exec(words)?.[1] ?? inUse
@@ -59,16 +59,20 @@ export function captureDevice(device: string | null, listener: Listener): Captur
     hearEarly()
     if (!stopping) listener.ended(inUse)
   })
+  const stop = () => {
+    stopping = true
+    recorder.kill('SIGTERM')
+    const stuck = setTimeout(() => recorder.kill('SIGKILL'), 500)
+    return closed.finally(() => clearTimeout(stuck))
+  }
   return {
     get device() {
       return inUse
     },
-    stop() {
-      stopping = true
-      recorder.kill('SIGTERM')
-      const stuck = setTimeout(() => recorder.kill('SIGKILL'), 500)
-      return closed.finally(() => clearTimeout(stuck))
+    get isBluetooth() {
+      return inUse?.startsWith('bluez') ?? false
     },
+    stop,
   }
 }
 
@@ -83,27 +87,5 @@ function wholeSamples(deliver: (samples: Int16Array) => void): (data: Buffer) =>
     const samples = new Int16Array(whole / 2)
     all.copy(Buffer.from(samples.buffer), 0, 0, whole)
     deliver(samples)
-  }
-}
-
-/** Plays recorded speech as if it were spoken now, `pace` times as fast, with silence after its end. */
-export function playSpeech(speech: Int16Array, pace: number, listener: Listener): Capture {
-  const startedAt = performance.now()
-  let sent = 0
-  const deliver = () => {
-    const due = Math.floor(((performance.now() - startedAt) * pace * SAMPLE_RATE) / 1000)
-    if (due <= sent) return
-    const samples = new Int16Array(due - sent)
-    samples.set(speech.subarray(sent, due))
-    sent = due
-    listener.samples(samples)
-  }
-  const ticking = setInterval(deliver, FRAGMENT_MS)
-  return {
-    device: null,
-    async stop() {
-      clearInterval(ticking)
-      deliver()
-    },
   }
 }

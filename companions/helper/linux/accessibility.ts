@@ -4,7 +4,7 @@ import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import dbus, { type MessageBus } from 'dbus-native'
 import { AccessibilityBus, PROPERTIES, type Reference, ROLES, TEXT } from './accessibility-bus'
-import { Field } from './field'
+import { DescribedField } from './field'
 
 /** An application that hangs must not hold up a dictation. */
 const CALL_MS = 400
@@ -71,7 +71,7 @@ export class Accessibility {
    * Answers what has the keyboard focus in an application, or null when the application doesn't say. `patienceMs`: how
    * long a browser may take to describe a page that nobody has asked about before.
    */
-  async focused(pid: number, patienceMs = 0): Promise<Field | null> {
+  async focused(pid: number, patienceMs = 0): Promise<DescribedField | null> {
     const { bus, focus: known } = this
     const isCurrent = known && (await bus.pidOf(known)) === pid && (await bus.hasState(known, 'focused'))
     const focus = isCurrent ? known : await this.findFocus(pid)
@@ -91,7 +91,7 @@ export class Accessibility {
     }
     const hasText = interfaces.includes(TEXT) && !isPage
     const number = this.numberOf(focus)
-    return new Field(bus, focus, number, editable && hasText, hasText, role === ROLES.password)
+    return new DescribedField(bus, focus, number, editable && hasText, hasText, role === ROLES.password)
   }
 
   private async followFocus(client: MessageBus): Promise<void> {

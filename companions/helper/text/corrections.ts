@@ -1,7 +1,6 @@
 import type { HelperEvents, HelperFields } from '@ravvel/contract/helper'
 import { requiredText, type Say } from '../lines'
-import type { Desktop } from './desktop'
-import type { Content, Field } from './field'
+import type { Content, Desktop, Field } from '../system'
 
 /** Longer documents are not read over and over for a corrected word. */
 const MAX_CHARS = 20_000
@@ -22,7 +21,7 @@ export class Corrections {
     const pasted = requiredText(watch, 'pasted')
     clearInterval(this.polling)
     const desktop = await this.desktop()
-    const window = await desktop.window()
+    const window = await desktop.frontWindow()
     const field = window && (await desktop.field(window))
     if (!field?.hasText || field.secure) return
     const content = await field.content()

@@ -1,9 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { XEvent } from 'x11'
+import type { Clipboard, Contents, Window } from '../../system'
 import type { Display } from './display'
-
-/** What a selection holds: the data of every format, by the format's name. */
-export type Contents = Map<string, Buffer>
+import { pasteKeys } from './paste-keys'
 
 export type Selection = 'CLIPBOARD' | 'PRIMARY'
 
@@ -31,27 +30,13 @@ const PIECE_BYTES = 200_000
 const REPLACE = 0
 const APPEND = 2
 
-/** Somebody asking for what we offer. */
-export interface Reader {
-  window: number
-  format: string
-}
-
-export function textContents(text: string): Contents {
-  const data = Buffer.from(text, 'utf8')
-  const contents: Contents = new Map(TEXT_FORMATS.map((format) => [format, data]))
-  // The oldest format knows Western European letters only; whoever still asks for it gets no question marks.
-  if (/^[\0-\xff]*$/.test(text)) contents.set('STRING', Buffer.from(text, 'latin1'))
-  return contents
-}
-
 /**
  * Owns and reads the desktop's selections. On X11 the owner of the clipboard hands out its contents itself, and so
  * sees who really reads them.
  */
-export class Clipboard {
+export class XClipboard implements Clipboard {
   private readonly offered = new Map<Selection, Contents>()
-  private readonly readers = new Set<(reader: Reader) => void>()
+  private readonly readers = new Set<(window: number) => void>()
   private conversations = 0
 
   constructor(private readonly display: Display) {
@@ -61,15 +46,28 @@ export class Clipboard {
     })
   }
 
-  async offer(contents: Contents, selection: Selection = 'CLIPBOARD'): Promise<void> {
+  contentsOf(text: string): Contents {
+    const data = Buffer.from(text, 'utf8')
+    const contents: Contents = new Map(TEXT_FORMATS.map((format) => [format, data]))
+    // The oldest format knows Western European letters only; whoever still asks for it gets no question marks.
+    if (/^[\0-\xff]*$/.test(text)) contents.set('STRING', Buffer.from(text, 'latin1'))
+    return contents
+  }
+
+  async offer(contents: Contents, into?: Window): Promise<void> {
+    await this.own(contents, 'CLIPBOARD')
+    if (into && pasteKeys(into).selection === 'PRIMARY') await this.own(contents, 'PRIMARY')
+  }
+
+  private async own(contents: Contents, selection: Selection): Promise<void> {
     this.offered.set(selection, contents)
     this.display.send('SetSelectionOwner', this.display.window, await this.display.atom(selection), 0)
     await this.display.sync()
   }
 
   /** Whether these very contents are still what the desktop would paste. */
-  offers(contents: Contents, selection: Selection = 'CLIPBOARD'): boolean {
-    return this.offered.get(selection) === contents
+  offers(contents: Contents): boolean {
+    return this.offered.get('CLIPBOARD') === contents
   }
 
   /** Waits until another application has copied something; answers whether one did. */
@@ -80,13 +78,17 @@ export class Clipboard {
     return true
   }
 
-  onRead(listener: (reader: Reader) => void): () => void {
-    this.readers.add(listener)
-    return () => this.readers.delete(listener)
+  onRead(listener: (pid: number | null) => void): () => void {
+    const tell = async (window: number) => {
+      const pid = await this.display.pidOf(window)
+      if (pid !== null) listener(pid)
+    }
+    this.readers.add(tell)
+    return () => this.readers.delete(tell)
   }
 
   /** Answers the selection's text, or null when it has none. */
-  async readText(selection: Selection): Promise<string | null> {
+  async readText(selection: Selection = 'CLIPBOARD'): Promise<string | null> {
     const text = await this.read(selection, 'UTF8_STRING')
     return text === null ? null : text.toString('utf8')
   }
@@ -148,7 +150,7 @@ export class Clipboard {
     const { requestor, selection: from, target, time } = event
     const notice = { name: 'SelectionNotify', requestor, selection: from, target, time, property: answered }
     display.send('SendEvent', requestor, 0, 0, notice)
-    if (data) for (const tell of this.readers) tell({ window: event.requestor, format })
+    if (data) for (const tell of this.readers) tell(event.requestor)
   }
 
   private async lose(selection: number): Promise<void> {

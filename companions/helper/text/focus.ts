@@ -1,7 +1,5 @@
 import type { HelperCommands } from '@ravvel/contract/helper'
-import type { Desktop } from './desktop'
-import type { Field } from './field'
-import type { Window } from './windows'
+import type { Desktop, Field, Window } from '../system'
 
 /** Whoever wants to know the text around the cursor can wait for it a little. */
 export const DESCRIBE_MS = 300
@@ -10,7 +8,7 @@ type Focus = HelperCommands['focus']['answer']
 
 /** Answers where the person is: the application, the field, and up to `maxChars` on either side of the cursor. */
 export async function readFocus(desktop: Desktop, maxChars: number): Promise<Focus> {
-  const window = await desktop.window()
+  const window = await desktop.frontWindow()
   if (!window) return {}
   const field = await desktop.field(window, maxChars > 0 ? DESCRIBE_MS : 0)
   return {

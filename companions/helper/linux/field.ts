@@ -1,11 +1,5 @@
+import type { Content, Field } from '../system'
 import { type AccessibilityBus, type Reference, ROLES, TEXT } from './accessibility-bus'
-
-/** A field's text, cut at the cursor or around what is selected. */
-export interface Content {
-  before: string
-  selected: string
-  after: string
-}
 
 /** Part of a field's text, by character. `from` and `to` enclose the selection, or are both the cursor's place. */
 interface Piece {
@@ -20,8 +14,8 @@ const EMBEDDED = '\uFFFC'
 const MOST_CHARACTERS = 100_000
 const MOST_PIECES = 200
 
-/** What has the keyboard focus. */
-export class Field {
+/** What has the keyboard focus, as its application describes it on the accessibility bus. */
+export class DescribedField implements Field {
   constructor(
     private readonly bus: AccessibilityBus,
     private readonly object: Reference,
@@ -31,7 +25,6 @@ export class Field {
     readonly secure: boolean,
   ) {}
 
-  /** Fails for a text that is too long to be read again and again. */
   async content(): Promise<Content> {
     const length = await this.bus.property<number>(this.object, TEXT, 'CharacterCount')
     if (length > MOST_CHARACTERS) throw new Error('the text is too long')
@@ -41,7 +34,6 @@ export class Field {
     return { before: part(0, from), selected: part(from, to), after: part(to) }
   }
 
-  /** The address of the web page around the field. */
   async url(): Promise<string | undefined> {
     const page = await this.page()
     const url =

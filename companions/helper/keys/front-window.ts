@@ -1,7 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { activateWindow } from './apps'
-import type { Display } from './display'
-import { activeWindowId } from './windows'
+import type { Desktop } from '../system'
 
 /** How long the desktop may take to do what its keys tell it. */
 const DESKTOP_MS = 100
@@ -10,16 +8,16 @@ const DESKTOP_MS = 100
 export class FrontWindow {
   private id = 0
 
-  constructor(private readonly display: () => Promise<Display>) {}
+  constructor(private readonly desktop: () => Promise<Desktop>) {}
 
   async note(): Promise<void> {
-    this.id = await activeWindowId(await this.display())
+    this.id = await (await this.desktop()).frontWindowId()
   }
 
   async bringBack(): Promise<void> {
     const { id } = this
-    const display = await this.display()
+    const desktop = await this.desktop()
     await pause(DESKTOP_MS)
-    if (id && (await activeWindowId(display)) !== id) await activateWindow(display, id)
+    if (id && (await desktop.frontWindowId()) !== id) await desktop.activateWindow(id)
   }
 }

@@ -1,22 +1,11 @@
-import { readlink } from 'node:fs/promises'
-import { basename } from 'node:path'
-import type { HelperApp } from '@ravvel/contract/helper'
 import x11 from 'x11'
-import { appName } from './app-names'
+import type { Frame, Window } from '../../system'
+import { appName } from '../app-names'
+import { executableOf } from '../processes'
 import type { Display } from './display'
-
-export interface Window {
-  id: number
-  title: string
-  /** The kind of window, as the application names it for the window manager. */
-  kind: string
-  app: HelperApp
-}
 
 const TERMINALS =
   /^(u?xterm|u?rxvt|st|st-256color)$|terminal|konsole|kitty|alacritty|terminator|tilix|ghostty|wezterm|console|guake|yakuake|ptyxis|kgx|^foot/i
-
-export const isTerminal = ({ kind }: Window): boolean => TERMINALS.test(kind)
 
 /** Answers the window that gets the person's keys, or null on an empty desktop. */
 export async function activeWindow(display: Display): Promise<Window | null> {
@@ -38,6 +27,7 @@ export async function describe(display: Display, id: number): Promise<Window | n
     display.property(id, 'WM_CLASS'),
     executableOf(pid),
   ])
+  // As the application names this kind of windows for the window manager.
   const kind = kinds.toString('latin1').split('\0')[1] ?? ''
   const title = name.toString('utf8') || oldName.toString('latin1')
   const shownName = (await appName(kind, bundleId)) || kind || bundleId || title
@@ -45,6 +35,7 @@ export async function describe(display: Display, id: number): Promise<Window | n
     id,
     title,
     kind,
+    isTerminal: TERMINALS.test(kind),
     app: { name: shownName, bundleId: bundleId || kind.toLowerCase(), pid },
   }
 }
@@ -58,6 +49,29 @@ async function focusedTopWindow(display: Display): Promise<number> {
     window = tree.parent
   }
   return 0
+}
+
+/** Answers every window that the window manager knows. */
+export async function openWindows(display: Display): Promise<Window[]> {
+  const list = await display.property(display.root, '_NET_CLIENT_LIST')
+  const ids = Array.from({ length: list.length >> 2 }, (_, index) => list.readUInt32LE(index * 4))
+  const windows = await Promise.all(ids.map((id) => describe(display, id)))
+  return windows.filter((window) => window !== null)
+}
+
+export async function activateWindow(display: Display, id: number): Promise<void> {
+  const BY_A_PAGER = 2
+  const message = await display.atom('_NET_ACTIVE_WINDOW')
+  display.send('SendClientMessage', display.root, id, message, 32, [BY_A_PAGER, 0, 0])
+  await display.sync()
+}
+
+export async function frameOf(display: Display, id: number): Promise<Frame> {
+  const [{ width, height }, place] = await Promise.all([
+    display.ask<{ width: number; height: number }>('GetGeometry', id),
+    display.ask<{ destX: number; destY: number }>('TranslateCoordinates', id, display.root, 0, 0),
+  ])
+  return { x: place.destX, y: place.destY, width, height }
 }
 
 const SIGN_OF_LIFE_MS = 500
@@ -87,11 +101,6 @@ export async function isResponding(display: Display, id: number): Promise<boolea
     listen(x11.eventMask.SubstructureNotify!)
     display.send('SendClientMessage', id, id, protocols, 32, [ping, 0, id], 0)
   })
-}
-
-export async function executableOf(pid: number): Promise<string> {
-  const path = await readlink(`/proc/${pid}/exe`).catch(() => '')
-  return basename(path.replace(/ \(deleted\)$/, ''))
 }
 
 const MENUS = [

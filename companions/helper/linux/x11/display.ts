@@ -1,5 +1,5 @@
 import x11, { type XClient, type XDisplay, type XEvent } from 'x11'
-import { Refusal } from '../lines'
+import { Refusal } from '../../lines'
 
 const CONNECT_MS = 3000
 

@@ -1,14 +1,11 @@
-import { readdirSync, readFileSync } from 'node:fs'
-import { join } from 'node:path'
 import type { HelperCall } from '@ravvel/contract/helper'
-import { askSoundServer } from '../audio/sound-server'
 import type { Say } from '../lines'
-import type { Window } from './windows'
+import type { MicrophoneUser, System, Window } from '../system'
 
 /** Applications that use the microphone for nothing but calls, by their executable. */
 const CALL_APPS: Array<{ executable: RegExp; name: string; platform: string }> = [
   { executable: /^zoom/i, name: 'Zoom', platform: 'zoom' },
-  { executable: /^teams/i, name: 'Microsoft Teams', platform: 'msteams' },
+  { executable: /^(ms-)?teams/i, name: 'Microsoft Teams', platform: 'msteams' },
   { executable: /^slack$/i, name: 'Slack', platform: 'slack' },
   { executable: /^(webex|CiscoCollabHost)/i, name: 'Webex', platform: 'webex' },
   { executable: /^discord/i, name: 'Discord', platform: 'discord' },
@@ -26,68 +23,62 @@ const CALL_PAGES: Array<{ title: RegExp; platform: string }> = [
 
 const BROWSERS = /^(chrome|chromium|google-chrome|firefox|brave|msedge|vivaldi|opera|epiphany|zen|librewolf)/i
 
-const LID_FOLDER = '/proc/acpi/button/lid'
-
-interface Stream {
-  index: number
-  properties: Record<string, string>
-}
-
-/** A browser's call and the lid change without a word from the sound server. */
+/** A browser's call and the lid change without a word from the system. */
 const LOOK_AGAIN_MS = 3000
 
 /** Tells which applications are in a call, whenever that changes. */
 export class CallWatch {
   /** A browser's call goes on when the person looks at another tab, whose title says nothing of it. */
-  private known = new Map<number, HelperCall>()
+  private known = new Map<string, HelperCall>()
   private said = ''
   private next: NodeJS.Timeout | undefined
 
   constructor(
-    private readonly windows: () => Promise<Window[]>,
+    private readonly system: System,
     private readonly say: Say,
   ) {}
 
   /** Looks now, and again for as long as any application uses the microphone. */
   async look(): Promise<void> {
     clearTimeout(this.next)
-    const streams = await askSoundServer<Stream[]>('list', 'source-outputs').catch(() => [])
-    const used = streams.filter(({ properties }) => properties['application.process.binary'])
-    const windows = used.length > 0 ? await this.windows().catch(() => []) : []
-    const calls = used.flatMap(({ index, properties }) => {
-      const call = callOf(properties, windows) ?? this.known.get(index)
-      return call ? [[index, call] as const] : []
+    const { system } = this
+    const users = await system.sound.users().catch(() => [])
+    const openWindows = async () => (await system.desktop()).windows()
+    const windows = users.length > 0 ? await openWindows().catch(() => []) : []
+    const calls = users.flatMap((user) => {
+      const call = callOf(user, windows) ?? this.known.get(user.id)
+      return call ? [[user.id, call] as const] : []
     })
     this.known = new Map(calls)
     const apps = [...new Map(calls.map(([, call]) => [call.bundleId, call])).values()]
-    const report = { clamshellClosed: isLidClosed(), apps }
+    const report = { clamshellClosed: system.isLidClosed(), apps }
     const words = JSON.stringify(report)
     if (words !== this.said) this.say('meetingApps', report)
     this.said = words
     clearTimeout(this.next)
-    if (used.length > 0) this.next = setTimeout(() => void this.look(), LOOK_AGAIN_MS)
+    if (users.length > 0) this.next = setTimeout(() => void this.look(), LOOK_AGAIN_MS)
   }
 }
 
-function callOf(properties: Record<string, string>, windows: Window[]): HelperCall | null {
-  const executable = properties['application.process.binary'] ?? ''
-  const pid = Number(properties['application.process.id'])
-  const own = windows.filter(({ app }) => app.pid === pid || app.bundleId === executable)
-  const app = CALL_APPS.find((it) => it.executable.test(executable))
+function callOf({ executable, pid }: MicrophoneUser, windows: Window[]): HelperCall | null {
+  const own = windows.filter(({ app }) => app?.pid === pid || app?.bundleId === executable)
+  const program = executable.replace(/\.exe$/i, '')
+  const app = CALL_APPS.find((it) => it.executable.test(program))
   const base = { meetingId: null, meetingUrl: null, presence: 'in_call' } as const
   if (app) {
     const [window] = own
     return {
       ...base,
       bundleId: window?.kind.toLowerCase() || executable,
-      pid: window?.app.pid ?? pid,
+      pid: window?.app?.pid ?? pid,
       name: app.name,
       platform: app.platform,
       title: window?.title ?? null,
     }
   }
-  if (!BROWSERS.test(executable)) return null
+  if (!BROWSERS.test(program)) return null
   for (const { title, kind, app: browser } of own) {
+    if (!browser) continue
     for (const page of CALL_PAGES) {
       const found = page.title.exec(title)
       if (!found) continue
@@ -105,14 +96,4 @@ function callOf(properties: Record<string, string>, windows: Window[]): HelperCa
     }
   }
   return null
-}
-
-/** Undefined on a computer without a lid. */
-function isLidClosed(): boolean | undefined {
-  try {
-    const [lid] = readdirSync(LID_FOLDER)
-    return lid ? readFileSync(join(LID_FOLDER, lid, 'state'), 'utf8').includes('closed') : undefined
-  } catch {
-    return undefined
-  }
 }

@@ -1,0 +1,4 @@
+import { runHelper } from '../helper'
+import { xSystem } from './x11/system'
+
+void runHelper(xSystem())

@@ -1,0 +1,26 @@
+import type { Window } from '../../system'
+import type { Selection } from './clipboard'
+
+interface PasteKeys {
+  keys: string[]
+  /** What they paste from. */
+  selection: Selection
+}
+
+/** Where Ctrl+V doesn't paste: the keys that do. */
+const EXCEPTIONS: Array<PasteKeys & { fits(window: Window): boolean }> = [
+  {
+    fits: ({ kind }) => /^(u?xterm|u?rxvt|st|st-256color)$/i.test(kind),
+    keys: ['Shift_L', 'Insert'],
+    selection: 'PRIMARY',
+  },
+  {
+    fits: ({ isTerminal }) => isTerminal,
+    keys: ['Control_L', 'Shift_L', 'v'],
+    selection: 'CLIPBOARD',
+  },
+  { fits: ({ kind }) => /^emacs$/i.test(kind), keys: ['Shift_L', 'Insert'], selection: 'CLIPBOARD' },
+]
+
+export const pasteKeys = (window: Window): PasteKeys =>
+  EXCEPTIONS.find(({ fits }) => fits(window)) ?? { keys: ['Control_L', 'v'], selection: 'CLIPBOARD' }

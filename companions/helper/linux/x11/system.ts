@@ -1,0 +1,54 @@
+import { EventEmitter } from 'node:events'
+import type { HelperPermission, HelperPermissions } from '@ravvel/contract/helper'
+import { once } from '../../once'
+import type { System } from '../../system'
+import { isLidClosed } from '../lid'
+import { quitApp, runningApps } from '../processes'
+import { soundServer } from '../sound'
+import { XDesktop } from './desktop'
+import { XKeys } from './keys'
+
+/** A desktop of the X Window System. */
+export function xSystem(): System {
+  const ends = new EventEmitter<{ end: [] }>()
+  const desktop = once(async () => {
+    const opened = await XDesktop.open(keys)
+    opened.display.onClose(() => ends.emit('end'))
+    return opened
+  })
+  const keys = new XKeys(async () => (await desktop()).display)
+
+  /** Hearing keys and sending them is one thing on X11: whoever may open the display may do both. */
+  const permissions = async (): Promise<HelperPermissions> => {
+    const state = await desktop().then<HelperPermission, HelperPermission>(
+      () => 'granted',
+      () => 'restricted',
+    )
+    return { accessibility: state, inputMonitoring: state, postEvents: state, microphone: 'granted' }
+  }
+
+  return {
+    desktop,
+    keys,
+    sound: soundServer,
+    apps: { running: runningApps, quit: quitApp },
+    permissions: {
+      now: permissions,
+      // The sound server lets every application of the person's hear what the computer plays.
+      request: async (permission) => ({
+        ...(await permissions()),
+        ...(permission === 'systemAudio' && { systemAudio: 'granted' }),
+      }),
+      // They never change while we run.
+      onChange: () => () => {},
+    },
+    isLidClosed,
+    onEnd(listener) {
+      ends.on('end', listener)
+      return () => ends.off('end', listener)
+    },
+    async close() {
+      await (await desktop().catch(() => null))?.close()
+    },
+  }
+}
