@@ -155,7 +155,10 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
     const shortcuts = [{ name: 'edit', keyCode: 69, modifiers: ['rightAlt'] }]
     await helper.call('setShortcuts', { shortcuts })
     const box = await openBox('Price')
+    // The key is up again before the helper, busy with something else, has seen it go down.
+    helper.process.kill('SIGSTOP')
     await desktop.run('xdotool', 'key', `${RIGHT_ALT}+26`)
+    helper.process.kill('SIGCONT')
     expect(await helper.next('shortcut')).toMatchObject({ name: 'edit', down: true })
     expect(await helper.next('shortcut')).toMatchObject({ name: 'edit', down: false })
     await desktop.run('setxkbmap', 'de')

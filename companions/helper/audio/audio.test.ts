@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { SAMPLE_RATE, SpeechMeter } from '@ravvel/contract/speech'
 import { afterAll, describe, expect, it } from 'vitest'
 import { Segmenter } from './segments'
+import { SoundClock } from './sound-clock'
 import { readSpeech, WavFile } from './wav'
 
 /** A tone of so many seconds, as loud as so many dB below full scale. */
@@ -72,6 +73,13 @@ describe('segments', () => {
     expect(cuts).toHaveLength(2)
     expect(cuts[1]!.to).toBeCloseTo(22, 2)
   })
+})
+
+it('knows when sound was heard that had to wait', () => {
+  const clock = new SoundClock()
+  const arrivals = [1020, 1041, 2500, 2501, 2502]
+  const heard = arrivals.map((at) => Math.round(clock.next(SAMPLE_RATE / 50, at)))
+  expect(heard).toEqual([1000, 1020, 1040, 1060, 1080])
 })
 
 describe('recordings on disk', () => {

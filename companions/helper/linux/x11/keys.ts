@@ -28,6 +28,8 @@ interface FakeInput {
 /** The X server's keys: heard, held back, and moved as if by the person. */
 export class XKeys implements Keys {
   private readonly sent: Array<{ keycode: number; down: boolean }> = []
+  /** What the person holds, as far as we have heard. */
+  private readonly held = new Set<number>()
   private isListening = false
   private button = BUTTONS.off
   private keymap: Keymap | null = null
@@ -111,6 +113,7 @@ export class XKeys implements Keys {
   private hear(display: Display, event: XEvent, listener: KeyListener): void {
     if (event.name === 'XIRawKeyPress') this.key(event.detail, true, listener)
     else if (event.name === 'XIRawKeyRelease') this.key(event.detail, false, listener)
+    else if (event.name === 'KeyPress') void this.findLostReleases(display, listener)
     else if (event.name === 'ButtonPress') listener.button(true)
     else if (event.name === 'ButtonRelease') listener.button(false)
     else if (event.name === 'XkbEvent' || event.name === 'MappingNotify')
@@ -121,9 +124,23 @@ export class XKeys implements Keys {
     const own = this.sent.findIndex((sent) => sent.keycode === keycode && sent.down === down)
     if (own >= 0) this.sent.splice(own, 1)
     else listener.key(keycode, this.meaningOf(keycode), down)
+    if (!down) this.held.delete(keycode)
+    else if (own < 0) this.held.add(keycode)
+  }
+
+  /** Nobody tells us of a key that is let go while the server holds another one back for us. */
+  private async findLostReleases(display: Display, listener: KeyListener): Promise<void> {
+    const pressed = await pressedKeys(display)
+    for (const keycode of this.held) if (!pressed(keycode)) this.key(keycode, false, listener)
   }
 
   private meaningOf(keycode: number) {
     return this.keymap?.keys.get(keycode) ?? 0
   }
+}
+
+/** Answers which keys the server takes to be down. */
+export async function pressedKeys(display: Display): Promise<(keycode: number) => boolean> {
+  const keys = await display.ask<Buffer>('QueryKeymap')
+  return (keycode) => ((keys[keycode >> 3]! >> (keycode & 7)) & 1) === 1
 }

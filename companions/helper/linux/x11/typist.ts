@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { Hands, Window } from '../../system'
 import type { Display } from './display'
 import { type Keymap, type Stroke, symbolFor } from './keymap'
-import type { XKeys } from './keys'
+import { pressedKeys, type XKeys } from './keys'
 import { pasteKeys } from './paste-keys'
 
 interface KeyboardState {
@@ -95,10 +95,8 @@ export class Typist implements Hands {
 
   /** A modifier that the person still holds would turn the text into commands. */
   private async letGoOfModifiers(keymap: Keymap): Promise<void> {
-    const pressed = await this.display.ask<Buffer>('QueryKeymap')
-    for (const key of keymap.modifiers) {
-      if ((pressed[key >> 3]! >> (key & 7)) & 1) await this.keyboard.send(key, false)
-    }
+    const isPressed = await pressedKeys(this.display)
+    for (const key of keymap.modifiers) if (isPressed(key)) await this.keyboard.send(key, false)
   }
 
   private async locks(): Promise<Locks> {
