@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync } from 'node:fs'
-import { join, relative } from 'node:path'
+import { dirname, join, relative } from 'node:path'
 import { expect, it } from 'vitest'
 
 /** What each folder may import besides itself. Tests and benchmarks may import anything. */
@@ -86,4 +86,14 @@ it('in the service, no files import each other in a circle', () => {
   let file = [...imports.keys()][0]
   for (; file && !way.includes(file); file = next(file)) way.push(file)
   expect(way).toEqual([])
+})
+
+it('the helper’s rules know no system', () => {
+  const files = filesIn('companions/helper')
+  // A system is a folder with a program of its own.
+  const systems = files.filter((file) => file.endsWith('/index.ts')).map((file) => dirname(file))
+  expect(systems).toContain('companions/helper/linux')
+  const isOfSystem = (file: string) => systems.some((system) => inside(file, system))
+  const rules = files.filter((file) => !isOfSystem(file))
+  expect(rules.filter((file) => importsOf(file).some(isOfSystem))).toEqual([])
 })

@@ -1,6 +1,6 @@
 import type { HelperCommands, HelperFields } from '@ravvel/contract/helper'
+import { activateApp, appWindowFrame } from './apps/app-windows'
 import { CallWatch } from './apps/calls'
-import { activateApp, appWindowFrame } from './apps/windows'
 import { Cues } from './audio/cues'
 import { MeetingRecorder } from './audio/meeting'
 import { MicTest } from './audio/mic-test'
