@@ -11,6 +11,7 @@ import type {
   Scope,
 } from '@ravvel/contract/core-module'
 import { csvRecords } from '@ravvel/contract/csv'
+import { isRecord } from '@ravvel/contract/record'
 import type { DataFile } from '@ravvel/database/file'
 import { refuse } from '@ravvel/database/refusal'
 import type { Row } from '@ravvel/database/sqlite'
@@ -175,7 +176,7 @@ async function exported(folder: string, name: ExportFile): Promise<Iterable<Row>
 
 function* filled(first: string, entries: Iterable<unknown>): Generator<Row> {
   for (const entry of entries) {
-    const row = typeof entry === 'object' && entry !== null ? (entry as Row) : { [first]: entry }
+    const row = isRecord(entry) ? entry : { [first]: entry }
     if (text(row[first]).trim() !== '') yield row
   }
 }

@@ -62,7 +62,7 @@ export class Reply {
   ) {}
 }
 
-export type Send = (event: string, data: unknown) => void
+type Send = (event: string, data: unknown) => void
 export type EventStream = (send: Send, signal: AbortSignal) => Promise<void>
 
 /** Answers server-sent events until the function ends; a refusal inside becomes the last event, `error`. */

@@ -117,7 +117,7 @@ const bookFor = ({ db }: Service, { person }: SignedIn, id: string): BookRow =>
   db.get<BookRow>('SELECT * FROM listen_book WHERE id = ? AND person_id = ?', id, person.id) ??
   refuse('not_found', 'This book is no longer here')
 
-export function bookRecord({ db }: Service, book: BookRow): ListenBook {
+function bookRecord({ db }: Service, book: BookRow): ListenBook {
   const { id, title, author, format, language, chars, words } = book
   const covers = db.get('SELECT 1 FROM listen_cover WHERE book_id = ?', id)
   return {
@@ -164,7 +164,7 @@ const SECTION_LENGTH = 20_000
 const SHORTEST_SECTION = 5000
 
 /** Cuts a text where chapters begin, or else between paragraphs. */
-export function sectionsOf(text: string, headings: Pick<Heading, 'start'>[]): Span[] {
+function sectionsOf(text: string, headings: Pick<Heading, 'start'>[]): Span[] {
   const sections: Span[] = []
   for (let start = 0; start < text.length; ) {
     const latest = start + SECTION_LENGTH

@@ -206,7 +206,7 @@ async function fileIn({ header, bytes }: Pick<Call, 'header' | 'bytes'>): Promis
 const TITLE_LENGTH = 80
 
 /** The first line of a text, or as many whole words of it as a title has room for. */
-export function titleFrom(text: string): string {
+function titleFrom(text: string): string {
   const line = text.trim().split('\n', 1)[0]!.trim()
   if (line.length <= TITLE_LENGTH) return line
   return `${line.slice(0, TITLE_LENGTH).replace(/\s\S*$/, '')}…`

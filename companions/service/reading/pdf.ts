@@ -7,7 +7,7 @@ import { run } from './programs'
 const POPPLER = 'poppler-utils'
 
 /** Pages that are read in one go, so that listening begins before a long PDF is read to its end. */
-export const PAGES_AT_ONCE = 200
+const PAGES_AT_ONCE = 200
 
 /** What programs write there by themselves. */
 const NO_TITLE = /^(?:microsoft |untitled|print)|\.\w{2,4}$/i

@@ -14,7 +14,7 @@ for (const network of NETWORKS.split(' ')) {
   PRIVATE.addSubnet(address, Number(bits), address.includes(':') ? 'ipv6' : 'ipv4')
 }
 
-export const isPublicAddress = (address: string): boolean =>
+const isPublicAddress = (address: string): boolean =>
   !PRIVATE.check(address, isIP(address) === 6 ? 'ipv6' : 'ipv4')
 
 /** Whether a link is fit for a browser to follow; what its name stands for isn't known yet. */

@@ -9,7 +9,7 @@ const NEAREST: Record<string, string> = {
 }
 
 /** The library reads ASCII alone. One plain character stands for each other one, so that every place still fits. */
-export function inAscii(text: string): string {
+function inAscii(text: string): string {
   return text.replace(/[^\x20-\x7e]/g, (character) => {
     const plain = NEAREST[character] ?? character.normalize('NFD')[0]!
     return /[\x20-\x7e]/.test(plain) ? plain : ' '

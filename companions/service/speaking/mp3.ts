@@ -1,6 +1,6 @@
 import koffi from 'koffi'
 
-export const MP3_RATE = 24_000
+const MP3_RATE = 24_000
 const KILOBITS = 48
 const MONO = 3
 const FAST = 7

@@ -256,7 +256,7 @@ export interface NoteCalls {
   deleteFolder?(id: string): void
 }
 
-export interface NoteInput {
+interface NoteInput {
   kind: 'meeting' | 'voice'
   title: string
   bodyText: string
@@ -295,7 +295,7 @@ export interface FolderRow {
   name: string
 }
 
-export interface HomeCalls {
+interface HomeCalls {
   timeSaved(scope: Scope, request: HomeRequest): CoreTimeSaved
   homeSummary?(scope: Scope, request: HomeRequest): CoreHomeSummary
 }

@@ -343,7 +343,7 @@ export interface HelperCall {
   pid: number
 }
 
-export type CalendarAccess = 'authorized' | 'denied' | 'notDetermined' | 'unavailable'
+type CalendarAccess = 'authorized' | 'denied' | 'notDetermined' | 'unavailable'
 
 export interface LocalCalendarEvent extends CalendarEvent {
   cancelled?: boolean

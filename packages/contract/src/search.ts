@@ -11,7 +11,7 @@ export interface PreparedField {
 /** Offsets into the searched text, the end exclusive. */
 export type Range = readonly [start: number, end: number]
 
-export interface Part {
+interface Part {
   text: string
   hit: boolean
 }
