@@ -2,16 +2,17 @@ import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import type { LocalNote, NoteFolder } from '../../shared/records/notes'
 import { replaceFile } from '../files'
+import type { UnfinishedNote } from './elsewhere'
 import { jsonWithLines } from './lines-json'
 
 /** Notes that the database doesn't hold yet. Folders, and whole notes, only from a time without one. */
 export interface NotesContent {
-  pending: LocalNote[]
+  pending: UnfinishedNote[]
   notes: LocalNote[]
   folders: NoteFolder[]
 }
 
-type Typed = Record<string, { typed: string; updatedAt: number }>
+type Typed = Record<string, Pick<UnfinishedNote, 'typed' | 'updatedAt' | 'inRow'>>
 
 /**
  * A person's notes on disk. What is typed goes into a small file beside it: after hours of recording, the whole one
@@ -57,8 +58,8 @@ export class NotesFile {
     rmSync(this.typedPath, { force: true })
   }
 
-  writeTyped({ id, typed, updatedAt }: LocalNote): void {
-    this.typed[id] = { typed, updatedAt }
+  writeTyped({ id, typed, updatedAt, inRow }: UnfinishedNote): void {
+    this.typed[id] = { typed, updatedAt, inRow }
     replaceFile(this.typedPath, JSON.stringify(this.typed), { flush: false })
   }
 

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { Store } from '../../../companions/core'
 import type { LocalNote } from '../../shared/records/notes'
+import { fromCore, rowChange } from './envelope'
 import type { NotesCore } from './notes-core'
 import { newQuickNote } from './quick-notes'
 import { NotesStore } from './store'
@@ -82,6 +83,29 @@ describe('a note', () => {
     store.update(id, (it) => ({ ...it, typed: 'Budget' }), { typing: true })
     expect(readFileSync(file, 'utf8')).toBe(before)
     expect(open().get(id)).toMatchObject({ typed: 'Budget', transcript: long })
+  })
+
+  it('in the making keeps what another computer writes in it, also over a restart', () => {
+    vi.useFakeTimers()
+    const { id } = store.put(recording({ typed: 'Budget' }))
+    const type = (typed: string) => store.update(id, (it) => ({ ...it, typed }), { typing: true })
+    const elsewhere = (change: Partial<LocalNote>) => {
+      const { title, bodyText, transcript } = rowChange({ ...fromCore(core.getNote(id)), ...change })
+      core.updateNote(id, { title, bodyText, transcript })
+    }
+    type('Budget is')
+    vi.advanceTimersByTime(2000)
+    type('Budget is tight')
+    elsewhere({ title: 'Friday', typed: 'Budget is\n\nAsk Ben' })
+    open()
+    store.takeIn()
+    expect(store.get(id)).toMatchObject({ title: 'Friday', typed: 'Budget is tight\n\nAsk Ben' })
+    elsewhere({ typed: 'Budget is\n\nAsk Ben\n\nAsk Ada' })
+    vi.useRealTimers()
+    store.update(id, (it) => ({ ...it, status: 'done', endedAt: 1 }))
+    expect(store.pending).toEqual([])
+    const typed = 'Budget is tight\n\nAsk Ben\n\nAsk Ada'
+    expect(store.get(id)).toMatchObject({ title: 'Friday', typed, status: 'done' })
   })
 
   it('finished while the database is away reaches it later', () => {

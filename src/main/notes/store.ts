@@ -7,6 +7,7 @@ import { t } from '../../shared/i18n'
 import type { LocalNote, NoteCounts, NoteFolder, NoteKind, NoteScopeCounts } from '../../shared/records/notes'
 import { messageOf } from '../message-of'
 import { readAll } from '../store/core'
+import { openPart, type UnfinishedNote, withNews } from './elsewhere'
 import { fromCore, rowChange } from './envelope'
 import type { NotesCore } from './notes-core'
 import { type NotesContent, NotesFile } from './notes-file'
@@ -225,22 +226,32 @@ export class NotesStore {
       else this.keep(saved)
       this.save()
     } else if (saved.status === 'done') {
-      if (this.attempt(`writing note ${note.id} into the core`, () => this.writeCore(core, saved))) {
-        this.content.pending = this.withoutId(note.id)
-        if (before) this.save()
-      } else {
-        this.refused.add(note.id)
-        this.keep(saved)
-        this.save()
-      }
+      return this.finish(core, saved, before !== undefined)
     } else {
       this.keep(saved)
       this.save()
       const { status, title, folderId } = saved
       const isSame = before?.status === status && before.title === title && before.folderId === folderId
-      if (!isSame) this.attempt(`writing note ${note.id} into the core`, () => this.writeCore(core, saved))
+      if (!isSame) this.writeUnfinished(core, saved)
     }
-    return saved
+    return this.content.pending.find(({ id }) => id === note.id) ?? saved
+  }
+
+  /** A finished note leaves the file, unless the database refuses it. */
+  private finish(core: NotesCore, note: LocalNote, isInFile: boolean): LocalNote {
+    let written: LocalNote | null = null
+    const write = () => {
+      written = this.writeCore(core, note)
+    }
+    if (this.attempt(`writing note ${note.id} into the core`, write)) {
+      this.content.pending = this.withoutId(note.id)
+      if (isInFile) this.save()
+    } else {
+      this.refused.add(note.id)
+      this.keep(note)
+      this.save()
+    }
+    return written ?? note
   }
 
   /** Answers the note as it is then; null when it is gone. */
@@ -340,7 +351,28 @@ export class NotesStore {
     return settled
   }
 
-  private writeCore(core: NotesCore, note: LocalNote): void {
+  /** Takes in what other computers changed in the notes that are still in the making here. */
+  takeIn(): void {
+    const core = this.core()
+    if (!core) return
+    const { pending } = this.content
+    const fresh = pending.map((note) => withRow(core, note))
+    if (fresh.every((note, index) => note === pending[index])) return
+    this.content.pending = fresh
+    this.attempt('saving the notes', () => this.save())
+  }
+
+  /** The note stays in the file, and remembers what its row has of it. */
+  private writeUnfinished(core: NotesCore, note: LocalNote): void {
+    this.attempt(`writing note ${note.id} into the core`, () => {
+      const written = this.writeCore(core, note)
+      this.keep({ ...written, inRow: openPart(written) })
+    })
+  }
+
+  /** Answers the note as the row has it now: with what has been changed there meanwhile. */
+  private writeCore(core: NotesCore, given: UnfinishedNote): UnfinishedNote {
+    const note = withRow(core, given)
     const { id, workspaceId, ownerId, kind, startedAt, endedAt, visibility } = note
     const change = { ...rowChange(note), ...(endedAt && { endedAt }) }
     if (rowIn(core, id)) {
@@ -349,6 +381,7 @@ export class NotesStore {
       core.addNote({ workspaceId, ownerId }, { ...change, kind, ...(startedAt && { startedAt }) }, id)
       if (visibility === 'shared') core.updateNote(id, { visibility })
     }
+    return note
   }
 
   private heads(core: NotesCore, scope: Scope, wish: NotesPageWish): CorePage<CoreNoteHead> {
@@ -401,12 +434,12 @@ export class NotesStore {
       this.typing.delete(id)
       const core = this.core()
       const note = this.content.pending.find((it) => it.id === id)
-      if (core && note) this.attempt(`writing note ${id} into the core`, () => this.writeCore(core, note))
+      if (core && note) this.writeUnfinished(core, note)
     }
     this.typing.set(id, setTimeout(flush, TYPING_FLUSH_MS).unref())
   }
 
-  private keep(note: LocalNote): void {
+  private keep(note: UnfinishedNote): void {
     const { pending } = this.content
     const at = pending.findIndex(({ id }) => id === note.id)
     this.content.pending = at < 0 ? [...pending, note] : pending.with(at, note)
@@ -449,6 +482,11 @@ function rowIn(core: NotesCore, id: string): CoreNoteRow | null {
   } catch {
     return null
   }
+}
+
+function withRow(core: NotesCore, note: UnfinishedNote): UnfinishedNote {
+  const row = note.inRow && rowIn(core, note.id)
+  return row ? withNews(note, fromCore(row)) : note
 }
 
 function folderName(given: string): string {

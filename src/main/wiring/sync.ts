@@ -27,12 +27,13 @@ export const wireSync = (parts: Parts): SyncManager =>
 
 /** Another device of the person, or a colleague, changed something. */
 function cloudChanged(parts: Parts): void {
-  const { personal, learning, store, windows, refreshes } = parts
+  const { personal, learning, store, windows, refreshes, notes } = parts
   personal.applyCloudPersonalProfile({ promoteLegacyDeviceRows: true })
   learning.removeUnwanted()
   void store.deleteLeftRecordings().catch((error) => log(`deleting recordings failed: ${messageOf(error)}`))
   dataChanged(parts)
   windows.broadcast('listenChanged')
+  notes.store.takeIn()
   windows.broadcast('notesChanged', '')
   refreshes.refreshMeSoon()
 }
