@@ -98,15 +98,22 @@ test('three computers that write, lose connections and start again end with ever
     const { id } = first.handle.addNote(first.handle.localScope(), { kind: 'voice', title: 'n', ...text('') })
     for (const { sync } of computers) await sync()
     let written = 0
+    let tasks = 0
     const steps: Array<(computer: Computer) => unknown> = [
       ({ handle }) => {
-        const paragraphs = String(recordOf(handle, id).typed).split('\n\n').filter(Boolean)
+        const { typed, ticked } = recordOf(handle, id)
+        const paragraphs = String(typed).split('\n\n').filter(Boolean)
         const sentence = `Sentence ${written++}.`
         const at = Math.floor(Math.random() * (paragraphs.length + 1))
         if (pick([true, false]) && paragraphs[at]) paragraphs[at] += ` ${sentence}`
         else paragraphs.splice(at, 0, sentence)
-        handle.updateNote(id, text(paragraphs.join('\n\n')))
+        handle.updateNote(id, text(paragraphs.join('\n\n'), ticked))
       },
+      ({ handle }) => {
+        const { typed, ticked } = recordOf(handle, id)
+        handle.updateNote(id, text(typed, [...ticked, tasks++]))
+      },
+      ({ handle }) => handle.updateNote(id, { folderId: `folder ${written}` }),
       ({ handle }) => handle.updateNote(id, { title: `Title ${written}` }),
       ({ sync }) => sync(),
       ({ sync }) => sync(),
@@ -125,8 +132,17 @@ test('three computers that write, lose connections and start again end with ever
     for (let round = 0; round < 3; round++) for (const { sync } of computers) await sync()
 
     const notes = computers.map(({ handle }) => handle.getNote(id))
-    expect(new Set(notes.map(({ title, transcript }) => title + transcript)).size).toBe(1)
-    const { typed } = recordOf(first.handle, id)
+    const shown = notes.map(({ title, transcript, folderId, bodyText }) => [
+      title,
+      transcript,
+      folderId,
+      bodyText,
+    ])
+    expect(new Set(shown.map(String)).size).toBe(1)
+    const { typed, ticked } = recordOf(first.handle, id)
+    expect(ticked.sort((a: number, b: number) => a - b)).toEqual(
+      Array.from({ length: tasks }, (_, task) => task),
+    )
     for (let n = 0; n < written; n++) expect(typed).toContain(`Sentence ${n}.`)
     expect(computers.map(({ client }) => client.status().pending)).toEqual([0, 0, 0])
     for (const { handle } of computers) handle.close()

@@ -514,8 +514,8 @@ export interface Invokes {
     calendarEvent: NoteCalendarEvent | null | undefined,
     folderId: string | null,
   ): StartNoteAnswer
-  /** Takes the whole text, not what was added. */
-  notesType(id: string, typed: string): Result
+  /** Takes the whole text, and the one that it was made from; answers it with what others wrote meanwhile. */
+  notesType(id: string, typed: string, from: string): Result<{ typed: string }>
   notesPause(): Result
   notesResume(): Result
   /** Without an id when nothing was being recorded. */

@@ -81,13 +81,13 @@ describe('a colleague’s note', () => {
 it('a text that doesn’t fit is refused, and a longer one that is there can still be changed', async () => {
   const long = 'x'.repeat(50_001)
   const id = keep()
-  expect(answers.notesType(NOBODY, id, long)).toEqual({
+  expect(answers.notesType(NOBODY, id, long, 'Milk')).toEqual({
     ok: false,
     message: 'Keep the text under 50,000 characters.',
   })
   expect(store.get(id)?.typed).toBe('Milk')
   const imported = keep({ typed: `${long}yz` })
-  expect(answers.notesType(NOBODY, imported, long)).toEqual({ ok: true })
+  expect(answers.notesType(NOBODY, imported, long, `${long}yz`)).toEqual({ ok: true, typed: long })
   expect(store.get(imported)?.typed).toBe(long)
 })
 

@@ -1,3 +1,4 @@
+import { mergeTexts } from '@ravvel/contract/merging'
 import {
   type AttendeeSendState,
   ConnectionProvider,
@@ -193,14 +194,16 @@ export function notesAnswers(deps: NotesChannelDeps) {
         folderId: workspaceId ? knownFolder(workspaceId, folderId) : null,
       })
     },
-    notesType: (_asker, id, given) =>
+    notesType: (_asker, id, given, from) =>
       own(id, 'main.notes.onlyAuthorEdit', (note) =>
         attempt(() => {
-          const typed = String(given)
-          const refusal = tooLong(typed, note.typed)
+          const text = String(given)
+          const refusal = tooLong(text, note.typed)
           if (refusal) return refuse(refusal)
+          // Whatever came of others since is kept, also where both together are longer than one person may write.
+          const typed = mergeTexts(String(from ?? note.typed), text, note.typed)
           store.update(note.id, (it) => ({ ...it, typed }), { typing: true })
-          return { ok: true as const }
+          return { ok: true as const, typed }
         }),
       ),
     notesPause: () => meeting.pause(),

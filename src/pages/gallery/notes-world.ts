@@ -1,3 +1,4 @@
+import { mergeTexts } from '@ravvel/contract/merging'
 import type {
   AttendeeSendState,
   EnhancedLine,
@@ -197,7 +198,11 @@ export function notesAnswers({
       record(note)
       return { ...OK, id: note.id }
     },
-    notesType: (id, typed) => change(id, { typed }),
+    notesType(id, given, from) {
+      const typed = mergeTexts(from, given, find(id)?.typed ?? from)
+      const { ok } = change(id, { typed })
+      return ok ? { ok, typed } : GONE
+    },
     notesPause: () => (live ? change(live.note.id, { status: 'paused' }) : OK),
     notesResume: () => (live ? change(live.note.id, { status: 'recording' }) : OK),
     notesStop: stop,

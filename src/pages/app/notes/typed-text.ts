@@ -1,8 +1,14 @@
-import { appendParagraph } from '../../../shared/notes/titles'
+import { mergeTexts } from '@ravvel/contract/merging'
+
+/** What was typed, and the text that it was made from. */
+export interface TypedChange {
+  typed: string
+  from: string
+}
 
 interface Deps {
-  /** Answers whether the text is stored now. */
-  save: (text: string) => Promise<boolean>
+  /** Answers the text as it is stored then, with what others wrote; null when the store refused. */
+  save: (change: TypedChange) => Promise<string | null>
   onChange: () => void
 }
 
@@ -16,15 +22,20 @@ const MOST_KNOWN = 8
 export class TypedText {
   /** Something typed isn't stored. */
   unsaved = false
-  /** What the store had last, and what was sent there since: none of it is news when it comes back. */
-  private known: string[]
+  /** The store's text that `value` was made from. */
+  private from: string
+  /** What the store had before: it may still come back late, and isn't news then. */
+  private former: string[] = []
+  private saving: Promise<void> | null = null
+  /** What came from the store during a save: its answer tells whether that is news. */
+  private late: string | null = null
   private timer: ReturnType<typeof setTimeout> | undefined
 
   constructor(
     public value: string,
     private readonly deps: Deps,
   ) {
-    this.known = [value]
+    this.from = value
   }
 
   type(text: string): void {
@@ -33,25 +44,50 @@ export class TypedText {
     this.saveSoon()
   }
 
+  /** Goes on with what was typed in this note before, and never stored. */
+  goOn({ typed, from }: TypedChange): void {
+    this.type(mergeTexts(from, typed, this.value))
+  }
+
   /** The store's text, which may be older than what was typed or even saved. */
   take(stored: string): void {
-    if (stored === this.known.at(-1)) this.known = [stored]
-    if (this.known.includes(stored)) return
-    const before = this.known
-    this.known = [stored]
-    if (this.unsaved) {
-      this.set(merge(this.value, before, stored), true)
-      this.saveSoon()
-    } else this.set(stored, false)
+    if (this.saving) this.late = stored
+    else if (stored === this.from) this.former = []
+    else if (!this.former.includes(stored)) {
+      this.former = []
+      this.follow(this.from, stored)
+    }
   }
 
   /** Saves at once what waits for a pause. */
   async flush(): Promise<void> {
     clearTimeout(this.timer)
+    // Whoever leaves the page can't wait.
+    if (this.saving) await this.saving
     if (!this.unsaved) return
-    const text = this.value
-    this.known = [...this.known.filter((it) => it !== text), text].slice(-MOST_KNOWN)
-    if ((await this.deps.save(text)) && text === this.value) this.set(text, false)
+    this.saving ??= this.save().finally(() => {
+      this.saving = null
+      const { late } = this
+      this.late = null
+      if (late !== null) this.take(late)
+    })
+    await this.saving
+  }
+
+  private async save(): Promise<void> {
+    const { value: typed, from } = this
+    const stored = await this.deps.save({ typed, from })
+    if (stored === null) return
+    this.former = [...this.former, from, typed].filter((it) => it !== stored).slice(-MOST_KNOWN)
+    this.unsaved = this.value !== typed
+    this.follow(typed, stored)
+  }
+
+  /** The store has a new text, where `before` stands in what was typed. */
+  private follow(before: string, stored: string): void {
+    this.from = stored
+    this.set(this.unsaved ? mergeTexts(before, this.value, stored) : stored, this.unsaved)
+    if (this.unsaved) this.saveSoon()
   }
 
   private saveSoon(): void {
@@ -65,14 +101,3 @@ export class TypedText {
     this.deps.onChange()
   }
 }
-
-/** A dictated paragraph joins what is being typed; after any other change, what was typed comes after the new text. */
-function merge(typed: string, before: string[], stored: string): string {
-  const start = before.findLast((it) => stored.startsWith(it.trimEnd()))
-  if (start !== undefined) return appendParagraph(typed, stored.slice(start.trimEnd().length))
-  const old = new Set([...before.slice(0, 1), stored].flatMap(paragraphs))
-  const own = paragraphs(typed).filter((it) => !old.has(it))
-  return appendParagraph(stored, own.join('\n\n'))
-}
-
-const paragraphs = (text: string) => text.split(/\n{2,}/)

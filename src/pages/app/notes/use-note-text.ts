@@ -4,7 +4,7 @@ import { t } from '../../../shared/i18n'
 import type { LocalNote } from '../../../shared/records/notes'
 import { reportPageActivity } from '../../kit/activity'
 import { ravvel } from '../../kit/bridge'
-import { TypedText } from './typed-text'
+import { type TypedChange, TypedText } from './typed-text'
 import type { Messages } from './use-message'
 
 /** What the person types in a note; it is saved when they pause. */
@@ -16,21 +16,21 @@ export interface NoteText {
 }
 
 /** What couldn't be saved while its note was open: it stands there again when the note is. */
-const leftOver = new Map<string, string>()
+const leftOver = new Map<string, TypedChange>()
 
 export function useNoteText({ id, typed }: LocalNote, { say }: Pick<Messages, 'say'>): NoteText {
   const [, drawAgain] = useReducer((times: number) => times + 1, 0)
   const [text] = useState(() => {
     let failing = false
     return new TypedText(typed, {
-      async save(wanted) {
+      async save(change) {
         const failure = { ok: false, message: t('notes.dialog.error.saveChanges') } as const
-        const answer = await ravvel.notes.type(id, wanted).catch(() => failure)
+        const answer = await ravvel.notes.type(id, change.typed, change.from).catch(() => failure)
         if (answer.ok) leftOver.delete(id)
-        else leftOver.set(id, wanted)
+        else leftOver.set(id, change)
         if (failing || !answer.ok) say(answer.ok ? null : { text: answer.message, ok: false })
         failing = !answer.ok
-        return answer.ok
+        return answer.ok ? answer.typed : null
       },
       onChange() {
         reportPageActivity({ noteUnsaved: text.unsaved })
@@ -44,7 +44,7 @@ export function useNoteText({ id, typed }: LocalNote, { say }: Pick<Messages, 's
   }, [text, typed])
   useEffect(() => {
     const left = leftOver.get(id)
-    if (left !== undefined) text.type(left)
+    if (left) text.goOn(left)
     const leave = () => void text.flush()
     window.addEventListener('pagehide', leave)
     return () => {
