@@ -71,7 +71,7 @@ export type KeyInput =
   /** The press has lasted `HOLD_MS`. */
   | { type: 'holding' }
 
-export type KeyOutput = { gesture: Gesture } | { shortcut: string; down: boolean } | { escape: true }
+type KeyOutput = { gesture: Gesture } | { shortcut: string; down: boolean } | { escape: true }
 
 export interface KeyStep {
   state: KeyState

@@ -1,24 +1,25 @@
 import { readdir, readFile, readlink } from 'node:fs/promises'
 import { basename } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import type { Apps } from '../system'
 
 const QUIT_MS = 4000
 
-/** Answers which of these applications run. */
-export async function runningApps(bundleIds: string[]): Promise<string[]> {
-  const running = new Set((await processes()).map(({ bundleId }) => bundleId))
-  return bundleIds.filter((bundleId) => running.has(bundleId))
+export const apps: Apps = { running, quit }
+
+async function running(bundleIds: string[]): Promise<string[]> {
+  const known = new Set((await processes()).map(({ bundleId }) => bundleId))
+  return bundleIds.filter((bundleId) => known.has(bundleId))
 }
 
-/** Asks an application to quit; answers whether it did. */
-export async function quitApp(bundleId: string): Promise<boolean> {
+async function quit(bundleId: string): Promise<boolean> {
   const own = (await processes()).filter((process) => process.bundleId === bundleId)
   if (own.length === 0) return false
   const pids = new Set(own.map(({ pid }) => pid))
   // The helpers of an application end with it; told to quit themselves they would look like crashes.
   for (const { pid } of own.filter(({ parent }) => !pids.has(parent))) process.kill(pid, 'SIGTERM')
   for (const end = Date.now() + QUIT_MS; Date.now() < end; await pause(100)) {
-    if ((await runningApps([bundleId])).length === 0) return true
+    if ((await running([bundleId])).length === 0) return true
   }
   return false
 }

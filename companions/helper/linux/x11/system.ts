@@ -1,9 +1,9 @@
 import { EventEmitter } from 'node:events'
 import type { HelperPermission, HelperPermissions } from '@ravvel/contract/helper'
 import { once } from '../../once'
-import type { System } from '../../system'
+import type { Permissions, System } from '../../system'
 import { isLidClosed } from '../lid'
-import { quitApp, runningApps } from '../processes'
+import { apps } from '../processes'
 import { soundServer } from '../sound'
 import { XDesktop } from './desktop'
 import { XKeys } from './keys'
@@ -19,29 +19,30 @@ export function xSystem(): System {
   const keys = new XKeys(async () => (await desktop()).display)
 
   /** Hearing keys and sending them is one thing on X11: whoever may open the display may do both. */
-  const permissions = async (): Promise<HelperPermissions> => {
+  const now = async (): Promise<HelperPermissions> => {
     const state = await desktop().then<HelperPermission, HelperPermission>(
       () => 'granted',
       () => 'restricted',
     )
     return { accessibility: state, inputMonitoring: state, postEvents: state, microphone: 'granted' }
   }
+  const permissions: Permissions = {
+    now,
+    // The sound server lets every application of the person's hear what the computer plays.
+    request: async (permission) => ({
+      ...(await now()),
+      ...(permission === 'systemAudio' && { systemAudio: 'granted' }),
+    }),
+    // They never change while we run.
+    onChange: () => () => {},
+  }
 
   return {
     desktop,
     keys,
     sound: soundServer,
-    apps: { running: runningApps, quit: quitApp },
-    permissions: {
-      now: permissions,
-      // The sound server lets every application of the person's hear what the computer plays.
-      request: async (permission) => ({
-        ...(await permissions()),
-        ...(permission === 'systemAudio' && { systemAudio: 'granted' }),
-      }),
-      // They never change while we run.
-      onChange: () => () => {},
-    },
+    apps,
+    permissions,
     isLidClosed,
     onEnd(listener) {
       ends.on('end', listener)

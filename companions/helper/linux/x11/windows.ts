@@ -18,7 +18,7 @@ export async function activeWindowId(display: Display): Promise<number> {
   return active.length >= 4 ? active.readUInt32LE(0) : 0
 }
 
-export async function describe(display: Display, id: number): Promise<Window | null> {
+async function describe(display: Display, id: number): Promise<Window | null> {
   const pid = id ? await display.pidOf(id) : null
   if (!pid) return null
   const [name, oldName, kinds, bundleId] = await Promise.all([
