@@ -2,7 +2,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Readable } from 'node:stream'
 import { Ok } from '@ravvel/contract/account'
 import type { WebSocket } from 'ws'
-import type { ZodType, z } from 'zod'
+import type * as z from 'zod'
 import { refuse } from './refusal'
 
 /** Who makes a call: a device, and the person who is signed in on it. */
@@ -25,9 +25,9 @@ export interface Callers {
   anyone: Caller | null
 }
 
-export interface Terms<Body, Answer extends ZodType, Who extends keyof Callers> {
+export interface Terms<Body, Answer extends z.ZodType, Who extends keyof Callers> {
   /** The JSON body. Absent: the handler reads it with `bytes` or `form`, if there is one. */
-  body?: ZodType<Body>
+  body?: z.ZodType<Body>
   /** The most bytes that it may have, where it isn't the usual. */
   bodyLimit?: number
   /** The JSON answer. Absent: `{ ok: true }`. */
@@ -86,9 +86,9 @@ export interface Route {
   signature: string
   method: string
   path: string[]
-  body?: ZodType
+  body?: z.ZodType
   bodyLimit?: number
-  answer: ZodType
+  answer: z.ZodType
   auth: keyof Callers
   handle?: (call: AnyCall) => unknown
   connect?: (socket: WebSocket, call: AnyCall) => void
@@ -100,7 +100,7 @@ export class Router {
   route<
     const Signature extends string,
     Body = undefined,
-    Answer extends ZodType = ZodType,
+    Answer extends z.ZodType = z.ZodType,
     Who extends keyof Callers = 'person',
   >(
     signature: Signature,
@@ -181,13 +181,17 @@ export async function readForm(request: IncomingMessage, limit?: number): Promis
   }
 }
 
-export async function readJson<T>(request: IncomingMessage, schema: ZodType<T>, limit?: number): Promise<T> {
+export async function readJson<T>(
+  request: IncomingMessage,
+  schema: z.ZodType<T>,
+  limit?: number,
+): Promise<T> {
   const body = await readBytes(request, limit)
   return parsed(schema, body.length > 0 ? body.toString('utf8') : '{}')
 }
 
 /** Reads JSON text as a record, or refuses with what is wrong about it. */
-export function parsed<T>(schema: ZodType<T>, json: string): T {
+export function parsed<T>(schema: z.ZodType<T>, json: string): T {
   let value: unknown
   try {
     value = JSON.parse(json)

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { EmailStarted, Session } from '@ravvel/contract/account'
 import { type AccountFailure, refusalOf } from '@ravvel/contract/errors'
 import { Me } from '@ravvel/contract/workspaces'
-import type { z } from 'zod'
+import type * as z from 'zod'
 import type { Fault } from '../faults'
 import { type RunningService, type ServiceOptions, startService } from '../server'
 

@@ -6,7 +6,7 @@ import {
 } from '@ravvel/contract/dictation'
 import { EditRequest, EditResult } from '@ravvel/contract/voice'
 import type { ZodType } from 'zod'
-import { z } from 'zod'
+import * as z from 'zod'
 import { refuse } from '../refusal'
 import { type Call, events, parsed, wantsEvents } from '../router'
 import type { Service } from '../service'
