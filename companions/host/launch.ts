@@ -28,9 +28,10 @@ async function launch(): Promise<void> {
   const host = require(path.join(__dirname, 'index.cjs'))
   provideElectron(host)
   host.app.describe(application.folder, application)
-  await (application.main.endsWith('.mjs')
-    ? import(pathToFileURL(application.main).href)
-    : createRequire(application.main)(application.main))
+  if (application.main.endsWith('.mjs')) {
+    provideToModules(host)
+    await import(pathToFileURL(application.main).href)
+  } else createRequire(application.main)(application.main)
   await host.app.start()
 }
 
@@ -64,6 +65,10 @@ function provideElectron(host: object): void {
   const loader = Module as unknown as { _load: (id: string, ...rest: unknown[]) => unknown }
   const load = loader._load
   loader._load = (id, ...rest) => (/^electron(\/main|\/common)?$/.test(id) ? host : load(id, ...rest))
+}
+
+/** ES modules find it by hooks, for which Node starts a thread. */
+function provideToModules(host: object): void {
   const names = Object.keys(host)
   const source = `import { createRequire } from 'node:module'
 const host = createRequire('/')('electron')

@@ -1,5 +1,5 @@
 import { getProxyForUrl } from 'proxy-from-env'
-import { ProxyAgent, fetch as requestThrough } from 'undici'
+import type { ProxyAgent } from 'undici'
 
 /** As Chromium has it, an address on this computer is never asked of a proxy. */
 const OWN = /^(localhost|.*\.localhost|127(\.\d+){3}|\[::1\])$/
@@ -9,10 +9,12 @@ const proxyFor = (url: string): string => (OWN.test(new URL(url).hostname) ? '' 
 
 const agents = new Map<string, ProxyAgent>()
 
-function agentFor(proxy: string): ProxyAgent {
-  const agent = agents.get(proxy) ?? new ProxyAgent(proxy)
-  agents.set(proxy, agent)
-  return agent
+/** Undici takes its time to load, and most runs have no proxy. */
+async function through(proxy: string) {
+  const { ProxyAgent, fetch } = await import('undici')
+  const dispatcher = agents.get(proxy) ?? new ProxyAgent(proxy)
+  agents.set(proxy, dispatcher)
+  return { fetch, dispatcher }
 }
 
 /** The way to an address, in the words of a proxy script. */
@@ -35,13 +37,14 @@ export async function fetchByProxy(input: string | Request, init?: RequestInit):
   if (UNSAFE_HEADERS.some((name) => request.headers.has(name))) throw new Error('net::ERR_INVALID_ARGUMENT')
   const proxy = proxyFor(url)
   if (!proxy) return fetch(request, { signal })
-  const { status, statusText, headers, body } = await requestThrough(url, {
+  const { fetch: fetchThrough, dispatcher } = await through(proxy)
+  const { status, statusText, headers, body } = await fetchThrough(url, {
     method,
     headers: [...request.headers],
     body: request.body && new Uint8Array(await request.arrayBuffer()),
     signal,
     redirect,
-    dispatcher: agentFor(proxy),
+    dispatcher,
   })
   return new Response(body as ReadableStream | null, { status, statusText, headers: [...headers] })
 }
