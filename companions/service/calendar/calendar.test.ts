@@ -69,11 +69,13 @@ it.each(['FREQ=SECONDLY', 'FREQ=YEARLY;BYMONTH=2;BYMONTHDAY=31', 'FREQ=DAILY;INT
   'ends, whatever a calendar repeats: %s',
   (rule) => {
     const event = `UID:x\nSUMMARY:X\nDTSTART:19700101T000000Z\nDTEND:19700101T000001Z\nRRULE:${rule}`
-    const began = performance.now()
+    // The processor's time: other programs may keep this one waiting.
+    const began = process.cpuUsage()
     try {
       eventsIn(file(event), period('2026-03-20', '2026-04-08'))
     } catch {}
-    expect(performance.now() - began).toBeLessThan(3000)
+    const { user, system } = process.cpuUsage(began)
+    expect((user + system) / 1000).toBeLessThan(3000)
   },
 )
 
