@@ -2,8 +2,8 @@ import { execFile } from 'node:child_process'
 import {
   chmodSync,
   copyFileSync,
+  cpSync,
   existsSync,
-  mkdirSync,
   readdirSync,
   rmSync,
   statSync,
@@ -77,13 +77,22 @@ export async function buildBundles(only) {
       if (shipped) writeLicenses(join(out, to), contents)
     }),
   )
-  const launcher = join(root, 'companions/helper/linux/launcher.sh')
-  if (existsSync(launcher)) {
-    const target = join(out, 'helper/ravvel-helper')
-    mkdirSync(dirname(target), { recursive: true })
-    copyFileSync(launcher, target)
-    chmodSync(target, 0o755)
-  }
+  if (!only || only.startsWith('helper')) layOutHelper()
+}
+
+const KOFFI = ['package.json', 'LICENSE.txt', 'index.cjs', 'src/koffi/index.cjs', 'src/koffi/src/static.cjs']
+
+/** What lies beside the bundle of the helper for Linux, which runs outside of any package. */
+function layOutHelper() {
+  const source = join(root, 'companions/helper/linux')
+  if (!existsSync(source)) return
+  const target = join(out, 'helper')
+  copyFileSync(join(source, 'launcher.sh'), join(target, 'ravvel-helper'))
+  chmodSync(join(target, 'ravvel-helper'), 0o755)
+  cpSync(join(source, 'wayland/installed'), join(target, 'installed'), { recursive: true })
+  const packages = join(root, 'node_modules')
+  for (const file of KOFFI) cpSync(join(packages, 'koffi', file), join(target, 'node_modules/koffi', file))
+  cpSync(join(packages, '@koromix'), join(target, 'node_modules/@koromix'), { recursive: true })
 }
 
 async function pages() {

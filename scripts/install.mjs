@@ -37,6 +37,8 @@ const TEST_PROGRAMS = {
     for: 'looking at pages',
     tests: 'src/pages/',
   },
+  sway: { packages: ['sway'], for: 'a Wayland desktop', tests: 'wayland.test.ts' },
+  Xwayland: { packages: ['xwayland'], for: 'windows of X on that desktop', tests: 'wayland.test.ts' },
   xterm: { packages: ['xterm'], for: 'a window to type into', tests: 'companions/helper/' },
 }
 

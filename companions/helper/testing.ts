@@ -64,7 +64,8 @@ export class VirtualDesktop {
     private readonly processes: ChildProcess[],
   ) {}
 
-  static async start(): Promise<VirtualDesktop> {
+  /** `openScreen`: gives it another display than one of X. */
+  static async start(openScreen = openX): Promise<VirtualDesktop> {
     const folder = mkdtempSync(join(tmpdir(), 'ravvel-desktop-'))
     const runtime = join(folder, 'run')
     mkdirSync(runtime, { mode: 0o700 })
@@ -73,7 +74,7 @@ export class VirtualDesktop {
     const env: NodeJS.ProcessEnv = { ...inherited, HOME: folder, XDG_RUNTIME_DIR: runtime }
     const desktop = new VirtualDesktop(folder, env, [])
     try {
-      await desktop.furnish()
+      await desktop.furnish(openScreen)
     } catch (error) {
       await desktop.close()
       throw error
@@ -81,15 +82,11 @@ export class VirtualDesktop {
     return desktop
   }
 
-  private async furnish(): Promise<void> {
+  private async furnish(openScreen: typeof openX): Promise<void> {
     const { env, folder } = this
     const address = `--address=unix:path=${join(folder, 'bus')}`
     const bus = this.spawn('dbus-daemon', ['--session', '--nofork', '--print-address=1', address])
     env.DBUS_SESSION_BUS_ADDRESS = await firstLine(bus)
-    const size = ['-screen', '0', '1280x800x24']
-    const screen = this.spawn('Xvfb', ['-displayfd', '1', ...size, '-nolisten', 'tcp'])
-    env.DISPLAY = `:${await firstLine(screen)}`
-    this.spawn('openbox', [])
     this.spawn('pulseaudio', [
       '-n',
       `--file=${join(folder, 'sound.pa')}`,
@@ -97,8 +94,8 @@ export class VirtualDesktop {
       '--exit-idle-time=-1',
       '--use-pid-file=no',
     ])
+    await openScreen(this)
     await until('the sound server', () => this.run('pactl', 'get-default-source'))
-    await until('the window manager', () => this.run('xdotool', 'get_desktop'))
   }
 
   /** Starts a program on this desktop; it ends with the desktop. */
@@ -151,6 +148,14 @@ export class VirtualDesktop {
     await Promise.all(ended)
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 })
   }
+}
+
+async function openX(desktop: VirtualDesktop): Promise<void> {
+  const size = ['-screen', '0', '1280x800x24']
+  const screen = desktop.spawn('Xvfb', ['-displayfd', '1', ...size, '-nolisten', 'tcp'])
+  desktop.env.DISPLAY = `:${await firstLine(screen)}`
+  desktop.spawn('openbox', [])
+  await until('the window manager', () => desktop.run('xdotool', 'get_desktop'))
 }
 
 type Line = Record<string, unknown> & { event: string }
@@ -210,7 +215,7 @@ export async function until<T>(what: string, attempt: () => T | Promise<T>, ms =
   }
 }
 
-async function firstLine(child: ChildProcess): Promise<string> {
+export async function firstLine(child: ChildProcess): Promise<string> {
   for await (const line of createInterface({ input: child.stdout! })) return line
   throw new Error('the program ended without a word')
 }

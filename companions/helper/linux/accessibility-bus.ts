@@ -9,7 +9,7 @@ export const PROPERTIES = 'org.freedesktop.DBus.Properties'
 
 export const ROLES = { password: 40, webPage: 95, staticText: 116 } as const
 
-const STATES = { editable: 7, focused: 12, showing: 25 } as const
+const STATES = { active: 1, editable: 7, focused: 12, showing: 25, visible: 30 } as const
 
 type Argument = string | number
 
@@ -39,6 +39,10 @@ export class AccessibilityBus {
 
   roleOf(object: Reference): Promise<number> {
     return this.ask(object, ACCESSIBLE, 'GetRole')
+  }
+
+  nameOf(object: Reference): Promise<string> {
+    return this.property(object, ACCESSIBLE, 'Name')
   }
 
   interfacesOf(object: Reference): Promise<string[]> {

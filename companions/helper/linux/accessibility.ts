@@ -20,13 +20,25 @@ function connectTo(options: { busAddress?: string; timeout: number }): MessageBu
   return bus
 }
 
+/** A window as its application tells of it. */
+export interface DescribedWindow {
+  object: Reference
+  /** The same window keeps its number for as long as we run. */
+  number: number
+  /** Null when its application doesn't answer. */
+  title: string | null
+  pid: number
+}
+
 /** What the desktop's applications tell about themselves, and above all which field has the keyboard. */
 export class Accessibility {
   private focus: Reference | null = null
+  private active: Reference | null = null
   private readonly numbers = new Map<string, number>()
 
   private constructor(
     private readonly session: MessageBus,
+    private readonly client: MessageBus,
     private readonly bus: AccessibilityBus,
     private readonly switchedOn: boolean,
   ) {}
@@ -50,9 +62,11 @@ export class Accessibility {
     })
     const client = connectTo({ busAddress, timeout: CALL_MS })
     const bus = new AccessibilityBus(client)
-    const accessibility = new Accessibility(session, bus, await switchOn(session))
+    const accessibility = new Accessibility(session, client, bus, await switchOn(session))
     try {
-      await accessibility.followFocus(client)
+      await accessibility.follow('focused', (object, isFocused) => {
+        if (isFocused) accessibility.focus = object
+      })
     } catch (error) {
       client.connection.end()
       throw error
@@ -94,16 +108,56 @@ export class Accessibility {
     return new DescribedField(bus, focus, number, editable && hasText, hasText, role === ROLES.password)
   }
 
-  private async followFocus(client: MessageBus): Promise<void> {
-    client.connection.on('message', ({ member, body, sender, path }) => {
-      if (member === 'StateChanged' && body?.[0] === 'focused' && body[1] === 1 && sender && path) {
-        this.focus = [sender, path]
+  /** Begins to tell which window is in front. */
+  async followWindows(): Promise<void> {
+    await this.follow('active', (window, isActive) => {
+      if (isActive) this.active = window
+      else if (this.active?.join() === window.join()) this.active = null
+    })
+    const windows = await this.windows()
+    const active = await Promise.all(windows.map(({ object }) => this.bus.hasState(object, 'active')))
+    this.active ??= windows[active.indexOf(true)]?.object ?? null
+  }
+
+  /** The number of the window in front; null when its application tells nothing. */
+  get activeNumber(): number | null {
+    return this.active && this.numberOf(this.active)
+  }
+
+  async activeWindow(): Promise<DescribedWindow | null> {
+    return this.active && this.describe(this.active)
+  }
+
+  async windows(): Promise<DescribedWindow[]> {
+    const applications = await this.applications()
+    const windows = (await Promise.all(applications.map((it) => this.bus.childrenOf(it)))).flat()
+    const described = await Promise.all(windows.map((it) => this.describe(it)))
+    return described.filter((it) => it !== null)
+  }
+
+  /** One that hangs doesn't tell its title, but who it is. */
+  private async describe(object: Reference): Promise<DescribedWindow | null> {
+    const [title, pid] = await Promise.all([
+      this.bus.nameOf(object).catch(() => null),
+      this.bus.pidOf(object),
+    ])
+    return pid === null ? null : { object, number: this.numberOf(object), title, pid }
+  }
+
+  private applications(): Promise<Reference[]> {
+    return this.bus.childrenOf(['org.a11y.atspi.Registry', '/org/a11y/atspi/accessible/root'])
+  }
+
+  private async follow(state: string, onChange: (object: Reference, isSo: boolean) => void): Promise<void> {
+    this.client.connection.on('message', ({ member, body, sender, path }) => {
+      if (member === 'StateChanged' && body?.[0] === state && sender && path) {
+        onChange([sender, path], body[1] === 1)
       }
     })
     const registry: Reference = ['org.a11y.atspi.Registry', '/org/a11y/atspi/registry']
-    await this.bus.ask(registry, 'org.a11y.atspi.Registry', 'RegisterEvent', 'object:state-changed:focused')
-    await client.addMatch(
-      "type='signal',interface='org.a11y.atspi.Event.Object',member='StateChanged',arg0='focused'",
+    await this.bus.ask(registry, 'org.a11y.atspi.Registry', 'RegisterEvent', `object:state-changed:${state}`)
+    await this.client.addMatch(
+      `type='signal',interface='org.a11y.atspi.Event.Object',member='StateChanged',arg0='${state}'`,
     )
   }
 
@@ -111,19 +165,22 @@ export class Accessibility {
   private async findFocus(pid: number): Promise<Reference | null> {
     const { bus } = this
     const end = performance.now() + SEARCH_MS
-    const applications = await bus.childrenOf(['org.a11y.atspi.Registry', '/org/a11y/atspi/accessible/root'])
+    const applications = await this.applications()
     const pids = await Promise.all(applications.map((application) => bus.pidOf(application)))
     const own = applications.filter((_, index) => pids[index] === pid)
     await Promise.all(own.map((application) => bus.wake(application)))
     let level = (await Promise.all(own.map((application) => bus.childrenOf(application)))).flat()
     while (level.length > 0 && level.length < MOST_OBJECTS && performance.now() < end) {
-      const inLevel = async (state: 'focused' | 'showing') => {
+      const inLevel = async (state: 'focused' | 'showing' | 'visible') => {
         const answers = await Promise.all(level.map((object) => bus.hasState(object, state)))
         return level.filter((_, index) => answers[index])
       }
       const [focused] = await inLevel('focused')
       if (focused) return focused
-      level = (await Promise.all((await inLevel('showing')).map((object) => bus.childrenOf(object)))).flat()
+      const showing = await inLevel('showing')
+      // GTK 4 doesn't know that state.
+      const seen = showing.length > 0 ? showing : await inLevel('visible')
+      level = (await Promise.all(seen.map((object) => bus.childrenOf(object)))).flat()
     }
     return null
   }

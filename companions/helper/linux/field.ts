@@ -28,7 +28,7 @@ export class DescribedField implements Field {
   async content(): Promise<Content> {
     const length = await this.bus.property<number>(this.object, TEXT, 'CharacterCount')
     if (length > MOST_CHARACTERS) throw new Error('the text is too long')
-    const { characters, from, to } = await this.read(this.object, true)
+    const { characters, from, to } = await this.read(this.object, true, length)
     const part = (start: number, end?: number) => characters.slice(start, end).join('')
     if (from < 0) return { before: part(0), selected: '', after: '' }
     return { before: part(0, from), selected: part(from, to), after: part(to) }
@@ -55,9 +55,9 @@ export class DescribedField implements Field {
   }
 
   /** Rich text consists of objects inside each other; only those around the cursor know where it is. */
-  private async read(object: Reference, hasCursor: boolean): Promise<Piece> {
+  private async read(object: Reference, hasCursor: boolean, length = -1): Promise<Piece> {
     const [text, range] = await Promise.all([
-      this.bus.ask<string>(object, TEXT, 'GetText', 0, -1),
+      this.bus.ask<string>(object, TEXT, 'GetText', 0, length),
       hasCursor ? this.rangeOf(object) : { from: -1, to: -1 },
     ])
     const own = [...text]

@@ -26,6 +26,13 @@ test.each<[string, Permissions | null, string, boolean, string | undefined]>([
   ['typing alone', { ...mac, postEvents: 'denied' }, 'darwin', false, 'postEvents'],
   ['hearing the key alone', { ...mac, inputMonitoring: 'denied' }, 'darwin', false, 'inputMonitoring'],
   ['the store’s edition', { ...mac, inputMonitoring: 'denied' }, 'darwin', true, 'accessibility'],
+  [
+    'the keys on Wayland',
+    { ...granted, inputMonitoring: 'notDetermined' },
+    'linux',
+    false,
+    'inputMonitoring',
+  ],
   ['no such thing on Windows', { ...mac, postEvents: 'denied' }, 'win32', false, undefined],
 ])('asks for one permission: %s', (_, state, platform, appStore, permission) => {
   expect(permissionNotice(state, platform, appStore)?.permission).toBe(permission)

@@ -24,7 +24,17 @@ export function permissionNotice(
 ): PermissionNotice | null {
   if (!state) return null
   const os = OS[platform] ?? 'mac'
-  return microphoneNotice(state.microphone, os) ?? (os === 'mac' ? typingNotice(state, appStore) : null)
+  const microphone = microphoneNotice(state.microphone, os)
+  if (microphone) return microphone
+  if (os === 'mac') return typingNotice(state, appStore)
+  return os === 'linux' && state.inputMonitoring === 'notDetermined' ? WAYLAND : null
+}
+
+/** On other Linux desktops, whoever may open the display may hear its keys. */
+const WAYLAND: PermissionNotice = {
+  permission: 'inputMonitoring',
+  message: 'setup.permissions.wayland.message',
+  action: 'bar.toast.action.allow',
 }
 
 function microphoneNotice(state: Permissions['microphone'], os: Os): PermissionNotice | null {

@@ -21,7 +21,7 @@ const RAREST_MS = 600_000
 export class XDesktop implements Desktop {
   readonly clipboard: XClipboard
   readonly hands: Typist
-  private accessibility: Accessibility | null = null
+  accessibility: Accessibility | null = null
 
   private constructor(
     readonly display: Display,

@@ -10,6 +10,7 @@ type Symbols = number[]
 
 const PLAIN = 0
 const SHIFT = 1
+const SECOND = 2
 const ALT_GR = 4
 const ALT_GR_SHIFT = 5
 
@@ -125,6 +126,11 @@ export class Keymap {
 
   get modifiers(): number[] {
     return this.modifierRows.flat().filter(Boolean)
+  }
+
+  /** Whether keys type something else when the person switches over. */
+  get hasSecondLayout(): boolean {
+    return [...this.symbols.values()].some((row) => row[SECOND] !== 0 && row[SECOND] !== row[PLAIN])
   }
 
   strokeOf(character: string): Stroke | undefined {

@@ -1,6 +1,6 @@
 import type { HelperShortcut } from '@ravvel/contract/helper'
 import type { XEvent } from 'x11'
-import type { Modifier } from '../../keys/keys'
+import type { Key, Modifier } from '../../keys/keys'
 import type { AltGrLetters, KeyListener, Keys, MouseButton } from '../../system'
 import type { Display } from './display'
 import { Grabs } from './grabs'
@@ -134,7 +134,7 @@ export class XKeys implements Keys {
     for (const keycode of this.held) if (!pressed(keycode)) this.key(keycode, false, listener)
   }
 
-  private meaningOf(keycode: number) {
+  meaningOf(keycode: number): Key {
     return this.keymap?.keys.get(keycode) ?? 0
   }
 }

@@ -9,6 +9,8 @@ interface PasteKeys {
 
 /** Where Ctrl+V doesn't paste: the keys that do. */
 const EXCEPTIONS: Array<PasteKeys & { fits(window: Window): boolean }> = [
+  // What tells nothing about itself is most likely a terminal.
+  { fits: ({ app }) => !app, keys: ['Shift_L', 'Insert'], selection: 'PRIMARY' },
   {
     fits: ({ kind }) => /^(u?xterm|u?rxvt|st|st-256color)$/i.test(kind),
     keys: ['Shift_L', 'Insert'],

@@ -9,7 +9,7 @@ import { XDesktop } from './desktop'
 import { XKeys } from './keys'
 
 /** A desktop of the X Window System. */
-export function xSystem(): System {
+export function xSystem() {
   const ends = new EventEmitter<{ end: [] }>()
   const desktop = once(async () => {
     const opened = await XDesktop.open(keys)
@@ -51,5 +51,5 @@ export function xSystem(): System {
     async close() {
       await (await desktop().catch(() => null))?.close()
     },
-  }
+  } satisfies System
 }

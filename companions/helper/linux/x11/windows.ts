@@ -29,15 +29,20 @@ async function describe(display: Display, id: number): Promise<Window | null> {
   ])
   // As the application names this kind of windows for the window manager.
   const kind = kinds.toString('latin1').split('\0')[1] ?? ''
-  const title = name.toString('utf8') || oldName.toString('latin1')
-  const shownName = (await appName(kind, bundleId)) || kind || bundleId || title
-  return {
-    id,
-    title,
-    kind,
-    isTerminal: TERMINALS.test(kind),
-    app: { name: shownName, bundleId: bundleId || kind.toLowerCase(), pid },
-  }
+  return windowOf(id, name.toString('utf8') || oldName.toString('latin1'), kind, bundleId, pid)
+}
+
+/** `kind`: as the application names this kind of windows. */
+export async function windowOf(
+  id: number,
+  title: string,
+  kind: string,
+  bundleId: string,
+  pid: number,
+): Promise<Window> {
+  const name = (await appName(kind, bundleId)) || kind || bundleId || title
+  const isTerminal = TERMINALS.test(kind)
+  return { id, title, kind, isTerminal, app: { name, bundleId: bundleId || kind.toLowerCase(), pid } }
 }
 
 /** Without a window manager only the keyboard focus tells; it may be deep inside the window. */

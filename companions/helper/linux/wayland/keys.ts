@@ -1,0 +1,99 @@
+import { setTimeout as pause } from 'node:timers/promises'
+import type { HelperShortcut } from '@ravvel/contract/helper'
+import type { Modifier } from '../../keys/keys'
+import type { AltGrLetters, KeyListener, Keys, MouseButton } from '../../system'
+import type { Keymap } from '../x11/keymap'
+import type { XKeys } from '../x11/keys'
+import { Ears } from './ears'
+import { type PlayedKeyboard, X_OFFSET } from './uinput'
+
+/** The kernel's numbers for what people know as one button. */
+const BUTTONS: Record<MouseButton, number[]> = {
+  off: [],
+  middle: [274],
+  back: [275, 278],
+  forward: [276, 277],
+}
+
+const LOOK_MS = 10
+
+/**
+ * Hears the keys wherever they are pressed. X hears those of its own windows, and is listened to for as long as nothing
+ * else may be. What it holds back there, nobody can hold back elsewhere.
+ */
+export class WaylandKeys implements Keys {
+  private listener: KeyListener | null = null
+  private buttons = BUTTONS.off
+  private readonly held = new Set<number>()
+  private readonly ears = new Ears((code, down) => this.hear(code, down))
+
+  constructor(
+    private readonly x: XKeys,
+    private readonly played: PlayedKeyboard,
+  ) {}
+
+  async listen(listener: KeyListener): Promise<'listenOnly'> {
+    const { ears } = this
+    await this.x.listen({
+      ...listener,
+      key: (...heard) => !ears.isOpen && listener.key(...heard),
+      button: (down) => !ears.isOpen && listener.button(down),
+    })
+    this.listener = listener
+    await this.listenEverywhere()
+    return 'listenOnly'
+  }
+
+  /** Answers whether the person has allowed it; they may have done so since the last time. */
+  async listenEverywhere(): Promise<boolean> {
+    return this.listener !== null && (await this.ears.open())
+  }
+
+  async altGrLetters(): Promise<AltGrLetters | null> {
+    return this.x.altGrLetters()
+  }
+
+  layout(): Promise<Keymap> {
+    return this.x.layout()
+  }
+
+  holdBackShortcuts(shortcuts: HelperShortcut[]): void {
+    this.x.holdBackShortcuts(shortcuts)
+  }
+
+  holdBackEscape(held: Modifier[][][]): void {
+    this.x.holdBackEscape(held)
+  }
+
+  holdBackButton(button: MouseButton): void {
+    this.x.holdBackButton(button)
+    this.buttons = BUTTONS[button]
+    this.ears.setButtons(this.buttons)
+  }
+
+  async keepMenuClosed(): Promise<void> {
+    if (!this.ears.isOpen) return this.x.keepMenuClosed()
+    const nothing = (await this.layout()).unused.find((keycode) => keycode > X_OFFSET)
+    if (nothing) this.played.press(nothing)
+  }
+
+  /** Resolves when no modifier is down any more, and answers whether that came in time. */
+  async areLetGo(ms: number): Promise<boolean> {
+    for (const end = performance.now() + ms; this.held.size > 0; await pause(LOOK_MS)) {
+      if (performance.now() > end) return false
+    }
+    return true
+  }
+
+  private hear(code: number, down: boolean): void {
+    if (this.buttons.includes(code)) {
+      this.listener?.button(down)
+      return
+    }
+    const keycode = code && code + X_OFFSET
+    const key = this.x.meaningOf(keycode)
+    if (typeof key === 'string' && down) this.held.add(keycode)
+    else this.held.delete(keycode)
+    this.listener?.key(keycode, key, down)
+  }
+}

@@ -1,0 +1,60 @@
+import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { SwayDesktop } from '../companions/helper/linux/wayland/testing'
+import { missingPrograms, until } from '../companions/helper/testing'
+import { type RunningApp, startApp } from './control'
+import { SpeakingService } from './service'
+
+const RIGHT_ALT = 100
+const RETURN = 28
+const THANKS = 'Thank you for your help.'
+const BANNER = '[data-test="perm-banner"]'
+
+const missing = missingPrograms(['sway', 'Xwayland', 'zenity', 'ffmpeg'])
+if (missing.length > 0) console.warn(`Wayland is not tested: ${missing.join(', ')} not installed`)
+
+describe.skipIf(missing.length > 0)('a dictation on a Wayland desktop', () => {
+  let sway: SwayDesktop
+  let service: SpeakingService
+  let app: RunningApp
+
+  beforeAll(async () => {
+    ;[sway, service] = await Promise.all([SwayDesktop.start(), SpeakingService.start()])
+    const settings = { serviceUrl: service.address }
+    app = await startApp({ desktop: sway.desktop, fake: false, settings })
+    await app.logged(/hotkey tap/)
+    const start = `ravvel.account.emailStart('ada@example.com')`
+    await app.openApp('home')
+    const { devCode } = await app.eval<{ devCode: string }>('app', start)
+    await app.eval('app', `ravvel.account.emailVerify('ada@example.com', '${devCode}')`)
+  })
+
+  afterAll(async () => {
+    await app?.quit()
+    await service?.close()
+    await sway?.close()
+  })
+
+  it('lands in a native window, once the person has allowed it', async () => {
+    await app.waitFor('app', `!!document.querySelector('${BANNER}')`)
+    await app.eval('app', `document.querySelector('${BANNER} button').click()`)
+    await app.waitFor('app', `!document.querySelector('${BANNER}')`)
+
+    const clipboard = (await sway.clipboard())!
+    await clipboard.offer(clipboard.contentsOf('my own copy'))
+    const box = sway.desktop.spawn('zenity', ['--entry', '--title=Letter'])
+    let text = ''
+    box.stdout!.on('data', (part) => {
+      text += part
+    })
+    await sway.windowInFront('Letter')
+    await until('the field', async () => expect(await app.helper('focus')).toMatchObject({ textField: true }))
+    await sway.move(RIGHT_ALT, true)
+    await until('the microphone', async () => expect((await app.state()).bar.phase).toBe('listening'))
+    await sway.desktop.speak(THANKS)
+    await sway.move(RIGHT_ALT, false)
+    await app.dictated()
+    await until('the own copy', async () => expect(await clipboard.readText()).toBe('my own copy'))
+    await sway.press(RETURN)
+    await until('the text', () => expect(text.trim()).toBe(THANKS))
+  })
+})
