@@ -25,6 +25,17 @@ it('answers its own pages, and programs by either name of this computer', async 
   expect(await service.refusal('GET /health', undefined, { Host: 'localhost:8790' })).toBe('accepted')
 })
 
+it('lets a browser run nothing that is no page of ours', async () => {
+  const policyOf = async (path: string) => {
+    const { headers } = await fetch(service.address + path)
+    return [headers.get('content-security-policy'), headers.get('x-content-type-options')]
+  }
+  const inert = ["default-src 'none'; sandbox", 'nosniff']
+  expect(await policyOf('/health')).toEqual(inert)
+  expect(await policyOf('/v1/<script>')).toEqual(inert)
+  expect(await policyOf('/download/linux')).toEqual([null, null])
+})
+
 it('closes though a refused socket has sent more, and stays open at its other end', async () => {
   const short = await TestService.start()
   const { port } = new URL(short.address)

@@ -133,7 +133,7 @@ export async function startService({
       if (hangUp.signal.aborted) return
       if (response.headersSent) return void response.destroy()
       const refusal = refusalFrom(error, what)
-      response.writeHead(refusal.status, { 'Content-Type': 'application/json', ...refusal.headers })
+      response.writeHead(refusal.status, { ...INERT, 'Content-Type': 'application/json', ...refusal.headers })
       response.end(JSON.stringify(refusal.body()))
     }
   }
@@ -159,6 +159,7 @@ export async function startService({
       const refusal = refusalFrom(error, 'A socket')
       const body = JSON.stringify(refusal.body())
       const headers = {
+        ...INERT,
         'Content-Type': 'application/json',
         'Content-Length': Buffer.byteLength(body),
         Connection: 'close',
@@ -200,6 +201,16 @@ function refuseWebPages({ host = '', origin }: IncomingHttpHeaders): void {
     refuse('forbidden', 'Only programs of this computer are answered')
 }
 
+/**
+ * A browser may open any answer as a page, which would then act as the person's own application. Only pages of ours may
+ * run anything, and what isn't one is never taken for it.
+ */
+const INERT = {
+  'Content-Security-Policy': "default-src 'none'; sandbox",
+  'X-Content-Type-Options': 'nosniff',
+}
+const isPage = (headers: Record<string, string>) => headers['Content-Type']?.startsWith('text/html')
+
 /** An answer that breaks the contract is the service's fault, and must not reach the application. */
 function inJson(route: Route, given: unknown): Reply {
   const answer = route.answer.parse(given ?? { ok: true })
@@ -212,7 +223,7 @@ async function reply(
   signal: AbortSignal,
   what: string,
 ): Promise<void> {
-  response.writeHead(status, headers)
+  response.writeHead(status, isPage(headers) ? headers : { ...INERT, ...headers })
   if (body instanceof Readable) await pipeline(body, response)
   else if (typeof body === 'function') {
     await sendEvents(response, body as EventStream, signal, (error) => refusalFrom(error, what).body())

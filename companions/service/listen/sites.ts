@@ -7,6 +7,18 @@ import type { Area } from '../service'
 const PAGE_BYTES = 4 * 1024 * 1024
 const ICON_BYTES = 512 * 1024
 
+const ICONS: [type: string, begins: RegExp][] = [
+  ['image/png', /^\x89PNG\r\n\x1a\n/],
+  ['image/jpeg', /^\xff\xd8\xff/],
+  ['image/webp', /^RIFF.{4}WEBP/s],
+  ['image/gif', /^GIF8[79]a/],
+  ['image/x-icon', /^\0\0\x01\0/],
+]
+
+/** What kind of icon a file is, whatever its site says. A drawing is none: it may hold scripts. */
+const iconTypeOf = (file: Buffer): string | undefined =>
+  ICONS.find(([, begins]) => begins.test(file.toString('latin1', 0, 16)))?.[0]
+
 /** The icons of sites, so that no site learns who has its pages in their list. */
 export const sites: Area = ({ route }) => {
   const web = new Web()
@@ -16,8 +28,8 @@ export const sites: Area = ({ route }) => {
     const address = `https://${host}/`
     const page = await web.get(address, PAGE_BYTES).catch(() => ({ address, bytes: Buffer.alloc(0) }))
     const icon = await web.get(iconOf(page.bytes.toString(), page.address), ICON_BYTES)
-    if (!icon.type.startsWith('image/')) refuse('not_found', 'This site has no icon')
-    return icon
+    const type = iconTypeOf(icon.bytes) ?? refuse('not_found', 'This site has no icon')
+    return { type, bytes: icon.bytes }
   }
 
   // Pictures are loaded without credentials.

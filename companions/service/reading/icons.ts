@@ -6,9 +6,13 @@ const attribute = (tag: string, name: string): string =>
     ?.slice(1)
     .find(Boolean) ?? ''
 
-/** A site's touch icon, or else the largest that its page declares, or else where icons have always been. */
+/**
+ * A site's touch icon, or else the largest that its page declares, or else where icons have always been. Drawings are
+ * passed over: they may hold scripts.
+ */
 export function iconOf(html: string, address: string): string {
-  const links = [...html.matchAll(/<link\b[^>]*>/gi)].map(([tag]) => ({
+  const tags = [...html.matchAll(/<link\b[^>]*>/gi)].filter(([tag]) => !/\bsvg\b/i.test(tag))
+  const links = tags.map(([tag]) => ({
     rel: attribute(tag, 'rel').toLowerCase().split(/\s+/),
     href: attribute(tag, 'href').replaceAll('&amp;', '&'),
     size: Number.parseInt(attribute(tag, 'sizes'), 10) || 0,
