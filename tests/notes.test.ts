@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdtempSync, readFileSync, renameSync, rmSync, symlinkSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -53,8 +53,8 @@ describe.skipIf(missing.length > 0)('a meeting', { timeout: 120_000 }, () => {
     return answer.id
   }
 
-  /** Long enough that everything was said, and some of it lies in a file that isn't complete. */
-  const listen = () => pause((CHUNK_SECONDS * 1.5 + 1) * 1000)
+  /** Long enough that everything was said, in a file that isn't complete. */
+  const listen = () => pause((CHUNK_SECONDS * 2 + 0.5) * 1000)
 
   /** The finished note, which has every sentence of both sides. */
   async function finished(id: string): Promise<LocalNote> {
@@ -252,6 +252,16 @@ describe.skipIf(missing.length > 0)('a meeting', { timeout: 120_000 }, () => {
     expect(transcript[4]!.startMs).toBeGreaterThanOrEqual(before.recordedMs)
   })
 
+  /** From now on, both sides are silent until the first file of a recording is complete. */
+  async function beginLater(): Promise<void> {
+    for (const name of ['mine.wav', 'theirs.wav']) {
+      const file = join(desktop.folder, name)
+      const delay = `adelay=${CHUNK_SECONDS * 1000 + 100}`
+      await desktop.run('ffmpeg', '-i', file, '-af', delay, `${file}.wav`)
+      renameSync(`${file}.wav`, file)
+    }
+  }
+
   const drills: Record<string, (id: string) => Promise<unknown>> = {
     'the service refuses, is gone, comes back, and breaks off': async () => {
       await service.fault({
@@ -301,9 +311,12 @@ describe.skipIf(missing.length > 0)('a meeting', { timeout: 120_000 }, () => {
     },
   }
 
-  it.each(Object.entries(drills))('is kept whole when %s', async (name, drill) => {
-    const id = await start(name)
-    await drill(id)
-    await finished(id)
+  describe('is kept whole when', () => {
+    beforeAll(beginLater)
+    it.each(Object.entries(drills))('%s', async (name, drill) => {
+      const id = await start(name)
+      await drill(id)
+      await finished(id)
+    })
   })
 })

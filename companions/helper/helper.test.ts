@@ -8,10 +8,12 @@ import {
   writeFileSync,
 } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
+import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import dbus from 'dbus-native'
 import { build } from 'esbuild'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
-import { readSpeech } from './audio/wav'
+import { readSpeech, writeWav } from './audio/wav'
 import { HelperProcess, missingPrograms, until, VirtualDesktop } from './testing'
 
 const missing = missingPrograms(['zenity', 'xterm', 'xclip', 'chromium', 'setxkbmap'])
@@ -349,6 +351,37 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
     expect(total).toBeCloseTo(Number(stopped.recordedSeconds), 3)
     const heard = chunks.map(({ path }) => lanesOf(String(path))).filter((lanes) => lanes !== 'silence')
     expect([heard[0], heard.at(-1)]).toEqual(['left', 'right'])
+  })
+
+  it('loses no sound while the computer is busy', async () => {
+    const tone = join(desktop.folder, 'tone.wav')
+    const sine = Int16Array.from({ length: 5 * SAMPLE_RATE }, (_, at) => 9000 * Math.sin(at / 3))
+    writeWav(tone, sine)
+    const dir = join(desktop.folder, 'busy')
+    const path = join(desktop.folder, 'busy.wav')
+    await helper.call('startMeeting', { dir, segmentSeconds: 60 })
+    await helper.call('startRecording', { path, maxSeconds: 60, startCue: false, streamFrames: true })
+    const played = desktop.run('paplay', '--device=mouth', tone)
+    for (const ms of [1500, 1000]) {
+      await pause(500)
+      helper.process.kill('SIGSTOP')
+      await pause(ms)
+      helper.process.kill('SIGCONT')
+    }
+    await played
+    await helper.call('stopRecording', { tailMs: 300 })
+    await helper.call('stopMeeting')
+    const frames = helper.events.filter(({ event }) => event === 'audioFrame')
+    const streamed = Buffer.concat(frames.map(({ pcm16 }) => Buffer.from(String(pcm16), 'base64')))
+    const heard = [
+      readSpeech(path),
+      new Int16Array(new Uint8Array(streamed).buffer),
+      readSpeech(join(dir, 'm0.wav')),
+    ]
+    for (const samples of heard) {
+      const loud = samples.filter((_, at) => samples.subarray(at, at + 12).some((it) => Math.abs(it) > 2000))
+      expect(loud.length / SAMPLE_RATE).toBeCloseTo(5, 1)
+    }
   })
 
   it('goes on with a meeting that was paused for a moment', async () => {

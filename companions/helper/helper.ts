@@ -122,8 +122,8 @@ export async function runHelper(system: System): Promise<void> {
   /** Finishes what is being recorded and ends the process. */
   const leave = async () => {
     recorder.close()
-    meetings.close()
     setTimeout(() => process.exit(), LEAVE_MS)
+    await meetings.close()
     await system.close()
     process.exit()
   }

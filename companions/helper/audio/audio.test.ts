@@ -1,11 +1,14 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { SAMPLE_RATE, SpeechMeter } from '@ravvel/contract/speech'
 import { afterAll, describe, expect, it } from 'vitest'
+import type { Sound } from '../system'
+import { MeetingRecorder } from './meeting'
 import { Segmenter } from './segments'
 import { SoundClock } from './sound-clock'
-import { readSpeech, WavFile } from './wav'
+import { readSpeech, WavFile, writeWav } from './wav'
 
 /** A tone of so many seconds, as loud as so many dB below full scale. */
 function tone(seconds: number, db: number): Int16Array {
@@ -80,6 +83,24 @@ it('knows when sound was heard that had to wait', () => {
   const arrivals = [1020, 1041, 2500, 2501, 2502]
   const heard = arrivals.map((at) => Math.round(clock.next(SAMPLE_RATE / 50, at)))
   expect(heard).toEqual([1000, 1020, 1040, 1060, 1080])
+})
+
+describe('a meeting', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'ravvel-meeting-'))
+  afterAll(() => rmSync(folder, { recursive: true }))
+
+  it('keeps what was said when the helper has to go', async () => {
+    const micSourceFile = join(folder, 'said.wav')
+    writeWav(micSourceFile, tone(5, -20))
+    const recorder = new MeetingRecorder({ sound: {} as Sound, say: () => {}, chosenDevice: () => null })
+    await recorder.start({ dir: folder, micSourceFile })
+    await pause(900)
+    await recorder.close()
+    await pause(250)
+    const samples = readSpeech(join(folder, 'm0.wav'))
+    expect(samples.length / SAMPLE_RATE).toBeGreaterThan(0.85)
+    expect(samples.every((sample) => sample === 0)).toBe(false)
+  })
 })
 
 describe('recordings on disk', () => {

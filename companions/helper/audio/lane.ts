@@ -5,8 +5,10 @@ import { Microphone, type MicrophoneChoice } from './microphone'
 
 /** Sound may arrive this late without leaving a hole in the recording. */
 export const SLACK = SAMPLE_RATE / 5
+/** For how long a lane is waited for that has less than is due: a busy computer brings all of it, but late. */
+const PATIENCE_MS = 2000
 /** The clocks of two devices drift apart; more than this is not kept waiting. */
-const LONGEST_WAIT = SAMPLE_RATE
+const LONGEST_WAIT = 10 * SAMPLE_RATE
 
 const REOPEN_MS = 2000
 
@@ -15,6 +17,7 @@ export class Lane {
   private microphone: Microphone | null = null
   private waiting: Int16Array[] = []
   private length = 0
+  private behindSince: number | null = null
   private reopening: NodeJS.Timeout | undefined
 
   constructor(
@@ -59,14 +62,25 @@ export class Lane {
     if (microphone && this.microphone === microphone) await this.keepOpen('restarted')
   }
 
+  /** Whether it has less than `count` samples, and the rest may still come. */
+  isBehind(count: number): boolean {
+    if (!this.microphone || this.length >= count) {
+      this.behindSince = null
+      return false
+    }
+    const now = performance.now()
+    this.behindSince ??= now
+    return now - this.behindSince < PATIENCE_MS
+  }
+
   /**
-   * Takes the next samples. A lane that has fewer waits for more and gives silence meanwhile: one short gap is less
+   * Takes the next samples. A lane that has fewer gives silence first, and keeps some back: one short gap is less
    * audible than many tiny ones.
    */
   take(count: number): Int16Array {
     const taken = new Int16Array(count)
-    if (this.length < count && this.microphone) return taken
-    for (let at = 0; at < count && this.waiting.length > 0; ) {
+    const missing = this.microphone && this.length < count ? count - this.length + SLACK / 2 : 0
+    for (let at = missing; at < count && this.waiting.length > 0; ) {
       const first = this.waiting.shift()!
       const part = first.subarray(0, count - at)
       taken.set(part, at)

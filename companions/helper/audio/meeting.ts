@@ -63,8 +63,11 @@ export class MeetingRecorder {
     await this.current?.followSpeaker()
   }
 
-  close(): void {
-    this.current?.close()
+  /** Completes the file when the process has to go. */
+  async close(): Promise<void> {
+    const { current } = this
+    this.current = null
+    await current?.pause()
   }
 
   /** Microphones take a moment to open and close; whoever resumes during a pause means it. */
@@ -154,15 +157,11 @@ class Meeting {
     if (inUse !== (await this.deps.sound.computerSound())) await this.system?.reopen()
   }
 
-  close(): void {
-    this.chunk?.file.close()
-    this.chunk = null
-  }
-
   /** Writes what is due by the clock, so that both lanes stay together whatever their devices do. */
   private tick(slack: number): void {
     const due = Math.floor(((performance.now() - this.resumedAt) * SAMPLE_RATE) / 1000) - slack - this.written
-    if (due <= 0) return
+    const lanes = [this.mic, this.system].filter((lane) => lane !== null)
+    if (due <= 0 || lanes.some((lane) => lane.isBehind(due))) return
     this.written += due
     const mic = this.mic.take(due)
     const system = this.system?.take(due) ?? new Int16Array(due)
