@@ -93,7 +93,6 @@ export const AREAS: Area[] = [
   health,
   ...ACCOUNTS,
   rows,
-  push,
   pull,
   changes,
   live,
@@ -106,6 +105,8 @@ export const AREAS: Area[] = [
   languages,
   reports,
   ...NOTES,
+  // A note may be known from its recording alone.
+  push,
   ...LISTEN,
   // It tells of everything above.
   dataExport,

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import { type AskAnswer, EnhanceTemplateId, type Meeting, type Speaker } from '@ravvel/contract/notes'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Someone } from '../accounts/testing'
@@ -188,6 +189,19 @@ describe('a write-up', () => {
       'Bottom line, Risks',
     ])
   })
+})
+
+it.each(['recorded', 'synced'] as const)('a note that is only %s stays its owner’s', async (kept) => {
+  const id = randomUUID()
+  const columns = { kind: 'meeting', title: 'Plans', body_text: 'We decided to sell the house.' }
+  if (kept === 'recorded') await anna.call('POST /v1/notes', { id, startedAt: meetings.service.now() })
+  else await meetings.push(anna, 'note', id, columns)
+
+  expect(await stranger.refusal('POST /v1/notes', { id, startedAt: 1 })).toBe('409 not_owner')
+  await expect(meetings.push(stranger, 'note', id, columns)).rejects.toThrow('not_owner')
+  expect(await stranger.refusal(`GET /v1/notes/${id}`)).toBe('404 not_found')
+  expect(await anna.refusal(`PUT /v1/notes/${id}/share`, { visibility: 'private' })).toBe('accepted')
+  await meetings.push(anna, 'note', id, columns)
 })
 
 it('answers while the meeting goes on, and for a note whose recording is lost', async () => {

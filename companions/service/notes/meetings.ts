@@ -69,10 +69,10 @@ export const meetings: Area = (service) => {
 
   route('POST /v1/notes', { body: CreateMeeting, answer: Meeting }, ({ body, caller }) => {
     const { id, startedAt, language, title, words = [] } = body
-    const known = db.get<MeetingRow>('SELECT * FROM meeting WHERE id = ?', id)
-    if (known && known.person_id !== caller.person.id)
+    const owner = noteOwner(service, id)
+    if (owner && owner !== caller.person.id)
       refuse('conflict', 'This id belongs to another note', { reason: 'not_owner' })
-    if (!known)
+    if (!db.get('SELECT 1 FROM meeting WHERE id = ?', id))
       db.run(
         `INSERT INTO meeting (id, person_id, workspace_id, title, started_at, language, words, token)
          VALUES (?, ?, ?, ?, ?, ?, ?, ?)`,
@@ -126,6 +126,11 @@ export interface MeetingRow {
   allow_chat: number
   show_transcript: number
 }
+
+/** Whose note it is: a device may have synced it before its recording is known here, or after. */
+export const noteOwner = (service: Service, id: string): string | undefined =>
+  held(service, 'note', id)?.owner_id ??
+  service.db.get<Pick<MeetingRow, 'person_id'>>('SELECT person_id FROM meeting WHERE id = ?', id)?.person_id
 
 /** The note, for its owner, or also for those who may read it. To anybody else there is none. */
 export function meetingOf(

@@ -9,6 +9,7 @@ import {
   type SyncChange,
 } from '@ravvel/contract/sync'
 import { ownWorkspace, roleIn } from '../accounts/workspaces'
+import { noteOwner } from '../notes/meetings'
 import type { Area, Service } from '../service'
 import { poke } from './live'
 import { type Held, held, keep, mayRead, onWire, whoSees } from './rows'
@@ -56,7 +57,7 @@ function applied(
   const isSetting = entity === 'setting'
   const space = isSetting ? personId : (change.workspaceId ?? ownWorkspace(service, personId))
   const role = isSetting ? 'owner' : roleIn(service, space, personId)
-  const ownerId = before?.owner_id ?? row.owner_id
+  const ownerId = (entity === 'note' ? noteOwner(service, id) : before?.owner_id) ?? row.owner_id
   if (!role || (before && !current && ownerId === personId)) return rejected('not_member')
   if (ownerId !== personId) {
     // Who runs a workspace keeps its dictionary, snippets and folders in order; a note is its author's.
