@@ -8,9 +8,11 @@ export function runtime(electron) {
     console.error('Electron could not be fetched. Connect this computer to the internet and try again.')
     process.exit(1)
   }
-  if (!electron) return [process.execPath, join(root, 'out/host/launch.cjs'), root]
+  // Without it, a Wayland desktop gets windows that can't stay on top.
+  const x = process.platform === 'linux' ? ['--ozone-platform=x11'] : []
+  if (!electron) return [process.execPath, join(root, 'out/host/launch.cjs'), root, ...x]
   // Chromium keeps its sandbox from root.
-  return [electron, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), root]
+  return [electron, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), ...x, root]
 }
 
 /** The terminal and npm both tell of one Ctrl+C. */

@@ -2,6 +2,7 @@ import { existsSync, readFileSync } from 'node:fs'
 import { builtinModules, createRequire } from 'node:module'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
+import { FILES } from '../companions/helper/linux/wayland/install'
 import { resolveHelperBinary, resolveTrayIconPath } from '../src/main/helper/paths'
 import { isOwnLink } from '../src/main/launch/launch-arguments'
 import { releaseFeedUrlForPlatform } from '../src/shared/build'
@@ -14,6 +15,7 @@ interface Target {
 }
 
 interface Configuration {
+  deb: { fpm: string[] }
   files: string[]
   icon: string
   electronFuses: Record<string, boolean>
@@ -76,6 +78,16 @@ it('takes along the packages that its bundles load', () => {
   const { dependencies } = JSON.parse(readFileSync(join(root, 'package.json'), 'utf8'))
   const given = [...builtinModules, 'electron', ...Object.keys(dependencies), ...OPTIONAL]
   expect(loaded.filter((name) => !given.includes(name))).toEqual([])
+})
+
+it('brings what hears and presses the keys on Wayland, and the package behind it', () => {
+  expect(configuration.deb.fpm).toEqual(FILES.map(({ file, to }) => `out/helper/installed/${file}=${to}`))
+  for (const name of ['node_modules', 'installed']) {
+    expect(linux.extraResources).toContainEqual({ from: `out/helper/${name}`, to: name })
+  }
+  const helper = createRequire(join(root, 'out/helper/index.cjs'))
+  expect(helper.resolve('koffi')).toBe(join(root, 'out/helper/node_modules/koffi/index.cjs'))
+  expect(helper('koffi').load(null)).toBeTruthy()
 })
 
 it('names only files that exist', () => {

@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { SwayDesktop } from '../companions/helper/linux/wayland/testing'
 import { missingPrograms, until } from '../companions/helper/testing'
-import { type RunningApp, startApp } from './control'
+import { isAlive, type RunningApp, startApp } from './control'
 import { SpeakingService } from './service'
 
 const RIGHT_ALT = 100
@@ -16,11 +16,14 @@ describe.skipIf(missing.length > 0)('a dictation on a Wayland desktop', () => {
   let sway: SwayDesktop
   let service: SpeakingService
   let app: RunningApp
+  /** It has started itself anew. */
+  let copy = 0
 
   beforeAll(async () => {
     ;[sway, service] = await Promise.all([SwayDesktop.start(), SpeakingService.start()])
     const settings = { serviceUrl: service.address }
     app = await startApp({ desktop: sway.desktop, fake: false, settings })
+    copy = await app.inMain('return process.pid')
     await app.logged(/hotkey tap/)
     const start = `ravvel.account.emailStart('ada@example.com')`
     await app.openApp('home')
@@ -29,9 +32,15 @@ describe.skipIf(missing.length > 0)('a dictation on a Wayland desktop', () => {
   })
 
   afterAll(async () => {
+    if (copy) process.kill(copy)
+    await until('the end', () => expect(isAlive(copy)).toBe(false))
     await app?.quit()
     await service?.close()
     await sway?.close()
+  })
+
+  it('has windows of X, which can stay on top, however the application was started', async () => {
+    expect(await app.inMain('return process.argv')).toContain('--ozone-platform=x11')
   })
 
   it('lands in a native window, once the person has allowed it', async () => {

@@ -49,6 +49,7 @@ class App extends EventEmitter<AppEvents> {
   #folder = process.cwd()
   #paths = new Map<string, string>()
   #instance?: SingleInstance
+  #started = false
   #ready = false
   #quitting = false
   #stopping = false
@@ -64,6 +65,7 @@ class App extends EventEmitter<AppEvents> {
 
   /** The main script has been read: start what it needs, then tell it. */
   async start(): Promise<void> {
+    this.#started = true
     settings.profile = path.join(this.getPath('userData'), 'pages')
     settings.switches = this.commandLine.switches()
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.#stop())
@@ -147,6 +149,7 @@ class App extends EventEmitter<AppEvents> {
   }
 
   exit(code = 0): void {
+    if (!this.#started) this.#leave(code)
     this.#quitting = true
     for (const window of [...openWindows]) window.destroy()
     this.emit('quit', {}, code)
@@ -217,6 +220,10 @@ class App extends EventEmitter<AppEvents> {
 
   async #end(code: number): Promise<void> {
     await stopPlatform()
+    this.#leave(code)
+  }
+
+  #leave(code: number): never {
     this.#instance?.release()
     if (this.#successor) {
       const { execPath = process.execPath, args = process.argv.slice(1) } = this.#successor

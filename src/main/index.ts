@@ -1,6 +1,7 @@
 import { app, session } from 'electron'
 import { WEB_DOMAIN } from '../shared/build'
 import { MemorySecrets } from './account/secrets'
+import { takeWindowsOfX } from './launch/display'
 import { claimInstance } from './launch/single-instance'
 import { SmokeRun } from './launch/smoke'
 import { LearnedNotice } from './library/learned-notice'
@@ -47,6 +48,8 @@ import { wireTraining } from './wiring/training'
 import { openTray } from './wiring/tray'
 import { wireUpdates } from './wiring/updates'
 import { openBar, wireOutside, wireWindows } from './wiring/windows'
+
+takeWindowsOfX()
 
 // First, everything that lives as long as the application. Nothing here waits for the platform.
 

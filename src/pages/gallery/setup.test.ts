@@ -56,6 +56,12 @@ it('takes another dictation key, and keeps all others to itself until then', asy
   expect((await calls('setupTestStop')).length).toBeGreaterThan(0)
 })
 
+it('asks for the keys of all other windows where it hears only its own', async () => {
+  const { page, calls } = await open('step=3&input=notDetermined')
+  await page.click('[data-test="perm-banner"] button')
+  expect(await calls('permissionsRequest')).toEqual([['inputMonitoring']])
+})
+
 it('says when a microphone can’t be had, and leads on all the same', async () => {
   const { page, press, isAt } = await open('step=3&state=quiet')
   await page.evaluate(() => {

@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { EARS } from './devices'
 
 /** What packages bring along; it lies beside the helper for whoever has no package. */
-const FILES = [
+export const FILES = [
   { file: 'ravvel-ears', mode: 755, to: EARS },
   { file: 'app.ravvel.policy', mode: 644, to: '/usr/share/polkit-1/actions/app.ravvel.policy' },
   { file: '70-ravvel.rules', mode: 644, to: '/usr/lib/udev/rules.d/70-ravvel.rules' },

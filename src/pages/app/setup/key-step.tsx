@@ -4,6 +4,7 @@ import { type KeyTest, PROBE_START } from '../../../shared/records/setup'
 import type { Hotkey } from '../../../shared/shortcuts'
 import { ravvel } from '../../kit/bridge'
 import { Button } from '../../kit/controls'
+import { PermissionBanner, permissionNotice } from '../../kit/permission'
 import { useMicrophones } from '../settings/use-microphones'
 import { KeyChip } from './key-chip'
 import { CaptureMiss, DictationKeyHint, useKeyCapture } from './key-hint'
@@ -24,7 +25,7 @@ const stateOf = ({ verdict, keyDown, toggledOn }: KeyTest): KeyTestState => {
 const STUCK_MS = 8000
 
 /** The person presses the key and says something: then both the key and the microphone work. */
-export function KeyStep({ go, dictationKey, setBusy }: StepProps) {
+export function KeyStep({ go, permissions, dictationKey, setBusy }: StepProps) {
   const { settings, save, platform, isFirstRun, hotkey } = dictationKey
   const { probe, restart } = useProbe()
   const microphones = useMicrophones()
@@ -99,6 +100,8 @@ export function KeyStep({ go, dictationKey, setBusy }: StepProps) {
     nokey: () => tParts('setup.test.title.nothing', { key }),
     idle: () => tParts('setup.test.title.hold', { key }),
   }
+  // This window hears the key even where most others don't.
+  const notice = platform === 'linux' ? permissionNotice(permissions.value) : null
   const needsWayOn = state === 'quiet' || isStuck || hasPickFailed
   return (
     <StepView
@@ -155,6 +158,7 @@ export function KeyStep({ go, dictationKey, setBusy }: StepProps) {
               </p>
             </>
           )}
+          {notice?.permission === 'inputMonitoring' && <PermissionBanner notice={notice} />}
         </>
       )}
     </StepView>
