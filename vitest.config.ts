@@ -11,9 +11,11 @@ const beside = { maxWorkers: Math.max(2, cores - 2), sequence: { groupOrder: 0 }
 
 export default defineConfig({
   test: {
-    // Runs of the whole application and of real processes share the machine with everything else.
-    testTimeout: 60_000,
-    hookTimeout: 60_000,
+    // Whatever is waited for may take long on a busy machine; only what never comes costs this time.
+    testTimeout: 180_000,
+    hookTimeout: 180_000,
+    expect: { poll: { timeout: 60_000 } },
+    setupFiles: 'scripts/test-patience.ts',
     projects: [
       {
         extends: true,

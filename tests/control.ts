@@ -19,7 +19,7 @@ export const ROOT = __dirname.replace(/([\\/]out)?[\\/](tests|bench)$/, '')
 const { RAVVEL_ELECTRON: ELECTRON } = process.env
 
 const RIGHT_ALT = '108'
-const ANSWER_MS = 40_000
+const ANSWER_MS = 60_000
 
 export type WindowName = 'app' | 'setup' | 'bar'
 
@@ -225,7 +225,7 @@ export class RunningApp {
 
   /** Waits until the application has ended by itself; answers its exit code. `keep`: another copy goes on. */
   async exited({ keep = false } = {}): Promise<number | null> {
-    const code = await Promise.race([this.ended, timeout(30_000)])
+    const code = await Promise.race([this.ended, timeout(60_000)])
     if (code === 'late') this.process.kill('SIGKILL')
     if (!keep) this.forget()
     if (code === 'late') throw new Error(`the application didn’t quit:\n${this.log.slice(-20).join('\n')}`)

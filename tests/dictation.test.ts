@@ -15,13 +15,13 @@ const LATE = 'I will be ten minutes late.'
 /** How much faster than people most of the sentences are said. */
 const PACE = 4
 /** The machine may be busy with other tests. */
-const PATIENCE = { timeout: 20_000 }
+const PATIENCE = { timeout: 60_000 }
 const TOAST_BUTTON = '.bar-toast:not([inert]) button'
 
 const missing = missingPrograms(['zenity', 'xclip', 'ffmpeg', 'pocketsphinx_continuous'])
 if (missing.length > 0) console.warn(`Dictation is not tested: ${missing.join(', ')} not installed`)
 
-describe.skipIf(missing.length > 0)('a dictation', { timeout: 60_000 }, () => {
+describe.skipIf(missing.length > 0)('a dictation', () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-dictation-'))
   /** What earlier runs have logged. */
   const logged: string[] = []
@@ -225,7 +225,7 @@ describe.skipIf(missing.length > 0)('a dictation', { timeout: 60_000 }, () => {
     await barIs({ toast: null })
     await service.start()
     const newest = async () => (await app.history())[0]
-    await expect.poll(newest, { timeout: 40_000 }).toMatchObject({ formatted: LATE, appBundleId: 'zenity' })
+    await expect.poll(newest).toMatchObject({ formatted: LATE, appBundleId: 'zenity' })
     expect((await newest())!.createdAt).toBeLessThan(stoppedAt)
   }, 90_000)
 

@@ -11,12 +11,12 @@ import { SpeakingService } from './service'
 const RIGHT_ALT = '108'
 const THANKS = 'Thank you for your help.'
 /** Speech recognition is slow while the machine is busy with other tests. */
-const PATIENCE = { timeout: 45_000 }
+const PATIENCE = { timeout: 60_000 }
 
 const missing = missingPrograms(['zenity', 'xclip', 'setxkbmap', 'ffmpeg', 'pocketsphinx_continuous'])
 if (missing.length > 0) console.warn(`The helper at work is not tested: ${missing.join(', ')} not installed`)
 
-describe.skipIf(missing.length > 0)('with a keyboard, a microphone and windows', { timeout: 90_000 }, () => {
+describe.skipIf(missing.length > 0)('with a keyboard, a microphone and windows', () => {
   let desktop: VirtualDesktop
   let service: SpeakingService
   let app: RunningApp

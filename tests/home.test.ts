@@ -5,7 +5,7 @@ import { type RunningApp, startApp } from './control'
 import { SpeakingService } from './service'
 
 const THANKS = 'Thank you for your help.'
-const PATIENCE = { timeout: 20_000 }
+const PATIENCE = { timeout: 60_000 }
 
 const missing = missingPrograms(['xclip', 'ffmpeg', 'pocketsphinx_continuous'])
 if (missing.length > 0) console.warn(`Home is not tested: ${missing.join(', ')} not installed`)

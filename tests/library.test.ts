@@ -69,7 +69,7 @@ class Computer {
   }
 
   /** Waits until all that is there is what it should be, wherever it was made. */
-  has = (belongings: unknown) => expect.poll(() => this.belongings(), { timeout: 10_000 }).toEqual(belongings)
+  has = (belongings: unknown) => expect.poll(() => this.belongings()).toEqual(belongings)
 }
 
 const HOUR = 3_600_000
@@ -266,7 +266,7 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
       await app.command('target', { app: { name }, text: '' })
       const before = (await app.history()).length
       await app.dictate(desktop, 'Thank you for your help.')
-      await expect.poll(async () => (await app.history()).length, { timeout: 20_000 }).toBe(before + 1)
+      await expect.poll(async () => (await app.history()).length).toBe(before + 1)
       const { value } = await app.command<{ value: string }>('targetRead')
       return value.trim()
     }
@@ -305,7 +305,7 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     await helper('watchPostPaste', { pasted: 'See you, Jon', windowMs: 9000, pollMs: 20, idleMs: 300 })
     await desktop.run('xdotool', 'key', 'BackSpace', 'h', 'n')
     await expect
-      .poll(async () => (await computer.bar()).toast, { timeout: 10_000 })
+      .poll(async () => (await computer.bar()).toast)
       .toMatchObject({ text: 'Added “John” to your dictionary' })
   })
 })

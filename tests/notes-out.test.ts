@@ -11,7 +11,7 @@ import { SpeakingService } from './service'
 const missing = missingPrograms(['flite', 'ffmpeg', 'pocketsphinx_continuous'])
 const PATIENCE = { timeout: 60_000, interval: 300 }
 
-describe.skipIf(missing.length > 0)('a finished meeting', { timeout: 90_000 }, () => {
+describe.skipIf(missing.length > 0)('a finished meeting', () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-notes-out-'))
   const exported = join(dataDir, 'note.docx')
   let desktop: VirtualDesktop

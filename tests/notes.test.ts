@@ -19,7 +19,7 @@ const MINE = ['We decided to meet on Friday.', 'I will be ten minutes late.']
 const THEIRS = ['Can you send me the numbers?', 'Thank you for your help.']
 const BOUNDS = `electron.BrowserWindow.getAllWindows().find((it) => it.getTitle() === 'Ravvel').getBounds()`
 
-describe.skipIf(missing.length > 0)('a meeting', { timeout: 120_000 }, () => {
+describe.skipIf(missing.length > 0)('a meeting', () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-notes-'))
   let desktop: VirtualDesktop
   let service: SpeakingService

@@ -57,7 +57,7 @@ async function startProxy(service: string): Promise<Server> {
 const missing = missingPrograms(['zenity', 'ffmpeg', 'pocketsphinx_continuous'])
 if (missing.length > 0) console.warn(`The proxy is not tested: ${missing.join(', ')} not installed`)
 
-describe.skipIf(missing.length > 0)('behind a proxy', { timeout: 60_000 }, () => {
+describe.skipIf(missing.length > 0)('behind a proxy', () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-proxy-'))
   let desktop: VirtualDesktop
   let service: SpeakingService
@@ -73,7 +73,7 @@ describe.skipIf(missing.length > 0)('behind a proxy', { timeout: 60_000 }, () =>
     desktop.spawn('zenity', ['--entry', `--title=${words}`])
     await desktop.windowInFront(words)
     await app.dictate(desktop, words)
-    await expect.poll(app.history, { timeout: 20_000 }).toHaveLength(before + 1)
+    await expect.poll(app.history).toHaveLength(before + 1)
     expect((await app.history())[0]).toMatchObject({ formatted: words })
     const reports = () => readFileSync(join(dataDir, 'dictations.jsonl'), 'utf8').trim().split('\n')
     await expect.poll(() => reports().length).toBe(before + 1)
@@ -117,6 +117,6 @@ describe.skipIf(missing.length > 0)('behind a proxy', { timeout: 60_000 }, () =>
     }
     const { accessToken } = JSON.parse(await post('/test/sign-in', { email: EMAIL }))
     const elsewhere = () => post('/v1/sync/pull', { cursors: {} }, accessToken)
-    await expect.poll(elsewhere, { timeout: 20_000 }).toContain(LATE)
+    await expect.poll(elsewhere).toContain(LATE)
   })
 })

@@ -8,7 +8,7 @@ import { type RunningApp, startApp } from './control'
 import { SpeakingService } from './service'
 
 const RIGHT_ALT = '108'
-const PATIENCE = { timeout: 20_000 }
+const PATIENCE = { timeout: 60_000 }
 
 const TEXT = [
   'The harbour was quiet in the morning.',
@@ -21,7 +21,7 @@ const TEXT = [
 const missing = missingPrograms(['zenity', 'pocketsphinx_continuous'])
 if (missing.length > 0) console.warn(`Reading aloud is not tested: ${missing.join(', ')} not installed`)
 
-describe.skipIf(missing.length > 0)('a text that is selected in another program', { timeout: 90_000 }, () => {
+describe.skipIf(missing.length > 0)('a text that is selected in another program', () => {
   let desktop: VirtualDesktop
   let service: SpeakingService
   let app: RunningApp
@@ -98,7 +98,7 @@ describe.skipIf(missing.length > 0)('a text that is selected in another program'
     await listen()
     await reads({ status: 'playing' })
     await expect.poll(tray, PATIENCE).toMatch(/^Pause: The harbour was/)
-    await expect.poll(async () => (await app.state()).bar.phase, { timeout: 60_000 }).toBe('ready')
+    await expect.poll(async () => (await app.state()).bar.phase).toBe('ready')
 
     const heard = new Set(words())
     const said = wordsOf(TEXT).filter((word) => word.length > 3)

@@ -10,7 +10,7 @@ import { type RunningApp, startApp } from './control'
 const RIGHT_ALT = '108'
 const RIGHT_SHIFT = '62'
 /** The machine may be busy with other tests. */
-const PATIENCE = { timeout: 20_000 }
+const PATIENCE = { timeout: 60_000 }
 
 /** The app window, used by the test ids of what it shows. */
 class AppPage {

@@ -28,7 +28,7 @@ const inSetup = (app: () => RunningApp) => {
   }
 }
 
-describe.skipIf(missing.length > 0)('the first run', { timeout: 60_000 }, () => {
+describe.skipIf(missing.length > 0)('the first run', () => {
   let desktop: VirtualDesktop
   let service: SpeakingService
   let app: RunningApp
@@ -105,7 +105,7 @@ describe.skipIf(missing.length > 0)('the first run', { timeout: 60_000 }, () => 
   })
 })
 
-describe.skipIf(missing.length > 0)('a first run that is disturbed', { timeout: 60_000 }, () => {
+describe.skipIf(missing.length > 0)('a first run that is disturbed', () => {
   let desktop: VirtualDesktop
   let app: RunningApp
   const { shows, isAt, goTo } = inSetup(() => app)
@@ -143,9 +143,7 @@ describe.skipIf(missing.length > 0)('a first run that is disturbed', { timeout: 
     await app.command('fakeAnswer', { formatted: 'See you at nine.' })
     await app.command('target', { app: { name: 'Mail' }, text: '', start: 0 })
     await app.dictate(desktop, 'see you at nine')
-    await expect
-      .poll(() => app.command('targetRead'), { timeout: 10_000 })
-      .toMatchObject({ value: 'See you at nine.' })
+    await expect.poll(() => app.command('targetRead')).toMatchObject({ value: 'See you at nine.' })
   })
 
   it('goes on hearing when the helper is killed and when the microphone comes back', async () => {
@@ -156,7 +154,7 @@ describe.skipIf(missing.length > 0)('a first run that is disturbed', { timeout: 
     const taps = () => app.log.filter((line) => line === 'hotkey tap active').length
     const before = taps()
     process.kill(app.helperPid(), 'SIGKILL')
-    await expect.poll(taps, { timeout: 15_000 }).toBeGreaterThan(before)
+    await expect.poll(taps).toBeGreaterThan(before)
     await desktop.unplugMicrophone()
     await desktop.run('xdotool', 'keydown', RIGHT_ALT)
     await shows('mic-silent')

@@ -276,14 +276,14 @@ test('what was deleted in the middle of a first sync doesn’t return, and a sto
 
   const stopped = computer()
   stopped.client.start()
-  await vi.waitFor(() => expect(history(stopped.handle)).not.toEqual([]), { interval: 1, timeout: 5000 })
+  await vi.waitFor(() => expect(history(stopped.handle)).not.toEqual([]), { interval: 1 })
   stopped.client.stop()
   const { length } = history(stopped.handle)
   expect(length).toBeLessThan(650)
 
   const b = computer()
   const syncing = b.client.syncNow()
-  await vi.waitFor(() => expect(history(b.handle)).not.toEqual([]), { interval: 1, timeout: 5000 })
+  await vi.waitFor(() => expect(history(b.handle)).not.toEqual([]), { interval: 1 })
   b.handle.deleteComingDictations(b.scope)
   b.handle.deleteDictations(b.handle.listDictations(b.scope, { limit: 1000 }).items.map(({ id }) => id))
   dictate(b.handle, 'afterwards')
@@ -346,7 +346,7 @@ test('who may send no more today still hears of their other computers', async ()
   service.refusal = null
   dictate(other.handle, 'from elsewhere')
   await other.client.syncNow()
-  await vi.waitFor(() => expect(history(full.handle)).toContain('from elsewhere'), { timeout: 10_000 })
+  await vi.waitFor(() => expect(history(full.handle)).toContain('from elsewhere'))
   expect(full.client.status()).toMatchObject({ pending: 1, error: 'storage_limit, retry-after=600' })
 })
 
@@ -362,6 +362,6 @@ test('a change on one computer reaches the other by itself', async () => {
   live.start()
   a.client.start()
   dictate(a.handle, 'heard at once')
-  await vi.waitFor(() => expect(history(b.handle)).toEqual(['heard at once']), { timeout: 10_000 })
+  await vi.waitFor(() => expect(history(b.handle)).toEqual(['heard at once']))
   live.stop()
 })

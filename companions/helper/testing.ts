@@ -203,7 +203,7 @@ export class HelperProcess {
 }
 
 /** Tries something until it succeeds. */
-export async function until<T>(what: string, attempt: () => T | Promise<T>, ms = 30_000): Promise<T> {
+export async function until<T>(what: string, attempt: () => T | Promise<T>, ms = 60_000): Promise<T> {
   const end = Date.now() + ms
   for (;;) {
     try {

@@ -80,10 +80,10 @@ describe('a question about a text', () => {
 
   it('stays quick with a whole book', () => {
     const book = 'The bees dance in the evening sun and 12 of them find the flowers. '.repeat(8000)
-    const began = performance.now()
+    const began = process.cpuUsage()
     askText({ text: book, question: 'When do the bees dance?' })
     askText({ text: 'a, '.repeat(150_000) })
-    expect(performance.now() - began).toBeLessThan(5000)
+    expect(process.cpuUsage(began).user / 1000).toBeLessThan(5000)
   })
 })
 

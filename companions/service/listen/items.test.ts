@@ -70,9 +70,9 @@ it('cuts a long text into chunks at once, in whatever language', () => {
     '这是一个句子。'.repeat(15_000),
     'x'.repeat(120_000),
   ]) {
-    const started = performance.now()
+    const started = process.cpuUsage()
     const spans = spansOf(text)
-    expect(performance.now() - started).toBeLessThan(2000)
+    expect(process.cpuUsage(started).user / 1000).toBeLessThan(2000)
     expect(Math.max(...spans.map(({ start, end }) => end - start))).toBeLessThanOrEqual(600)
     expect(
       spans

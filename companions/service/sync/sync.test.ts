@@ -73,7 +73,7 @@ test('a change is heard of at once on the other computer', async () => {
       await mac.client.syncNow()
       expect(words(pc.handle).length).toBeGreaterThan(0)
     },
-    { timeout: 15_000, interval: 500 },
+    { interval: 500 },
   )
 })
 

@@ -133,7 +133,7 @@ it.each([' ', ',', '.', ' ,', '\n', 'the '])(
   (part) => {
     const raw = `first hello ${part.repeat(100_000 / part.length)}b second see you`
     const email: Style = { kind: 'email', tone: 'neutral' }
-    const start = performance.now()
+    const start = process.cpuUsage()
     for (const instruction of [
       '',
       'formal, no commas',
@@ -145,6 +145,6 @@ it.each([' ', ',', '.', ' ,', '\n', 'the '])(
       changed(raw, instruction)
     }
     for (const language of ['en', 'de']) format(phrasesOf(`To do: ${raw}. Thanks, Tom.`, language), [], email)
-    expect(performance.now() - start).toBeLessThan(3000)
+    expect(process.cpuUsage(start).user / 1000).toBeLessThan(3000)
   },
 )

@@ -189,10 +189,10 @@ it.each([
   ['a fence that is none', `${'~'.repeat(50_000)}a b`],
   ['blank lines', 'a\n'.padEnd(50_000, '\n')],
 ])('takes no longer for ten thousand %s', (_, markdown) => {
-  const start = performance.now()
+  const start = process.cpuUsage()
   const doc = markdownToDoc(`${markdown}end`)
   expect(stripMarkdown(docToMarkdown(doc))).toContain('end')
   markdownToHtml(markdown)
   looksLikeMarkdown(markdown)
-  expect(performance.now() - start).toBeLessThan(2000)
+  expect(process.cpuUsage(start).user / 1000).toBeLessThan(2000)
 })

@@ -217,7 +217,7 @@ it('the library is told once when the length of its books is known, and not when
   service.answers[`GET /v1/listen/books/${BOOK}`] = answer
   const later = open({ dataDir: engine.dataDir })
   expect((await later.library.list('')).rows[0]!.left).toBe('1 min')
-  await vi.waitFor(() => expect(later.seen.changes).toBe(1), 3000)
+  await vi.waitFor(() => expect(later.seen.changes).toBe(1))
   expect((await later.library.list('')).rows).toMatchObject([{ id, left: '1 h 30 min' }])
 })
 

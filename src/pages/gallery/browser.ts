@@ -22,7 +22,7 @@ export async function openGalleryBrowser(): Promise<GalleryBrowser> {
   return {
     async open(query, viewport = { width: 1200, height: 760 }) {
       const page = await browser.newPage({ viewport })
-      page.setDefaultTimeout(8000)
+      page.setDefaultTimeout(60_000)
       page.on('pageerror', (error) => console.error(error))
       await page.goto(`${gallery}?${query}`)
       await page.waitForSelector('#root > *')

@@ -8,7 +8,7 @@ beforeAll(async () => {
   gallery = await openGalleryBrowser()
   page = await gallery.open('only=note text&platform=linux')
   await page.waitForSelector('.ProseMirror')
-}, 60_000)
+})
 afterAll(() => gallery?.close())
 
 /** Gives the editor another text, and puts the caret at its end; after a list that is an empty line. */

@@ -5,7 +5,7 @@ import { type GalleryBrowser, openGalleryBrowser } from './browser'
 let gallery: GalleryBrowser
 beforeAll(async () => {
   gallery = await openGalleryBrowser()
-}, 60_000)
+})
 afterAll(() => gallery?.close())
 
 const at = (page: Page, id: string) => page.locator(`[data-test="${id}"]`)

@@ -5,7 +5,7 @@ let gallery: GalleryBrowser
 
 beforeAll(async () => {
   gallery = await openGalleryBrowser()
-}, 60_000)
+})
 afterAll(() => gallery?.close())
 
 const open = async (query: string) => {

@@ -1,5 +1,4 @@
 import { expect, vi } from 'vitest'
 
 /** Waits for work that goes through the disk. */
-export const until = (check: () => unknown) =>
-  vi.waitFor(() => expect(check()).toBeTruthy(), { interval: 1, timeout: 5000 })
+export const until = (check: () => unknown) => vi.waitFor(() => expect(check()).toBeTruthy(), { interval: 1 })

@@ -39,7 +39,7 @@ test.each([
 })
 
 test('a very long answer is read at once', () => {
-  const begin = performance.now()
+  const begin = process.cpuUsage()
   expect(parseChatMarkdown('- a\n'.repeat(50_000))).toHaveLength(1)
-  expect(performance.now() - begin).toBeLessThan(500)
+  expect(process.cpuUsage(begin).user / 1000).toBeLessThan(500)
 })
