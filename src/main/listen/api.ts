@@ -21,7 +21,7 @@ import type {
   ListenUpload,
 } from '@ravvel/contract/listen-books'
 import { ListenDownloadStop } from '@ravvel/contract/listen-downloads'
-import { listIn, parseChunkMeta } from '../../shared/listen/reading'
+import { listIn, parseChunkMeta } from '../../shared/listen/chunk-meta'
 import type { ReadingChunk } from '../../shared/records/bar'
 import type { ListenCover } from '../../shared/records/listen'
 import { recordIn, servicePath } from '../account/call'

@@ -1,9 +1,10 @@
 import type { ListenListRow } from '@ravvel/contract/core-module'
 import { expect, it } from 'vitest'
+import { parseChunkMeta } from './chunk-meta'
 import { isValidVoiceId } from './ids'
 import { extractWebHost, looksLikeLink } from './links'
 import { seekTo } from './place'
-import { parseChunkMeta, progressOf, secondsLeft } from './reading'
+import { progressOf, secondsLeft } from './reading'
 import { listenRows, rowOf } from './rows'
 import { clock, durationWord, nextSpeed } from './times'
 
