@@ -1,5 +1,6 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { DEFAULT_LOCALE } from '@ravvel/i18n'
 import { app, BrowserWindow, ipcMain } from 'electron'
 import { CH } from '../../shared/ipc'
 import { wireUiLanguage } from '../i18n'
@@ -14,7 +15,7 @@ export function followUiLanguage({ settings }: Parts): Parts['applyUiLanguage'] 
     override: process.env.RAVVEL_LOCALE,
     textsOf(locale) {
       const file = join(__dirname, '../pages/languages', `${locale}.js`)
-      if (!existsSync(file)) return undefined
+      if (locale === DEFAULT_LOCALE || !existsSync(file)) return undefined
       const script = readFileSync(file, 'utf8')
       return JSON.parse(script.slice(script.indexOf('{')))
     },

@@ -22,8 +22,9 @@ export function showLanguage(locale: UiLocale): Promise<void> {
  */
 function textsOf(locale: UiLocale): Promise<Catalog | undefined> | undefined {
   if (locale === DEFAULT_LOCALE || locale === PSEUDO_LOCALE) return undefined
+  const english = document.querySelector<HTMLScriptElement>('#english')!
   const script = document.createElement('script')
-  script.src = `../languages/${locale}.js`
+  script.src = english.src.replace(/en\.js$/, `${locale}.js`)
   script.async = false
   return new Promise((resolve) => {
     script.onload = () => resolve(window.ravvelTexts)

@@ -1,0 +1,2 @@
+export const SMALL_WINDOWS: string[]
+export const SMALL_TEXTS: string[]
