@@ -30,6 +30,7 @@ export class SyncClient implements SyncClientHandle {
   private running?: Promise<void>
   private next?: Promise<void>
   private isStarted = false
+  private tellNews = () => {}
   /** Aborts what a stopped client was doing. */
   private ending = new AbortController()
   /** The service's time at the end of the last sync, and how long this process had been running then. */
@@ -67,6 +68,10 @@ export class SyncClient implements SyncClientHandle {
     // Counted on from there, whatever becomes of the computer's date meanwhile.
     const serviceTime = this.heard && Math.round(this.heard.time + performance.now() - this.heard.at)
     return { changes, lastSyncedAt, serviceTime, pending, state: this.state, error: this.error }
+  }
+
+  onNews(listener: () => void): void {
+    this.tellNews = listener
   }
 
   setAccessToken(token: string): void {
@@ -120,6 +125,8 @@ export class SyncClient implements SyncClientHandle {
     } catch (error) {
       this.waitAfter(error)
       throw error
+    } finally {
+      this.tellNews()
     }
   }
 
@@ -166,6 +173,7 @@ export class SyncClient implements SyncClientHandle {
       for (const space of spaces) {
         for (let from = 0; from < space.changes.length; from += ROWS_AT_ONCE) {
           this.replica.receiveAll(space.changes.slice(from, from + ROWS_AT_ONCE))
+          this.tellNews()
           await otherWork()
           this.ending.signal.throwIfAborted()
         }

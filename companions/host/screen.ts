@@ -8,15 +8,20 @@ const NO_DISPLAY = {
 
 type Monitor = Pick<Electron.Display, 'bounds' | 'workArea'>
 
-class Screen extends EventEmitter<{ 'display-metrics-changed': [event: object, display: Monitor] }> {
+type Change = 'display-added' | 'display-removed' | 'display-metrics-changed'
+
+class Screen extends EventEmitter<Record<Change, [event: object, display: Monitor]>> {
   /** Kept current by the desktop; reads answer at once. */
   #monitors: Monitor[] = [NO_DISPLAY]
   pointer: () => Electron.Point = () => ({ x: 0, y: 0 })
 
   setMonitors(monitors: Monitor[]): void {
-    const changed = JSON.stringify(monitors) !== JSON.stringify(this.#monitors)
+    const before = this.#monitors
+    if (JSON.stringify(monitors) === JSON.stringify(before)) return
     this.#monitors = monitors
-    if (changed) this.emit('display-metrics-changed', {}, this.getPrimaryDisplay())
+    const more = monitors.length - before.length
+    const change = more > 0 ? 'display-added' : more < 0 ? 'display-removed' : 'display-metrics-changed'
+    this.emit(change, {}, this.getPrimaryDisplay())
   }
 
   getAllDisplays() {

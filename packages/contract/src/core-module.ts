@@ -391,6 +391,8 @@ export interface SyncClientHandle {
   start(): void
   stop(): void
   status(): SyncStatus
+  /** Calls when rows came and after each cycle, whatever became of it. A module without it is asked again and again. */
+  onNews?(listener: () => void): void
   requestSync(): void
   syncNow(): Promise<unknown>
   setAccessToken(token: string): void

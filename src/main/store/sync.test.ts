@@ -1,6 +1,6 @@
 import type { CoreHandle, SyncClientHandle, SyncStatus } from '@ravvel/contract/core-module'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { SyncManager } from './sync'
+import { SyncManager, type SyncManagerDeps } from './sync'
 
 const SESSION = { accessToken: 't', personId: 'p', workspaceId: 'w' }
 
@@ -58,6 +58,38 @@ test('changes, finished syncs and a minute of failing are told once', () => {
   poll({}, 130_000)
   poll({ state: 'idle' })
   expect(events.slice(2)).toEqual(['failing true', 'failing false'])
+})
+
+test('a client that tells its news is asked only then, and on while it fails', async () => {
+  vi.useFakeTimers()
+  try {
+    let tell = () => {}
+    const onNews = (listener: () => void) => {
+      tell = listener
+    }
+    const telling = { ...client, onNews }
+    const deps = { ...(manager as unknown as { deps: SyncManagerDeps }).deps, pollMs: 1000 }
+    const own = new SyncManager({ ...deps, create: () => telling as unknown as SyncClientHandle })
+    own.start({} as CoreHandle, SESSION)
+    client.status.mockClear()
+    const looksAfter = async (ms: number) => {
+      await vi.advanceTimersByTimeAsync(ms)
+      const { length } = client.status.mock.calls
+      client.status.mockClear()
+      return length
+    }
+    expect(await looksAfter(60_000)).toBe(0)
+    for (let row = 0; row < 9; row++) tell()
+    expect([await looksAfter(0), await looksAfter(60_000)]).toEqual([1, 0])
+    status = { ...status, state: 'offline' }
+    tell()
+    expect(await looksAfter(4000)).toBe(5)
+    status = { ...status, state: 'idle' }
+    expect([await looksAfter(1000), await looksAfter(60_000)]).toEqual([1, 0])
+    own.stopNow()
+  } finally {
+    vi.useRealTimers()
+  }
 })
 
 test('the notice of the daily limit keeps its time, and goes when sync stops', () => {

@@ -14,6 +14,7 @@ export interface SyncManagerDeps {
   create(handle: CoreHandle, config: SyncConfig): SyncClientHandle
   baseUrl(): string
   log(line: string): void
+  /** Between two looks at what the client reports. */
   pollMs?: number
   now?(): number
   /** The cloud changed rows. */
@@ -36,6 +37,7 @@ const LONGEST_RENEWAL_GAP_MS = 300_000
 export class SyncManager {
   private client: SyncClientHandle | null = null
   private timer?: NodeJS.Timeout
+  private lastLook = 0
   private changes = 0
   private lastSyncedAt?: number
   private failingSince: number | null = null
@@ -65,8 +67,9 @@ export class SyncManager {
     this.changes = changes
     this.lastSyncedAt = lastSyncedAt
     this.renewal = { gapMs: 0, notBefore: 0 }
-    this.timer = setInterval(() => this.tick(), this.deps.pollMs ?? 1000)
-    this.timer.unref()
+    this.lastLook = performance.now()
+    if (client.onNews) client.onNews(() => this.lookSoon())
+    else this.lookSoon()
     this.deps.log('sync started')
   }
 
@@ -108,7 +111,8 @@ export class SyncManager {
   }
 
   stopNow(): void {
-    clearInterval(this.timer)
+    clearTimeout(this.timer)
+    this.timer = undefined
     if (this.client) {
       this.client.stop()
       this.client = null
@@ -120,11 +124,23 @@ export class SyncManager {
     this.holdFairUse(null)
   }
 
+  /** In a turn of its own, since the client may be in the middle of something, and not too often while rows pour in. */
+  private lookSoon(): void {
+    const wait = this.lastLook + (this.deps.pollMs ?? 1000) - performance.now()
+    this.timer ??= setTimeout(() => this.tick(), Math.max(0, wait)).unref()
+  }
+
   /** One look at what the client reports. */
   tick(): void {
+    clearTimeout(this.timer)
+    this.timer = undefined
     const { client } = this
     if (!client) return
+    this.lastLook = performance.now()
     const { changes, lastSyncedAt, state, error } = client.status()
+    const isFailing = state === 'error' || state === 'offline'
+    // A failure is told once it lasts, and a refused token is renewed at growing gaps: both are a matter of time.
+    if (isFailing || error || !client.onNews) this.lookSoon()
     if (changes !== this.changes) {
       this.changes = changes
       this.deps.onChanges()
@@ -137,7 +153,6 @@ export class SyncManager {
     else this.renewal = { gapMs: 0, notBefore: 0 }
 
     this.holdFairUse(state === 'error' && error?.includes('storage_limit') ? error : null)
-    const isFailing = state === 'error' || state === 'offline'
     this.failingSince = isFailing ? (this.failingSince ?? this.now()) : null
     this.setFailing(this.failingSince !== null && this.now() - this.failingSince >= FAILING_AFTER_MS)
   }

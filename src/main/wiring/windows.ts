@@ -1,4 +1,4 @@
-import { shell } from 'electron'
+import { type BrowserWindow, screen, shell } from 'electron'
 import { Outside } from '../launch/outside'
 import { log } from '../log'
 import { type AppWindowEvent, OpenWindows } from '../windows/open-windows'
@@ -55,7 +55,6 @@ function followAppWindow(
 
 const PLACE_MS = 1500
 
-/** The floating bar follows the person from display to display. */
 export function openBar({ windows, bar, listen }: Parts): void {
   const window = createBarWindow()
   windows.bar = window
@@ -63,9 +62,31 @@ export function openBar({ windows, bar, listen }: Parts): void {
   window.webContents.on('did-finish-load', bar.send)
   // What it was playing is gone with it.
   window.webContents.on('render-process-gone', () => listen.reader.stop())
-  const timer = setInterval(() => placeBar(window), PLACE_MS)
+  keepBarInPlace(window)
   window.on('closed', () => {
-    clearInterval(timer)
     windows.bar = null
   })
+}
+
+/** The bar follows the person from display to display. Where there is only one, it moves when that one changes. */
+function keepBarInPlace(window: BrowserWindow): void {
+  let timer: NodeJS.Timeout | undefined
+  const again = () => {
+    clearTimeout(timer)
+    timer = setTimeout(place, PLACE_MS)
+  }
+  const place = () => {
+    if (window.isDestroyed()) return
+    placeBar(window)
+    if (screen.getAllDisplays().length > 1) again()
+  }
+  const changed = () => {
+    place()
+    // A system may move windows about after it has told.
+    again()
+  }
+  screen.on('display-added', changed)
+  screen.on('display-removed', changed)
+  screen.on('display-metrics-changed', changed)
+  changed()
 }
