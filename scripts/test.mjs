@@ -68,6 +68,7 @@ const checks = () => [
   check('Types', bin('typescript/bin/tsc'), ['-p', 'tsconfig.json']),
   check('Types of the pages', bin('typescript/bin/tsc'), ['-p', 'tsconfig.pages.json']),
   check('Types against the host', join(root, 'companions/host/check-types.mjs'), []),
+  check('Nothing unused', bin('knip/bin/knip.js'), []),
 ]
 const reporter = `--reporter=${join(root, 'scripts/test-reporter.mjs')}`
 const [tests, ...others] = await Promise.all([

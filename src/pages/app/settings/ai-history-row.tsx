@@ -4,7 +4,7 @@ import { Button, Toggle } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
 import { SettingRow } from '../../kit/setting-rows'
 import { namesTogether } from './page-values'
-import { aiToolName, connectedTools } from './tools'
+import { aiToolName, connectedTools } from './ai-tools'
 import { OutcomeLine, useActions } from './use-actions'
 import { disconnect, useAiTools } from './use-ai-tools'
 

@@ -14,7 +14,7 @@ import { Appearance, General } from './list-controls'
 import { pageValue, type ShownSettings } from './page-values'
 import type { SettingsPageProps } from './pages'
 import { SETTINGS_GROUPS, type SettingsGroup, type SettingsPageName } from './place'
-import { connectedTools } from './tools'
+import { connectedTools } from './ai-tools'
 import { useAiTools } from './use-ai-tools'
 import { useMicrophones } from './use-microphones'
 
