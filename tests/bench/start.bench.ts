@@ -12,8 +12,8 @@ import type { Figure } from './figure'
 const SPINE = readFileSync(join(ROOT, 'src/main/index.ts'), 'utf8')
 const STEP_MS = 20
 const IDLE_S = 60
-/** After a start, the engines tidy up their memory. */
-const SETTLE_S = 20
+/** After a start, the engines settle and tidy up their memory for more than a minute. */
+const SETTLE_S = 90
 
 /** What these steps spend their time on is the platform's or the system's. */
 const NOT_OURS: Record<string, string> = {

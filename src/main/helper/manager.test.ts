@@ -144,8 +144,11 @@ describe('HelperManager', () => {
     expect(log).toContain('the helper stopped answering; restarting it')
   })
 
-  it('kills a helper that hangs while nobody asks it anything', async () => {
-    await create({ watchMs: 10, pingTimeoutMs: 500, backoffMs: [1] }).start()
+  it.each([
+    ['nobody asks it anything', false],
+    ['nobody is there', true],
+  ])('kills a helper that hangs while %s', async (_, isAway) => {
+    await create({ watchMs: 10, pingTimeoutMs: 500, backoffMs: [1], isAway: () => isAway }).start()
     const exit = next('exit')
     helper.call('goDeaf').catch(() => {})
     expect(await exit).toMatchObject({ signal: 'SIGKILL' })

@@ -32,6 +32,8 @@ export interface HelperOptions {
   pingTimeoutMs?: number
   /** How often an idle helper is asked whether it is alive. */
   watchMs?: number
+  /** Whether nobody touches the computer just now: whoever is away misses no keys. */
+  isAway?(): boolean
   /** A helper that ran this long before it exited is restarted as if for the first time. */
   stableMs?: number
   backoffMs?: number[]
@@ -63,6 +65,8 @@ interface PendingCall {
 }
 
 const STOP_TIMEOUT_MS = 2000
+/** While nobody is there, only each twentieth look at an idle helper is taken. */
+const LOOKS_SAVED = 19
 
 /** Owns the native helper's process: starts it, talks to it, and brings it back when it dies or falls silent. */
 export class HelperManager {
@@ -86,6 +90,7 @@ export class HelperManager {
       callTimeoutMs: 10_000,
       pingTimeoutMs: 2000,
       watchMs: 3000,
+      isAway: () => false,
       stableMs: 30_000,
       backoffMs: [500, 1000, 2000, 4000, 10_000],
       log: () => {},
@@ -290,10 +295,18 @@ export class HelperManager {
   /** A helper that hangs keeps the whole desktop's keys to itself, even when nobody wants anything of it. */
   private watch(): void {
     const child = this.child!
-    const { watchMs, pingTimeoutMs } = this.options
+    const { watchMs, pingTimeoutMs, isAway } = this.options
+    let saved = 0
     clearInterval(this.watchTimer)
-    // Opening a headset's microphone may hold up a healthy one for a second or two.
-    this.watchTimer = setInterval(() => void this.checkAlive(child, 2 * pingTimeoutMs), watchMs)
+    this.watchTimer = setInterval(() => {
+      if (saved < LOOKS_SAVED && isAway()) {
+        saved++
+        return
+      }
+      saved = 0
+      // Opening a headset's microphone may hold up a healthy one for a second or two.
+      void this.checkAlive(child, 2 * pingTimeoutMs)
+    }, watchMs)
   }
 
   /** Kills a helper that doesn't even answer a ping, for example one that hangs in a system call. */

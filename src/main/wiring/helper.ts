@@ -1,5 +1,5 @@
 import { homedir } from 'node:os'
-import { app, dialog } from 'electron'
+import { app, dialog, powerMonitor } from 'electron'
 import type { AppStatus } from '../../shared/records/app'
 import { EditionWatch } from '../helper/edition'
 import { HelperKeys } from '../helper/keys'
@@ -25,13 +25,16 @@ const UNASKED = {
   inputMonitoring: 'notDetermined',
 } as const
 
+const AWAY_S = 10
+
 /** Everything that stands between the application and the native helper's process; it isn't started here. */
 export function wireHelper(parts: Parts) {
   const { launch, settings, target, windows } = parts
   const { env, platform } = process
   const { storeEdition, testing } = launch
   const path = helperPath(launch)
-  const manager = new HelperManager({ command: path, log })
+  const isAway = () => powerMonitor.getSystemIdleTime() >= AWAY_S
+  const manager = new HelperManager({ command: path, isAway, log })
 
   const edition = new EditionWatch({
     helper: manager,
