@@ -184,7 +184,22 @@ test('a note is sent only to a place that shows, and a tool that stays connected
   const page = await gallery.open(FINISHED)
   await at(page, 'note-more').click()
   await at(page, 'menu-send').click()
+  await page.evaluate(() => {
+    const { answers } = window.fake
+    const connections = answers.notesConnections!
+    const typed = () => document.querySelector<HTMLInputElement>('[data-test="send-to-find"]')?.value
+    answers.notesConnections = async () => {
+      while (typed() !== 'planning') await new Promise(requestAnimationFrame)
+      return connections()
+    }
+  })
   await at(page, 'menu-slack').click()
+  // Whoever knows the name types it before the list is there.
+  await page.keyboard.type('planning')
+  await at(page, 'send-to-opt-#planning').waitFor()
+  await page.keyboard.press('Enter')
+  expect(await at(page, 'send-to-opt-#print').count()).toBe(0)
+  expect(await calls(page, 'notesSendTo')).toEqual([])
   await at(page, 'send-to-opt-#planning').click()
   await at(page, 'send-to-find').fill('print')
   await page.keyboard.press('Enter')

@@ -57,12 +57,6 @@ export function TargetPicker({ provider, title, explain, action, onSend, instead
         )
       }
     >
-      {phase === 'loading' && !error && (
-        <p className="send-loading" role="status">
-          <Spinner />
-          {t('notes.sendTo.loading', { provider: name })}
-        </p>
-      )}
       {phase === 'connect' && (
         <div className="send-connect" data-test="send-to-connect">
           <p>{t(`notes.sendTo.connectDesc.${provider}`)}</p>
@@ -72,10 +66,19 @@ export function TargetPicker({ provider, title, explain, action, onSend, instead
           {instead}
         </div>
       )}
-      {phase === 'pick' && (
+      {(phase === 'pick' || (phase === 'loading' && !error)) && (
         <>
-          <p data-test="send-to-what">{explain(places.team)}</p>
+          {phase === 'pick' ? (
+            <p data-test="send-to-what">{explain(places.team)}</p>
+          ) : (
+            <p className="send-loading" role="status">
+              <Spinner />
+              {t('notes.sendTo.loading', { provider: name })}
+            </p>
+          )}
           <input
+            // Whoever knows the place types its name at once, and doesn't wait for the list.
+            autoFocus
             className="input"
             dir="auto"
             value={places.query}
@@ -83,8 +86,12 @@ export function TargetPicker({ provider, title, explain, action, onSend, instead
             aria-label={t(`notes.sendTo.findPlaceholder.${provider}`)}
             spellCheck={false}
             data-test="send-to-find"
-            onChange={(event) => places.setQuery(event.target.value)}
+            onChange={(event) => places.find(event.target.value)}
           />
+        </>
+      )}
+      {phase === 'pick' && (
+        <>
           {places.shown.length > 0 ? (
             <Targets targets={places.shown} chosen={chosen} onPick={places.choose} label={title} />
           ) : (

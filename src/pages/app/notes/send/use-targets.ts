@@ -17,11 +17,15 @@ export function useTargets(provider: ConnectionProvider) {
   const [phase, setPhase] = useState<'loading' | 'connect' | 'pick'>('loading')
   const [team, setTeam] = useState<string | null>(null)
   const [targets, setTargets] = useState<Target[]>([])
-  const [chosen, setChosen] = useState<Target | null>(null)
+  const [picked, setPicked] = useState<Target | null>(null)
+  /** The place that was used last. */
+  const [remembered, setRemembered] = useState<string | null>(null)
   const [query, setQuery] = useState('')
   const [error, setError] = useState<string | null>(null)
   /** Of the newest question to the service: an older one's answer comes too late. */
   const newest = useRef(0)
+  /** What the service was last asked to find. */
+  const asked = useRef('')
 
   async function load(): Promise<void> {
     const mine = ++newest.current
@@ -31,15 +35,15 @@ export function useTargets(provider: ConnectionProvider) {
     if (!answer.ok) return setError(answer.message)
     const connection = answer.list.connections.find((it) => it.provider === provider)
     if (!connection?.connected) return setPhase('connect')
-    const found = await ravvel.notes.sendTargets(provider, query.trim() || undefined)
+    asked.current = query.trim()
+    const found = await ravvel.notes.sendTargets(provider, asked.current || undefined)
     if (isLate()) return
     setTeam(connection.team)
     setPhase('pick')
     setError(found.ok ? null : found.message)
     if (!found.ok) return
     setTargets(found.targets)
-    // What the person has picked stays picked.
-    setChosen((it) => it ?? found.targets.find(({ id }) => id === connection.lastTarget?.id) ?? null)
+    setRemembered(connection.lastTarget?.id ?? null)
   }
   const loadNow = useEffectEvent(() => void load().catch((failure: Error) => setError(failure.message)))
   useEffect(() => loadNow(), [])
@@ -48,34 +52,37 @@ export function useTargets(provider: ConnectionProvider) {
 
   const find = useEffectEvent(async (wanted: string) => {
     const mine = ++newest.current
+    asked.current = wanted
     const found = await ravvel.notes.sendTargets(provider, wanted).catch(() => null)
     if (found?.ok && mine === newest.current) setTargets(found.targets)
   })
-  const isFirst = useRef(true)
   useEffect(() => {
-    if (isFirst.current) {
-      isFirst.current = false
-      return
-    }
-    if (!searchesItself(provider)) return
-    const timer = setTimeout(() => find(query.trim()), SEARCH_AFTER_MS)
+    const wanted = query.trim()
+    if (phase !== 'pick' || !searchesItself(provider) || wanted === asked.current) return
+    const timer = setTimeout(() => find(wanted), SEARCH_AFTER_MS)
     return () => clearTimeout(timer)
-  }, [provider, query])
+  }, [provider, phase, query])
 
   const shown = searchesItself(provider)
     ? targets
     : targets.filter(({ name }) => plain(name).includes(plain(query)))
+  // Until the service has answered, the list still shows what was there before the search.
+  const isSearching = searchesItself(provider) && query.trim() !== ''
+  const wanted = picked?.id ?? (isSearching ? null : remembered)
   return {
     phase,
     team,
     shown,
     query,
-    setQuery,
+    find(text: string) {
+      setQuery(text)
+      if (searchesItself(provider)) setPicked(null)
+    },
     error,
     setError,
     /** Only what shows can be sent to. */
-    chosen: shown.find(({ id }) => id === chosen?.id) ?? null,
-    choose: setChosen,
+    chosen: shown.find(({ id }) => id === wanted) ?? null,
+    choose: setPicked,
     async connect() {
       const answer = await ravvel.notes.connect(provider)
       setError(answer.ok ? null : answer.message)
@@ -85,7 +92,7 @@ export function useTargets(provider: ConnectionProvider) {
       setError(answer.ok ? null : answer.message)
       if (!answer.ok) return
       newest.current++
-      setChosen(null)
+      setPicked(null)
       setPhase('connect')
     },
   }
