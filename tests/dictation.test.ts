@@ -88,7 +88,7 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     await open()
     const { devCode } = await ask<{ devCode: string }>('account.emailStart', 'ada@example.com')
     await ask('account.emailVerify', 'ada@example.com', devCode)
-  }, 60_000)
+  })
 
   afterAll(async () => {
     await app?.quit()

@@ -127,7 +127,7 @@ it('the page marks the word that is heard, plays a pressed one, and comes back t
     await until('the next words', async () => expect(await marked()).toBeGreaterThan(13))
     await press('back')
   }
-}, 60_000)
+})
 
 it('sound that can’t be had says why, and plays from the same word once it can', async () => {
   const text = Array.from({ length: 30 }, (_, n) => `Boat ${n} came in with the morning tide and left again.`)
@@ -149,4 +149,4 @@ it('sound that can’t be had says why, and plays from the same word once it can
   await press('listen-play-retry')
   await until('the next words', async () => expect(await marked()).toBeGreaterThan(word + 1))
   expect(await app.eval('app', `document.querySelector('[data-test="listen-play-error"]')`)).toBe(null)
-}, 60_000)
+})

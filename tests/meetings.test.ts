@@ -16,9 +16,9 @@ const ELECTRON = process.env.RAVVEL_ELECTRON !== undefined
 const PROMPT = 'Ravvel meeting prompt'
 const PILL = 'Ravvel recording pill'
 /** A call that ends earlier doesn't end its recording. */
-const LEAST_SECONDS = 60
+const LEAST_SECONDS = 15
 
-describe.skipIf(missing.length > 0)('a call', { timeout: 240_000 }, () => {
+describe.skipIf(missing.length > 0)('a call', () => {
   let desktop: VirtualDesktop
   let service: SpeakingService
   let app: RunningApp
@@ -60,13 +60,16 @@ describe.skipIf(missing.length > 0)('a call', { timeout: 240_000 }, () => {
     // Plays the desktop's notifications, and somebody who clicks each.
     const notify = join(desktop.folder, 'notify-send')
     writeFileSync(notify, '#!/bin/sh\nprintf "%s\\n" "$@" > "$0.said"\necho default\n', { mode: 0o755 })
-    const env = { PATH: `${desktop.folder}:${process.env.PATH}` }
+    const env = {
+      PATH: `${desktop.folder}:${process.env.PATH}`,
+      RAVVEL_MEETING_LEAST_SECONDS: String(LEAST_SECONDS),
+    }
     app = await startApp({ desktop, fake: false, testing: false, settings, env })
     await app.logged(/helper .* ready/)
     await until('the app window', async () => expect(await isVisible('Ravvel')).toBe(true))
     const { devCode } = await ask<{ devCode: string }>('account.emailStart', 'ada@example.com')
     expect(await ask('account.emailVerify', 'ada@example.com', devCode)).toMatchObject({ ok: true })
-  }, 60_000)
+  })
 
   afterAll(async () => {
     await app?.quit()
@@ -130,7 +133,7 @@ describe.skipIf(missing.length > 0)('a call', { timeout: 240_000 }, () => {
       ravvel.notes.onLive((next) => { state = next }); true`
     await inPage('Ravvel', live)
     const state = () => inPage<MeetingLiveState | null>('Ravvel', 'state')
-    await expect.poll(async () => (await state())?.secs, { timeout: 90_000 }).toBeGreaterThan(LEAST_SECONDS)
+    await expect.poll(async () => (await state())?.secs, PATIENCE).toBeGreaterThan(LEAST_SECONDS)
     call.kill()
     await expect.poll(async () => (await state())?.autoStopCountdownSecs, PATIENCE).toBeLessThanOrEqual(10)
     await expect.poll(async () => (await note()).status, PATIENCE).toBe('done')

@@ -45,7 +45,7 @@ describe.skipIf(missing.length > 0)('a finished meeting', () => {
     await app.logged(/helper .* ready/)
     const { devCode } = await ask<{ devCode: string }>('account.emailStart', 'ada@example.com')
     await ask('account.emailVerify', 'ada@example.com', devCode)
-  }, 60_000)
+  })
 
   afterAll(async () => {
     await app?.quit()

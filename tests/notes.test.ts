@@ -75,7 +75,7 @@ describe.skipIf(missing.length > 0)('a meeting', () => {
     await say('rms', THEIRS, 'theirs.wav')
     await open()
     await signIn('ada@example.com')
-  }, 60_000)
+  })
 
   afterAll(async () => {
     await app?.quit()

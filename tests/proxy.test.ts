@@ -87,7 +87,7 @@ describe.skipIf(missing.length > 0)('behind a proxy', () => {
     app = await startApp({ desktop, dataDir, fake: false, env, settings: { serviceUrl: SERVICE } })
     await app.logged(/hotkey tap active/)
     await app.openApp('home')
-  }, 60_000)
+  })
 
   afterAll(async () => {
     await app?.quit()

@@ -82,7 +82,7 @@ describe.skipIf(missing.length > 0)('a text that is selected in another program'
         .then(({ devCode }) => ravvel.account.emailVerify('ada@example.com', devCode))`,
     )
     await app.eval('bar', `window.seen = []; ravvel.bar.onView((view) => seen.push(view)); true`)
-  }, 60_000)
+  })
 
   afterAll(async () => {
     await app?.quit()

@@ -48,7 +48,7 @@ describe.skipIf(missing.length > 0)('the first run', () => {
     const settings = { serviceUrl: service.address, setupDone: false }
     app = await startApp({ desktop, fake: false, settings })
     await app.logged(/hotkey tap active/, 15_000)
-  }, 60_000)
+  })
   afterAll(async () => {
     await app?.quit()
     await service?.close()
@@ -114,7 +114,7 @@ describe.skipIf(missing.length > 0)('a first run that is disturbed', () => {
     desktop = await VirtualDesktop.start()
     app = await startApp({ desktop, settings: { setupDone: false } })
     await app.logged(/hotkey tap active/, 15_000)
-  }, 60_000)
+  })
   afterAll(async () => {
     await app?.quit()
     await desktop?.close()
@@ -189,4 +189,4 @@ it('asks for the microphone, then for Accessibility on a Mac, which may want a n
   } finally {
     await app.quit()
   }
-}, 60_000)
+})

@@ -75,4 +75,4 @@ it('an update is found, downloaded, waits for a quiet moment, and comes back to 
   await app.command('quit')
   await until('the end', () => expect(isAlive(next)).toBe(false))
   app.forget()
-}, 60_000)
+})

@@ -76,7 +76,7 @@ beforeAll(async () => {
   ada = await Person.at(service, 'ada@example.com')
   ben = await Person.at(service, 'ben@example.com')
   await Promise.all([ada.signIn(), ben.signIn()])
-}, 60_000)
+})
 afterAll(async () => {
   await Promise.all([ada?.app.quit(), ben?.app.quit()])
   await service?.close()

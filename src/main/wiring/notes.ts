@@ -22,8 +22,8 @@ import { wireMeetingOffers } from './meeting-offers'
 import { wireMeetingPanel } from './meeting-panel'
 import type { Parts } from './parts'
 
-/** A call that ended in its first minute doesn't end the recording. */
-const MIN_AUTO_STOP_MS = 60_000
+/** A call that ended in its first minute doesn't end the recording; whoever tests that has less time. */
+const MIN_AUTO_STOP_MS = (Number(process.env.RAVVEL_MEETING_LEAST_SECONDS) || 60) * 1000
 const ONLINE_MS = 2500
 
 export function wireNotes(parts: Parts): Notes {
