@@ -128,7 +128,7 @@ describe('no word is lost', () => {
   it('when the helper dies while it records: what is on disk is sent', async () => {
     rig = createRig()
     key('pressStart', 'holdStart')
-    await until(() => existsSync(join(rig.recordingsDir, 'd1.recording.json')))
+    await until(() => readFileSync(join(rig.recordingsDir, 'd1.recording.json'), 'utf8').includes('Editor'))
     writeWav(join(rig.recordingsDir, 'd1.wav'), 4000)
     rig.helper.emit('exit')
     // The next helper has another number for the same field.
@@ -251,6 +251,51 @@ describe('a dictation that waits', () => {
     expect(rig.history).toMatchObject([{ formatted: 'Hello there.', createdAt: startedAt }])
     expect(rig.helper.field).toBe('')
   })
+
+  it('comes into the note that it was spoken into', async () => {
+    const added: string[][] = []
+    const practice = {
+      kind: 'list',
+      app: { name: 'Quick note' },
+      capture: { name: 'Quick note', noteId: 'n1' },
+      onText: () => {},
+      onFailed: () => {},
+    }
+    rig = createRig(() => ({ addToNote: (...given) => added.push(given) }))
+    rig.controller.setPractice(practice)
+    rig.service.next = [failWith('offline'), failWith('offline')]
+    rig.controller.act('dictate')
+    await until(() => existsSync(join(rig.recordingsDir, 'd1.wav')))
+    rig.controller.act('finish')
+    await until(() => kind() === 'failed')
+    rig.controller.setPractice(null)
+    await until(() => rig.service.inputs.length === 2)
+    expect(await rig.controller.resumePending()).toBe(1)
+    expect(added).toEqual([['n1', 'Hello there.']])
+    expect(rig.history).toMatchObject([{ appName: 'Quick note' }])
+  })
+
+  it.each(['a setup practice', 'a cancelled dictation'])(
+    'is deleted after a crash when nobody waits for it, as with %s',
+    async (what) => {
+      rig = createRig()
+      const crashed = rig
+      const { recordingsDir } = crashed
+      if (what === 'a setup practice') {
+        const practice = { kind: 'list', app: { name: 'Ravvel' }, onText: () => {}, onFailed: () => {} }
+        rig.controller.setPractice(practice)
+      }
+      rig.controller.act('dictate')
+      await until(() => existsSync(join(recordingsDir, 'd1.wav')))
+      if (what === 'a cancelled dictation') rig.controller.act('cancel')
+      writeFileSync(join(recordingsDir, 'other.wav'), 'somebody else’s')
+
+      rig = createRig(() => ({ recordingsDir, signedIn: () => false }))
+      await rig.controller.resumePending()
+      expect(readdirSync(recordingsDir)).toEqual(['other.wav'])
+      crashed.dispose()
+    },
+  )
 
   it('is there when its person returns, whoever has dictated meanwhile', async () => {
     let person = 'person-1'

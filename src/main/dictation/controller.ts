@@ -24,7 +24,7 @@ import {
   reduce,
 } from './machine'
 import { Recorder } from './recording'
-import { deleteRecording, forgetRecording, noteRecording } from './recordings'
+import { deleteRecording, giveUpRecording, noteRecording } from './recordings'
 import { send } from './routes'
 import { type DictationReport, type DictationTiming, reportOf, type TimingView, timingView } from './timing'
 
@@ -138,9 +138,9 @@ export class DictationController {
     const before = this.practice
     if (practice === before) return
     this.practice = practice
-    const id = idOf(this.state)
-    if (before && id && this.contexts.get(id)?.practice === before) {
-      this.dispatch({ type: 'abandonPractice', id })
+    const context = this.contexts.get(idOf(this.state) ?? '')
+    if (before && context?.practice === before) {
+      this.dispatch({ type: 'abandonPractice', id: context.id, isKept: context.noted })
     }
   }
 
@@ -275,7 +275,7 @@ export class DictationController {
     }
     if (after.kind === before.kind) return
     if (before.kind === 'sending') context.attempt?.abort()
-    if (after.kind === 'cancelled') takeBack(context)
+    if (after.kind === 'cancelled') this.takeBack(context)
     if (before.kind === 'cancelled' && after.kind === 'sending') noteRecording(this.desk, context)
   }
 
@@ -343,7 +343,7 @@ export class DictationController {
     insert: (what) => this.with(what.id, (context) => this.inserter.insert(context, what)),
     save: ({ id, recording, text }) => this.with(id, (context) => this.save(context, recording, text)),
     deleteAudio: ({ path }) => {
-      this.with(basename(path, '.wav'), takeBack)
+      this.with(basename(path, '.wav'), (context) => this.takeBack(context))
       return deleteRecording(path)
     },
     timer: ({ id, ms }) => this.wait(id, ms),
@@ -357,6 +357,12 @@ export class DictationController {
     text: DictationText,
   ): Promise<void> {
     if (await saveToHistory(this.desk, context, recording, text)) await this.resumePending()
+  }
+
+  /** The person doesn't want it any more: neither now nor after a crash. */
+  private takeBack(context: DictationContext): void {
+    withdraw(context)
+    giveUpRecording(this.desk, context)
   }
 
   private with(id: string, use: (context: DictationContext) => unknown): void {
@@ -383,12 +389,6 @@ export class DictationController {
 }
 
 const isOnItsWay = ({ kind }: DictationState) => kind === 'sending' || kind === 'inserting'
-
-/** The person doesn't want it any more: neither now nor after a crash. */
-function takeBack(context: DictationContext): void {
-  withdraw(context)
-  forgetRecording(context)
-}
 
 type Effect<Type extends DictationEffect['type']> = Extract<DictationEffect, { type: Type }>
 

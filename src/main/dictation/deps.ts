@@ -39,6 +39,8 @@ export interface DictationDeps {
   library(app: TargetApp | null): Promise<Library>
   /** Why a setup practice has to be said again, or null. */
   practiceProblem(kind: string, text: DictationText): string | null
+  /** Adds a text that came late to the note that it was spoken into. */
+  addToNote(noteId: string, text: string): void
   uploadRawAudio(recording: { dictationId: string; audioPath: string; startedAt: number }): unknown
 
   recordingsDir: string
@@ -126,8 +128,8 @@ export interface Outcome {
 export interface DictationPractice {
   kind: string
   app: TargetApp
-  /** Takes the text as it was said; the name is what History calls it. */
-  capture?: { name: string }
+  /** Takes the text as it was said into a note, now or later; the name is what History calls it. */
+  capture?: { name: string; noteId: string }
   onText(text: DictationText): void
   onFailed(sentence: string): void
 }

@@ -1,4 +1,5 @@
 import { readdir } from 'node:fs/promises'
+import { join } from 'node:path'
 import { messageOf } from '../message-of'
 import type { DictationText } from '../service/dictation'
 import type { DictationSessionClient } from '../service/dictation-session'
@@ -16,7 +17,8 @@ const FIRST_PAUSE_MS = 60_000
 
 /**
  * Finishes what a crash, a quit, a lost network or a full disk left behind, for the person it belongs to. The notes
- * beside the recordings tell what there is. The place where it was dictated is gone, so the text goes to History alone.
+ * beside the recordings tell what there is. The field where it was dictated is gone, so the text goes to History alone,
+ * but a note is still there.
  */
 export class Leftovers {
   private readonly pauses = new Map<string, { until: number; ms: number }>()
@@ -29,10 +31,14 @@ export class Leftovers {
   /** Answers how many dictations were saved. */
   async finish(): Promise<number> {
     const { deps, clock } = this.desk
-    if (!deps.signedIn()) return 0
     const names = await readdir(deps.recordingsDir)
+    const known = recordingNotes(deps.recordingsDir, names).filter(({ id }) => !this.isOnScreen(id))
+    for (const { id, unwanted } of known) {
+      if (unwanted) await deleteRecording(join(deps.recordingsDir, `${id}.wav`))
+    }
+    if (!deps.signedIn()) return 0
     const sessions = new Map(pendingSessions(this.desk, names).map((session) => [session.id, session]))
-    const notes = recordingNotes(deps.recordingsDir, names)
+    const notes = known.filter(({ unwanted }) => !unwanted)
     for (const id of sessions.keys()) {
       if (!notes.some((note) => note.id === id)) notes.push({ id, startedAt: clock.now() })
     }
@@ -74,12 +80,14 @@ function pendingSessions({ deps }: Desk, names: string[]): DictationSessionClien
 
 async function finish(desk: Desk, note: RecordingNote, session?: DictationSessionClient): Promise<boolean> {
   const { deps } = desk
-  const { id, app, feature, secure, startedAt } = note
+  const { id, app, feature, secure, startedAt, noteId } = note
   const person = deps.person()
-  const save = (recording: Partial<DictationRecording>, text: DictationText) => {
+  const save = async (recording: Partial<DictationRecording>, text: DictationText) => {
     if (deps.person() !== person) throw new Error('somebody else is signed in by now')
     deps.log('a dictation that was left behind was finished, kept in History')
-    return saveToHistory(desk, context, recording, text, startedAt)
+    const isSaved = await saveToHistory(desk, context, recording, text, startedAt)
+    if (isSaved && noteId) deps.addToNote(noteId, text.formatted)
+    return isSaved
   }
   const context = { ...newContext(desk, id, null), app: app ?? null, feature, secure, startedAt }
   const { path } = context

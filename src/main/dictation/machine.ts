@@ -121,7 +121,9 @@ export type DictationEvent =
 
 /** News of one dictation; it falls away when another one is on screen. */
 type Report =
-  | { type: 'audioReady' | 'timeout' | 'abandonPractice'; id: string }
+  | { type: 'audioReady' | 'timeout'; id: string }
+  /** `isKept`: what was said is sent later, if it has failed now. */
+  | { type: 'abandonPractice'; id: string; isKept?: true }
   | { type: 'selection'; id: string; selection: SelectionRead }
   | { type: 'recordingStopped'; id: string; reason: string; recording: DictationRecording }
   | { type: 'recordingFailed'; id: string; code: string; status?: string }
@@ -160,7 +162,8 @@ export function reduce(state: DictationState, event: DictationEvent): DictationS
   if (event.type === 'sessionEnded') return signOut(state)
   if (isReport(event) && event.id !== idOf(state)) return stay(state)
   if (event.type === 'abandonPractice') {
-    return state.kind === 'done' ? to(IDLE) : to(IDLE, { type: 'discardRecording', id: event.id })
+    const isOver = state.kind === 'done' || (state.kind === 'failed' && event.isKept)
+    return isOver ? to(IDLE) : to(IDLE, { type: 'discardRecording', id: event.id })
   }
   switch (state.kind) {
     case 'listening':

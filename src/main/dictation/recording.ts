@@ -7,7 +7,7 @@ import { codeOf, type Desk, type DictationContext, type Focus, readFocus } from 
 import type { LiveBar } from './live'
 import { keepPrivate, type LiveRoad, withdraw } from './live-upload'
 import { EDIT_MAX_CHARS, type SelectionRead } from './machine'
-import { deleteRecording, forgetRecording, noteRecording } from './recordings'
+import { deleteRecording, forgetRecording, giveUpRecording, noteRecording } from './recordings'
 import { salvage } from './wav'
 
 const HELPER_MS = 5000
@@ -95,10 +95,11 @@ export class Recorder {
     }
     this.recording = context
     try {
-      const answer = await deps.helper.call('startRecording', fields, HELPER_MS)
+      const starting = deps.helper.call('startRecording', fields, HELPER_MS)
+      noteRecording(this.desk, context)
+      const answer = await starting
       context.encoding.resolve(answer.streamEncoding === 'ogg_opus' ? 'ogg_opus' : 'pcm16')
       if (this.listensFor(context)) this.live.expectAudio(context.id)
-      if (this.isWanted(context)) noteRecording(this.desk, context)
     } catch (error) {
       this.startFailed(context, error)
     }
@@ -108,6 +109,7 @@ export class Recorder {
     const { deps } = this.desk
     if (this.recording === context) this.recording = null
     withdraw(context)
+    forgetRecording(context)
     let code = codeOf(error, 'engineFailed')
     // The helper may still open the microphone, for nobody.
     if (code === 'timeout' && !this.recording)
@@ -213,9 +215,9 @@ export class Recorder {
     context.cancelStart = undefined
     context.attempt?.abort()
     withdraw(context)
-    forgetRecording(context)
     if (this.recording === context) {
       this.recording = null
+      giveUpRecording(this.desk, context)
       await this.desk.deps.helper.call('cancelRecording', {}, HELPER_MS).catch(() => {})
     }
     await deleteRecording(context.path)
@@ -253,12 +255,6 @@ export class Recorder {
       log(`reading the selection failed: ${code}`)
       return { ok: false, code }
     }
-  }
-
-  /** Whether the person still waits for the text of this recording. */
-  private isWanted({ id }: DictationContext): boolean {
-    const state = this.desk.stateOf(id)
-    return (state.kind === 'listening' || state.kind === 'sending') && state.id === id
   }
 
   private listensFor({ id }: DictationContext): boolean {

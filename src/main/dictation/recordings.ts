@@ -6,14 +6,21 @@ import { messageOf } from '../message-of'
 import type { TargetApp } from '../service/dictation'
 import { type Desk, type DictationContext, targetOf } from './context'
 
-/** What it takes to finish a dictation after a crash; it lies beside the recording until the text is safe. */
+/**
+ * What becomes of a recording after a crash, and what it takes to finish the dictation. It lies beside the recording
+ * until the text is safe.
+ */
 export interface RecordingNote {
   id: string
+  /** Nobody has a use for it later: it is deleted, whoever is signed in. */
+  unwanted?: true
   personId?: string
   app?: TargetApp
   feature?: 'translate'
   /** It was spoken into a password field. */
   secure?: true
+  /** The note that it was spoken into. */
+  noteId?: string
   startedAt: number
 }
 
@@ -21,23 +28,33 @@ const ENDING = '.recording.json'
 
 const noteOf = (wavPath: string): string => wavPath.replace(/\.wav$/, ENDING)
 
-/** Writes the note, or renews it with what is known by now. Practices and edits are of no use later. */
-export function noteRecording({ deps }: Desk, context: DictationContext): void {
-  const { id, path, feature, secure, startedAt } = context
-  if (context.practice || feature === 'edit') {
-    forgetRecording(context)
+/** Writes the note, or renews it with what is known by now. Setup practices and edits are of no use later. */
+export function noteRecording(desk: Desk, context: DictationContext): void {
+  const { id, feature, secure, startedAt, practice } = context
+  if ((practice && !practice.capture) || feature === 'edit') {
+    giveUpRecording(desk, context)
     return
   }
   context.noted = true
-  const personId = deps.person() ?? undefined
-  const note: RecordingNote = {
+  writeNote(desk, context, {
     id,
-    personId,
+    personId: desk.deps.person() ?? undefined,
     app: targetOf(context) ?? undefined,
     feature,
     secure,
+    noteId: practice?.capture?.noteId,
     startedAt,
-  }
+  })
+}
+
+/** It is of no use once this dictation is over, and goes at the latest when the application starts again. */
+export function giveUpRecording(desk: Desk, context: DictationContext): void {
+  const { id, startedAt } = context
+  context.noted = undefined
+  writeNote(desk, context, { id, startedAt, unwanted: true })
+}
+
+function writeNote({ deps }: Desk, { id, path }: DictationContext, note: RecordingNote): void {
   try {
     replaceFile(noteOf(path), JSON.stringify(note), { flush: false })
   } catch (error) {
@@ -59,9 +76,9 @@ export const deleteSegments = (wavPath: string): Promise<void> =>
 
 /** Deletes a recording with all that belongs to it. */
 export async function deleteRecording(wavPath: string): Promise<void> {
-  rmSync(noteOf(wavPath), { force: true })
   await rm(wavPath, { force: true }).catch(() => {})
   await deleteSegments(wavPath)
+  rmSync(noteOf(wavPath), { force: true })
 }
 
 /** The notes among the files in the folder of the recordings, oldest first. */

@@ -82,7 +82,6 @@ function build(platform: string, over: Partial<PermissionDeps & KeysDeps & Readi
     keys,
     pushPermissions: () => pushed.push(permissions.current),
     onReady: () => {},
-    signedIn: () => true,
     resumePending: () => {},
     onEscape: () => {},
     onRecordedKey: () => {},

@@ -10,7 +10,6 @@ export interface ReadinessDeps {
   /** The windows read the permissions and the state of the keys again. */
   pushPermissions(): void
   onReady(): void
-  signedIn(): boolean
   /** Finishes the dictations that an earlier run left over; asked for once. */
   resumePending(): unknown
   onEscape(): void
@@ -35,7 +34,7 @@ export function keepHelperReady(deps: ReadinessDeps): void {
     deps.pushPermissions()
     void keys.configureHelper()
     deps.onReady()
-    if (hasResumed || !deps.signedIn()) return
+    if (hasResumed) return
     hasResumed = true
     setTimeout(deps.resumePending, RESUME_AFTER_MS)
   })

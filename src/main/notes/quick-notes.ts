@@ -105,7 +105,7 @@ export class QuickNotes {
     dictation.setPractice({
       kind: 'list',
       app: { name, bundleId: 'dev.ravvel.quicknote' },
-      capture: { name },
+      capture: { name, noteId: id },
       onText: ({ formatted }) => {
         try {
           this.append(id, formatted)

@@ -69,6 +69,7 @@ export function wireDictation(parts: Parts): DictationController {
     store,
     library: libraryForDictation(parts),
     practiceProblem,
+    addToNote: (id, text) => void notes.quickNotes.append(id, text),
     async uploadRawAudio(recording) {
       if (speech.isFake()) return
       // The person may have chosen on another computer; what can't be known counts as a no.

@@ -13,7 +13,7 @@ import { log } from '../log'
 import { messageOf } from '../message-of'
 import { push } from '../windows/push'
 import { suspendDictation } from './dictation'
-import { isSignedIn, type Parts, useFake } from './parts'
+import { type Parts, useFake } from './parts'
 import { shownSettings } from './settings'
 
 const pushPermissions = ({ windows, helper }: Parts) =>
@@ -112,7 +112,6 @@ export function followHelper(parts: Parts): void {
     keys: helper.keys,
     pushPermissions: () => pushPermissions(parts),
     onReady: () => void notes.offers.detector.refreshCalendar(),
-    signedIn: () => isSignedIn(parts),
     resumePending: () => dictation.resumePending(),
     onEscape: () => dictation.current.kind !== 'listening' && parts.listen.reader.stop(),
     onRecordedKey: (key) => push(windows.app, 'shortcutsKey', key),

@@ -54,6 +54,7 @@ export function createRig(change: (deps: DictationDeps) => Partial<DictationDeps
     },
     library: async () => ({ words: ['Ravvel'], style: null, finish: (text) => text }),
     practiceProblem: () => null,
+    addToNote: () => {},
     uploadRawAudio: () => {},
     recordingsDir,
     hotkeyLabel: () => 'right Ctrl',
