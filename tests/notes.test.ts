@@ -217,23 +217,30 @@ describe.skipIf(missing.length > 0)('a meeting', () => {
     await press('notes-quick')
     await app.waitFor('app', `!!document.querySelector('.ProseMirror:focus')`)
     await app.type('Milk')
-    await app.command('sourceFile', { path: join(desktop.folder, 'mine.wav'), pace: 4 })
-    await press('quick-speak')
-    await expect.poll(async () => (await app.state()).bar.phase, PATIENCE).toBe('listening')
-    await pause(2000)
-    await press('quick-speak')
+    const speak = async (file: string) => {
+      await app.command('sourceFile', { path: join(desktop.folder, file), pace: 4 })
+      await press('quick-speak')
+      await expect.poll(async () => (await app.state()).bar.phase, PATIENCE).toBe('listening')
+      await pause(2000)
+      await press('quick-speak')
+    }
+    await speak('mine.wav')
     await expect.poll(shown, PATIENCE).toMatch(/^Milk\s+We decided to meet on Friday\./)
 
+    await service.stop('SIGKILL')
+    await speak('theirs.wav')
+    await app.waitFor('app', `document.body.innerText.includes('Couldn’t reach Ravvel')`)
     await app.eval('app', `document.querySelector('.ProseMirror').focus()`)
     await app.key('Home', ['control'])
     await app.type('Oat ')
-    const [row] = (await ask<NotesPage>('notes.page', {})).rows
-    await expect.poll(async () => (await note(row!.id))?.typed, PATIENCE).toMatch(/^Oat Milk/)
     await app.quit()
+    await service.start()
     await open()
     await app.openApp('notes')
     await press('note-row')
-    await expect.poll(shown, PATIENCE).toMatch(/^Oat Milk\s+We decided to meet on Friday\./)
+    await expect
+      .poll(shown, PATIENCE)
+      .toMatch(/^Oat Milk\s+We decided to meet on Friday\..*\s+Can you send me the numbers\?/)
   })
 
   it('goes on in the same note after the disk was full', async () => {

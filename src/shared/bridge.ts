@@ -283,6 +283,7 @@ export const BRIDGE = {
     dismissDetected: invoke('notesDismissDetected'),
     silenceApp: invoke('notesSilenceApp'),
     onChanged: on('notesChanged'),
+    onSave: onBare('notesSave'),
     onLive: on('notesLive'),
     onDetected: on('notesDetected'),
     onEnhanceEvent: on('notesEnhanceEvent'),

@@ -311,6 +311,7 @@ export const CH = {
   notesAutosent: 'notes:autosent',
   notesQuickDictation: 'notes:quickDictation',
   notesChanged: 'notes:changed',
+  notesSave: 'notes:save',
   notesLive: 'notes:live',
   promptPreview: 'prompt:preview',
   promptAct: 'prompt:act',
@@ -690,6 +691,8 @@ export interface Pushes {
   notesQuickDictation: [state: QuickDictation]
   /** Empty when several notes changed, or it isn't known which. */
   notesChanged: [id: string]
+  /** What was typed and waits for a pause is to be saved at once. */
+  notesSave: []
   /** Null once, when the recording ends. */
   notesLive: [state: MeetingLiveState | null]
   promptMeeting: [meeting: DetectedMeeting | null]

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { app } from 'electron'
 import { tokenFromLink } from '../account/invitations'
 import { Links } from '../launch/links'
@@ -56,11 +57,26 @@ export function hearTheSystem(parts: Parts): void {
 }
 
 const SHUT_DOWN_MS = 8000
+const LAST_WORDS_MS = 1000
+
+/** A page keeps what somebody types until they pause. */
+async function lastWordsSaved({ windows, updates }: Parts): Promise<void> {
+  windows.broadcast('notesSave')
+  const until = performance.now() + LAST_WORDS_MS
+  while (updates.host.activity().noteUnsaved && performance.now() < until) await pause(10)
+}
 
 /** Quits when `shutDown` is through, so that nothing is cut off; should a part of it hang, all the same. */
 export function quitInOrder(parts: Parts, shutDown: () => Promise<void>): void {
   let isDown = false
-  app.on('before-quit', () => {
+  let isSaved = false
+  app.on('before-quit', (event) => {
+    if (!isSaved && parts.windows.app && parts.updates.host.activity().noteUnsaved) {
+      event.preventDefault()
+      isSaved = true
+      void lastWordsSaved(parts).then(() => app.quit())
+      return
+    }
     parts.isQuitting = true
   })
   app.on('will-quit', (event) => {

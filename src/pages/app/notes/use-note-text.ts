@@ -47,8 +47,10 @@ export function useNoteText({ id, typed }: LocalNote, { say }: Pick<Messages, 's
     if (left) text.goOn(left)
     const leave = () => void text.flush()
     window.addEventListener('pagehide', leave)
+    const stopHearing = ravvel.notes.onSave(leave)
     return () => {
       window.removeEventListener('pagehide', leave)
+      stopHearing()
       leave()
       reportPageActivity({ noteUnsaved: false })
     }
