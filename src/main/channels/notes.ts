@@ -178,7 +178,7 @@ export function notesAnswers(deps: NotesChannelDeps) {
       const note = store.get(String(id))
       const isNew = note?.status === 'done' && (note.endedAt ?? note.updatedAt) > settings.get().notesSeenAt
       if (isNew) settings.set({ notesSeenAt: Date.now() })
-      return note
+      return note && uploads.hasLeftOut(note) ? { ...note, problem: t('notes.writing.partLeftOut') } : note
     },
     notesCurrent: () => meeting.current,
 

@@ -1,8 +1,12 @@
+import { existsSync, readdirSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { NoteChunk } from '../../shared/records/notes'
 import { salvage } from '../dictation/wav'
 import { chunkIndex } from './machine'
+
+export const hasChunkFiles = (dir: string): boolean =>
+  existsSync(dir) && readdirSync(dir).some((name) => chunkIndex(name) !== null)
 
 type FoundChunk = Pick<NoteChunk, 'index' | 'path' | 'seconds'>
 

@@ -105,11 +105,18 @@ it('another person’s note isn’t sent', async () => {
   expect(rig.service.calls.filter((call) => call.startsWith('upload'))).toEqual([])
 })
 
-it('sound that the service can’t use costs nothing but itself', async () => {
+it('sound that the service can’t use costs nothing but itself, and is kept for another try', async () => {
   rig.service.refuse = { 'upload m1.wav': refused(400) }
   const id = await rig.record(3)
   await rig.meeting.stop()
   expect(await rig.saidIn(id)).toBe('word 0 word 2')
+  expect(rig.uploads.hasLeftOut(rig.store.get(id)!)).toBe(true)
+
+  rig.service.refuse = {}
+  rig.uploads.retry(id)
+  expect(await rig.saidIn(id)).toBe('word 0 word 1 word 2')
+  await until(() => !rig.hasRecording(id))
+  expect(rig.uploads.hasLeftOut(rig.store.get(id)!)).toBe(false)
 })
 
 it('nothing recorded and nothing said is no reason to ask the service', async () => {

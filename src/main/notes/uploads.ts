@@ -21,7 +21,7 @@ import {
   type NotesApi,
   notesSentence,
 } from './api'
-import { unreportedChunks } from './chunk-files'
+import { hasChunkFiles, unreportedChunks } from './chunk-files'
 import { chunkCount, withChunk } from './machine'
 import type { NotesStore } from './store'
 
@@ -103,11 +103,16 @@ export class NoteUploads {
     return registering
   }
 
+  /** Whether a finished note lacks a part of its recording, which is still here. */
+  hasLeftOut({ id, status }: LocalNote): boolean {
+    return status === 'done' && !this.writing.has(id) && hasChunkFiles(this.deps.dirOf(id))
+  }
+
   /** The person tries again. */
   retry(id: string): Result {
     this.forget(id)
     const note = this.deps.store.record(id, (it) =>
-      it.status === 'failed' ? { ...it, status: 'writing', problem: null } : it,
+      it.status === 'failed' || this.hasLeftOut(it) ? { ...it, status: 'writing', problem: null } : it,
     )
     if (!note) return { ok: false, message: t('notes.error.gone') }
     this.deps.changed(id)
@@ -225,7 +230,7 @@ export class NoteUploads {
     const { index, startMs, path } = chunk
     const withChange = (change: Partial<NoteChunk>) => (it: LocalNote) =>
       it.chunks.map((other) => (other.index === index ? { ...other, ...change } : other))
-    const asSent = withChange({ uploaded: true })
+    const asSent = withChange({ uploaded: true, leftOut: false })
     try {
       const { lines = [] } = await api.upload(id, workspaceId, index, startMs, path)
       const saved = store.record(id, (it) => ({
@@ -243,9 +248,11 @@ export class NoteUploads {
       const isGone = (error as NodeJS.ErrnoException).code === 'ENOENT'
       const status = error instanceof AccountFailure ? error.status : null
       const isUnusable = status !== null && UNUSABLE.includes(status) && chunk.tries + 1 >= UNUSABLE_TRIES
-      if (isGone || isUnusable) {
-        if (!isGone) log(`chunk ${index} of note ${id} can’t be used: ${messageOf(error)}`)
-        return store.record(id, (it) => ({ ...it, chunks: asSent(it) })) !== null
+      if (isGone) return store.record(id, (it) => ({ ...it, chunks: asSent(it) })) !== null
+      if (isUnusable) {
+        log(`chunk ${index} of note ${id} can’t be used: ${messageOf(error)}`)
+        const asLeftOut = withChange({ uploaded: true, leftOut: true })
+        return store.record(id, (it) => ({ ...it, chunks: asLeftOut(it) })) !== null
       }
       const tries = chunk.tries + 1
       log(`chunk ${index} of note ${id} failed (try ${tries}): ${messageOf(error)}`)
@@ -270,7 +277,10 @@ export class NoteUploads {
     const found = await unreportedChunks(dirOf(id), store.get(id)?.chunks ?? [])
     if (found.length === 0) return false
     const saved = store.record(id, (note) => {
-      const chunks = found.reduce((all, chunk) => withChunk(all, chunk, note.recordedMs) ?? all, note.chunks)
+      const chunks = found.reduce(
+        (all, chunk) => withChunk(all, chunk, startOf(note, chunk.index)) ?? all,
+        note.chunks,
+      )
       const last = chunks.at(-1)!
       return { ...note, chunks, recordedMs: Math.max(note.recordedMs, last.startMs + last.seconds * 1000) }
     })
@@ -322,7 +332,7 @@ export class NoteUploads {
       this.failures.delete(id)
       tell({ lines: done?.enhancedLines ?? [], done: true })
       changed(id)
-      if (isFirst) this.removeRecording(id)
+      if (isFirst && !note.chunks.some(({ leftOut }) => leftOut)) this.removeRecording(id)
       return null
     } catch (error) {
       if (isOutdated()) return null
@@ -444,6 +454,12 @@ export class NoteUploads {
   private removeRecording(id: string): void {
     rm(this.deps.dirOf(id), { recursive: true, force: true }).catch(() => {})
   }
+}
+
+/** Where a chunk begins that has none before it: at the end, or among the words around it when it comes late. */
+function startOf({ transcript, recordedMs }: LocalNote, index: number): number {
+  if (!transcript.some(({ chunk }) => chunk > index)) return recordedMs
+  return Math.max(0, ...transcript.filter(({ chunk }) => chunk < index).map(({ endMs }) => endMs))
 }
 
 const hasWords = ({ transcript }: LocalNote): boolean => transcript.some(({ text }) => text.trim())

@@ -82,6 +82,8 @@ export interface NoteChunk {
   uploaded: boolean
   /** Failed uploads. */
   tries: number
+  /** The service won't take it; its sound stays on this computer. */
+  leftOut?: boolean
 }
 
 export interface NoteFolder {

@@ -17,7 +17,7 @@ import { Transcript } from './transcript'
 import { TypedNotes } from './typed-notes'
 import { useWriteUp, type WriteUp } from './use-write-up'
 import { NoteViewSwitch } from './view-switch'
-import { Writing } from './writing'
+import { Unsent, Writing } from './writing'
 
 interface Props {
   open: OpenNote
@@ -42,6 +42,7 @@ export function FinishedNote({ open }: { open: OpenNote }) {
         </MetaPills>
         <AttendeeSend open={open} />
         <AutoStopped open={open} />
+        {isDone && <Unsent open={open} text={note.problem} />}
         <Body open={open} writeUp={writeUp} />
       </NotePage>
     </NoteFrame>

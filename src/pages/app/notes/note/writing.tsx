@@ -6,22 +6,10 @@ import type { OpenNote } from '../open-note'
 import { ProblemBanner } from './problem'
 
 /** A write-up that has not begun to come, or never will. */
-export function Writing({ open: { note, mine, attempt } }: { open: OpenNote }) {
+export function Writing({ open }: { open: OpenNote }) {
+  const { note } = open
   if (note.status === 'failed') {
-    return (
-      <ProblemBanner text={note.problem || t('notes.writing.failedFallback')}>
-        {mine && (
-          <Button
-            small
-            look="primary"
-            test="note-retry"
-            onClick={() => attempt(ravvel.notes.retry(note.id), t('notes.error.retryWriting'))}
-          >
-            {t('common.retry')}
-          </Button>
-        )}
-      </ProblemBanner>
-    )
+    return <Unsent open={open} text={note.problem || t('notes.writing.failedFallback')} />
   }
   return (
     <div className="writing">
@@ -44,6 +32,24 @@ export function Writing({ open: { note, mine, attempt } }: { open: OpenNote }) {
         ))}
       </div>
     </div>
+  )
+}
+
+/** What keeps a recording, or a part of it, from being written up. */
+export function Unsent({ open: { note, mine, attempt }, text }: { open: OpenNote; text: string | null }) {
+  return (
+    <ProblemBanner text={text}>
+      {mine && (
+        <Button
+          small
+          look="primary"
+          test="note-retry"
+          onClick={() => attempt(ravvel.notes.retry(note.id), t('notes.error.retryWriting'))}
+        >
+          {t('common.retry')}
+        </Button>
+      )}
+    </ProblemBanner>
   )
 }
 

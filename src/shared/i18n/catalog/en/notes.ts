@@ -284,7 +284,7 @@ export default {
   'notes.meeting.inactivity.stoppedSeconds':
     '{count, plural, one {Transcription stopped after # second of inactivity} other {Transcription stopped after # seconds of inactivity}}',
   'notes.meeting.lane.interrupted':
-    'Audio capture interrupted. Stop and resume if recording does not continue.',
+    'Audio capture interrupted. Pause and resume if recording does not continue.',
   'notes.meeting.lane.micStopped': 'The microphone stopped. Check it in Settings › Microphone.',
   'notes.meeting.lane.permissionPrompt.mac':
     'Answer the question macOS is asking, so the other people are recorded too.',
@@ -504,5 +504,6 @@ export default {
   'notes.voices.showAgain': 'Show “{label}” again',
   'notes.writing.failedFallback': 'The notes could not be written up.',
   'notes.writing.lead': 'Writing up.',
+  'notes.writing.partLeftOut': 'Part of the recording couldn’t be used. The sound is still on this computer.',
   'notes.writing.sub': 'You can leave this page; the notes will be here when you come back.',
 } as const
