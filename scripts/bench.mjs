@@ -5,10 +5,12 @@ import { pathToFileURL } from 'node:url'
 import { buildAll, buildGallery, bundleFor } from './build.mjs'
 import { findFiles } from './files.mjs'
 import { installPackages, installProgramsFor, root } from './install.mjs'
+import { installSpeechModel } from './small-speech-model.mjs'
 
 installPackages()
 const files = findFiles(/\.bench\.ts$/, process.argv.slice(2))
 installProgramsFor(files)
+if (!(await installSpeechModel())) process.exit(1)
 await buildAll({ ifChanged: true })
 await buildGallery({ ifChanged: true })
 

@@ -3,11 +3,13 @@ import { watch } from 'node:fs'
 import { join } from 'node:path'
 import { checkNode, electronBinary, installPackages, installPrograms, root, say } from './install.mjs'
 import { exitOf, onEnd, runtime, start } from './run.mjs'
+import { installSpeechModel } from './small-speech-model.mjs'
 
 checkNode()
 installPackages()
 const electron = await electronBinary()
 installPrograms({ electron, display: true })
+await installSpeechModel()
 
 const { createServer } = await import('vite')
 const { buildAll, buildBundles } = await import('./build.mjs')

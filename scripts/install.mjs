@@ -10,7 +10,6 @@ const PROGRAMS = {
   chromium: { packages: ['chromium', 'chromium-sandbox'], for: 'showing the pages without Electron' },
   parec: { packages: ['pulseaudio-utils'], for: 'recording' },
   ffmpeg: { packages: ['ffmpeg'], for: 'reading compressed recordings' },
-  pocketsphinx_continuous: { packages: ['pocketsphinx', 'pocketsphinx-en-us'], for: 'understanding speech' },
   Xvfb: { packages: ['xvfb'], for: 'a display of its own' },
   openbox: { packages: ['openbox'], for: 'windows on that display' },
   pulseaudio: { packages: ['pulseaudio'], for: 'a microphone of its own' },
@@ -42,7 +41,7 @@ const TEST_PROGRAMS = {
   xterm: { packages: ['xterm'], for: 'a window to type into', tests: 'companions/helper/' },
 }
 
-const DICTATION = ['parec', 'ffmpeg', 'pocketsphinx_continuous', 'xclip', 'zenity', 'flite']
+const DICTATION = ['parec', 'ffmpeg', 'xclip', 'zenity', 'flite']
 const LISTEN = ['espeak-ng', 'pdftotext', 'tesseract', 'heif-convert']
 const ON_A_DESKTOP = [...DICTATION, ...LISTEN, 'notify-send']
 /** The application speaks a sentence into itself where nobody can look. */

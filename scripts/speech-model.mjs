@@ -8,11 +8,11 @@ import {
   rmSync,
   statSync,
 } from 'node:fs'
-import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { setTimeout as pause } from 'node:timers/promises'
+import { speechFolder } from '../companions/service/speech/folders.mjs'
 import { say } from './install.mjs'
 
 /** A streaming model for forty languages, by a revision that never changes. */
@@ -44,19 +44,8 @@ const MODEL = {
   ],
 }
 
-const CACHES = {
-  darwin: join(homedir(), 'Library/Caches'),
-  win32: process.env.LOCALAPPDATA,
-}
-
 /** Where the local service finds its speech model; empty when there shall be none. */
-export const speechModelFolder = () =>
-  process.env.RAVVEL_SPEECH_MODEL ??
-  join(
-    CACHES[process.platform] || process.env.XDG_CACHE_HOME || join(homedir(), '.cache'),
-    'ravvel-speech',
-    MODEL.name,
-  )
+export const speechModelFolder = () => process.env.RAVVEL_SPEECH_MODEL ?? speechFolder(MODEL.name)
 
 /** Fetches the speech model, unless it is here or the person has chosen another, or none. */
 export async function fetchSpeechModel() {

@@ -2,12 +2,14 @@
 import { join } from 'node:path'
 import { checkNode, electronBinary, installPackages, installPrograms, root, say } from './install.mjs'
 import { run, runtime } from './run.mjs'
+import { installSpeechModel } from './small-speech-model.mjs'
 
 checkNode()
 installPackages()
 const electron = await electronBinary()
 const display = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 installPrograms({ electron, display })
+await installSpeechModel()
 
 const { buildAll } = await import('./build.mjs')
 const started = performance.now()

@@ -9,6 +9,7 @@ import { parseArgs } from 'node:util'
 import { findFiles } from './files.mjs'
 import { checkNode, electronBinary, installPackages, installProgramsFor, root, say } from './install.mjs'
 import { onEnd } from './run.mjs'
+import { installSpeechModel } from './small-speech-model.mjs'
 
 const { values, positionals: words } = parseArgs({
   options: { electron: { type: 'boolean' } },
@@ -28,6 +29,7 @@ if (values.electron && !electron) {
   process.exit(1)
 }
 installProgramsFor(files)
+if (!(await installSpeechModel())) process.exit(1)
 
 /** Whatever tests leave behind lies in one folder, and goes with it. */
 const scratch = mkdtempSync(join(tmpdir(), 'ravvel-'))

@@ -18,7 +18,7 @@ const PACE = 4
 const PATIENCE = { timeout: 60_000 }
 const TOAST_BUTTON = '.bar-toast:not([inert]) button'
 
-const missing = missingPrograms(['zenity', 'xclip', 'ffmpeg', 'pocketsphinx_continuous'])
+const missing = missingPrograms(['zenity', 'xclip', 'ffmpeg'])
 if (missing.length > 0) console.warn(`Dictation is not tested: ${missing.join(', ')} not installed`)
 
 describe.skipIf(missing.length > 0)('a dictation', () => {
@@ -62,7 +62,7 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
   /** Begins a hands-free dictation and says something; it goes on listening. */
   async function say(words: string, ...shortcut: string[]): Promise<void> {
     const path = join(desktop.folder, 'said.wav')
-    await desktop.run('flite', '-voice', 'slt', '-t', words, path)
+    await desktop.run('flite', '-voice', 'awb', '-t', words, path)
     await play(path, ...shortcut)
   }
 

@@ -13,7 +13,7 @@ const THANKS = 'Thank you for your help.'
 /** Speech recognition is slow while the machine is busy with other tests. */
 const PATIENCE = { timeout: 60_000 }
 
-const missing = missingPrograms(['zenity', 'xclip', 'setxkbmap', 'ffmpeg', 'pocketsphinx_continuous'])
+const missing = missingPrograms(['zenity', 'xclip', 'setxkbmap', 'ffmpeg'])
 if (missing.length > 0) console.warn(`The helper at work is not tested: ${missing.join(', ')} not installed`)
 
 describe.skipIf(missing.length > 0)('with a keyboard, a microphone and windows', () => {

@@ -7,7 +7,7 @@ import { SpeakingService } from './service'
 const THANKS = 'Thank you for your help.'
 const PATIENCE = { timeout: 60_000 }
 
-const missing = missingPrograms(['xclip', 'ffmpeg', 'pocketsphinx_continuous'])
+const missing = missingPrograms(['xclip', 'ffmpeg'])
 if (missing.length > 0) console.warn(`Home is not tested: ${missing.join(', ')} not installed`)
 
 describe.skipIf(missing.length > 0)('Home', () => {

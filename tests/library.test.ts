@@ -223,7 +223,7 @@ describe('what belongs to a person', () => {
   })
 })
 
-const missing = missingPrograms(['zenity', 'ffmpeg', 'pocketsphinx_continuous'])
+const missing = missingPrograms(['zenity', 'ffmpeg'])
 describe.skipIf(missing.length > 0)('a dictation', () => {
   let desktop: VirtualDesktop
 

@@ -7,7 +7,7 @@ import type { LocalNote, NotesPage } from '../src/shared/records/notes'
 import { type RunningApp, startApp } from './control'
 import { SpeakingService } from './service'
 
-const missing = missingPrograms(['flite', 'ffmpeg', 'pocketsphinx_continuous', 'zenity'])
+const missing = missingPrograms(['flite', 'ffmpeg', 'zenity'])
 if (missing.length > 0) console.warn(`Calls are not tested: ${missing.join(', ')} not installed`)
 
 const PATIENCE = { timeout: 60_000, interval: 300 }

@@ -8,7 +8,7 @@ import type { Autosent, LocalNote, NoteFolder } from '../src/shared/records/note
 import { type RunningApp, startApp } from './control'
 import { SpeakingService } from './service'
 
-const missing = missingPrograms(['flite', 'ffmpeg', 'pocketsphinx_continuous'])
+const missing = missingPrograms(['flite', 'ffmpeg'])
 const PATIENCE = { timeout: 60_000, interval: 300 }
 
 describe.skipIf(missing.length > 0)('a finished meeting', () => {
@@ -32,7 +32,7 @@ describe.skipIf(missing.length > 0)('a finished meeting', () => {
     ;[desktop, service] = await Promise.all([VirtualDesktop.start(), SpeakingService.start()])
     const say = (voice: string, words: string, file: string) =>
       desktop.run('flite', '-voice', voice, '-t', words, join(desktop.folder, file))
-    await say('slt', 'We decided to meet on Friday.', 'mine.wav')
+    await say('awb', 'We decided to meet on Friday.', 'mine.wav')
     await say('rms', 'Can you send me the numbers?', 'theirs.wav')
     const env = {
       RAVVEL_MEETING_MIC_FILE: join(desktop.folder, 'mine.wav'),

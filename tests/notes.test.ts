@@ -10,7 +10,7 @@ import type { LocalNote, NotesPage } from '../src/shared/records/notes'
 import { type RunningApp, startApp } from './control'
 import { SpeakingService } from './service'
 
-const missing = missingPrograms(['flite', 'ffmpeg', 'pocketsphinx_continuous'])
+const missing = missingPrograms(['flite', 'ffmpeg'])
 if (missing.length > 0) console.warn(`Notes are not tested: ${missing.join(', ')} not installed`)
 
 const CHUNK_SECONDS = 4
@@ -71,8 +71,8 @@ describe.skipIf(missing.length > 0)('a meeting', () => {
     ;[desktop, service] = await Promise.all([VirtualDesktop.start(), SpeakingService.start()])
     const say = (voice: string, words: string[], file: string) =>
       desktop.run('flite', '-voice', voice, '-t', words.join(' '), join(desktop.folder, file))
-    await say('slt', MINE, 'mine.wav')
-    await say('rms', THEIRS, 'theirs.wav')
+    await say('awb', MINE, 'mine.wav')
+    await say('kal16', THEIRS, 'theirs.wav')
     await open()
     await signIn('ada@example.com')
   })

@@ -54,7 +54,7 @@ async function startProxy(service: string): Promise<Server> {
   return proxy
 }
 
-const missing = missingPrograms(['zenity', 'ffmpeg', 'pocketsphinx_continuous'])
+const missing = missingPrograms(['zenity', 'ffmpeg'])
 if (missing.length > 0) console.warn(`The proxy is not tested: ${missing.join(', ')} not installed`)
 
 describe.skipIf(missing.length > 0)('behind a proxy', () => {

@@ -1,7 +1,7 @@
 import type { ChildProcess } from 'node:child_process'
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest'
 import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
-import { Sphinx } from '../companions/service/speech/sphinx'
+import { wav } from '../companions/service/notes/testing'
 import type { BarView } from '../src/shared/records/bar'
 import type { SetupListen } from '../src/shared/records/setup'
 import { type RunningApp, startApp } from './control'
@@ -18,7 +18,7 @@ const TEXT = [
   'In the evening all of them sat around the table and told each other what they had found.',
 ].join(' ')
 
-const missing = missingPrograms(['zenity', 'pocketsphinx_continuous'])
+const missing = missingPrograms(['zenity'])
 if (missing.length > 0) console.warn(`Reading aloud is not tested: ${missing.join(', ')} not installed`)
 
 describe.skipIf(missing.length > 0)('a text that is selected in another program', () => {
@@ -59,15 +59,15 @@ describe.skipIf(missing.length > 0)('a text that is selected in another program'
   }
 
   /** Records what the loudspeaker plays; answers how to get its words. */
-  function record(): () => string[] {
+  function record(): () => Promise<string[]> {
     const format = ['--format=s16le', '--rate=16000', '--channels=1', '--latency-msec=50']
     const recorder = desktop.spawn('parec', ['--device=speaker.monitor', ...format])
     const heard: Buffer[] = []
     recorder.stdout!.on('data', (part) => heard.push(part))
-    return () => {
+    return async () => {
       recorder.kill()
-      const phrases = new Sphinx().read(Buffer.concat(heard))
-      return phrases.flatMap(({ text }) => wordsOf(text))
+      const sound = new Int16Array(new Uint8Array(Buffer.concat(heard)).buffer)
+      return wordsOf(await service.understand(wav(sound, sound)))
     }
   }
 
@@ -100,7 +100,7 @@ describe.skipIf(missing.length > 0)('a text that is selected in another program'
     await expect.poll(tray, PATIENCE).toMatch(/^Pause: The harbour was/)
     await expect.poll(async () => (await app.state()).bar.phase).toBe('ready')
 
-    const heard = new Set(words())
+    const heard = new Set(await words())
     const said = wordsOf(TEXT).filter((word) => word.length > 3)
     const missed = said.filter((word) => !heard.has(word))
     expect(missed.length / said.length, `not heard: ${missed}`).toBeLessThan(0.35)

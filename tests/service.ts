@@ -1,8 +1,11 @@
 import type { ChildProcess } from 'node:child_process'
+import { randomUUID } from 'node:crypto'
 import { mkdtempSync, renameSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import type { Session } from '@ravvel/contract/account'
+import type { DictationResult } from '@ravvel/contract/dictation'
 import { spawnBeside } from '../companions/helper/testing'
 import type { Fault } from '../companions/service/faults'
 import { writeModel } from '../companions/service/speech/testing/model'
@@ -65,6 +68,21 @@ export class SpeakingService {
     await this.stop()
     rmSync(this.modelFolder, { recursive: true })
     await this.start()
+  }
+
+  /** What it hears in a WAV file. */
+  async understand(file: Buffer): Promise<string> {
+    const person = { method: 'POST', body: JSON.stringify({ email: 'listener@example.com' }) }
+    const session = await fetch(`${this.address}/test/sign-in`, person)
+    const { accessToken } = (await session.json()) as Session
+    const form = new FormData()
+    const audio = { format: 'wav', sampleRateHz: 16_000, durationMs: 5000 }
+    form.set('metadata', JSON.stringify({ requestId: randomUUID(), language: 'en', audio }))
+    form.set('audio', new Blob([new Uint8Array(file)]), 'audio.wav')
+    const headers = { Authorization: `Bearer ${accessToken}` }
+    const answer = await fetch(`${this.address}/v1/dictations`, { method: 'POST', headers, body: form })
+    const { raw = '' } = (await answer.json()) as Partial<DictationResult>
+    return raw
   }
 
   /** What befalls the next calls. */

@@ -9,7 +9,7 @@ const EMAIL =
 const LIST =
   'To do before the freeze: update the pricing page, send Dana the launch checklist, and book the retro.'
 
-const missing = missingPrograms(['ffmpeg', 'pocketsphinx_continuous'])
+const missing = missingPrograms(['ffmpeg'])
 if (missing.length > 0) console.warn(`The first run is not tested: ${missing.join(', ')} not installed`)
 
 const find = (test: string) => `document.querySelector('[data-test="${test}"]')`

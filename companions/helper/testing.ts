@@ -114,7 +114,7 @@ export class VirtualDesktop {
   }
 
   /** Says something into the microphone; resolves when it has been said. */
-  async speak(words: string, voice = 'slt'): Promise<void> {
+  async speak(words: string, voice = 'awb'): Promise<void> {
     const recording = join(this.folder, 'words.wav')
     await run('flite', ['-voice', voice, '-t', words, recording])
     await this.run('paplay', '--device=mouth', recording)

@@ -9,8 +9,6 @@ import { speak } from './speaking/mouth'
 import { SPEAK } from './speaking/speaker'
 import { HEAR } from './speech/engine'
 import { hear } from './speech/hearing'
-import { listen } from './speech/listener'
-import { LISTEN } from './speech/listeners'
 
 /** Where the application looks for the service unless its settings say otherwise. */
 const PORT = '8790'
@@ -43,8 +41,7 @@ async function main(): Promise<void> {
   process.once('disconnect', end)
 }
 
-if (process.argv.includes(LISTEN)) void listen()
-else if (process.argv.includes(HEAR)) hear()
+if (process.argv.includes(HEAR)) hear()
 else if (process.argv.includes(SPEAK)) speak()
 else if (process.argv.includes(READ)) read()
 else

@@ -70,9 +70,9 @@ async function call<T>(signature: string, body?: unknown, more: Record<string, s
 }
 
 /** A voice says these words, as the application records them. */
-function spoken(words: string, format = 'wav'): Buffer {
+function spoken(words: string, format = 'wav', voice = 'awb'): Buffer {
   const path = join(folder, `${randomUUID()}.wav`)
-  execFileSync('flite', ['-voice', 'slt', '-t', words, path])
+  execFileSync('flite', ['-voice', voice, '-t', words, path])
   if (format === 'wav') return readFileSync(path)
   const compressed = path.replace('.wav', `.${format}`)
   execFileSync('ffmpeg', ['-v', 'error', '-i', path, '-ar', '16000', compressed])
@@ -128,7 +128,7 @@ describe('a recording sent whole', () => {
   it.each(['wav', 'm4a'])('is understood as %s', async (format) => {
     const answer = await call('POST /v1/dictations', upload(spoken(SENTENCE, format)))
     expect(DictationResult.parse(answer)).toMatchObject({
-      raw: 'i will be ten minutes late because of the traffic',
+      raw: SENTENCE,
       formatted: SENTENCE,
       language: 'en',
     })
@@ -152,7 +152,9 @@ describe('a recording sent whole', () => {
   })
 
   it('changes a selection as it is told', async () => {
-    const edit = upload(spoken('make it a list'), { selection: 'We need milk, bread and eggs.' })
+    const edit = upload(spoken('make it a list', 'wav', 'rms'), {
+      selection: 'We need milk, bread and eggs.',
+    })
     const answer = EditResult.parse(await call('POST /v1/edits', edit))
     expect(answer).toMatchObject({ text: '• We need milk\n• Bread\n• Eggs', changed: true, reason: null })
   })

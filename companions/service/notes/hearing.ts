@@ -1,9 +1,10 @@
 import type { Speaker, TranscriptLine } from '@ravvel/contract/notes'
 import { SpeechMeter } from '@ravvel/contract/speech'
-import { BYTES_PER_MS, type Phrase } from '../speech/ear'
-import { cutAtPauses } from '../speech/pauses'
+import type { Phrase } from '../speech/ear'
+import { BYTES_PER_MS, lastPauseIn } from '../speech/pauses'
 import type { Recogniser } from '../speech/recogniser'
-import { format, isOver } from '../text/format'
+import { format } from '../text/format'
+import { isOver } from '../text/unmarked'
 
 /** A part of one channel, and its place in recorded time. */
 export interface Sound {
@@ -24,11 +25,11 @@ export const hasSpeech = ({ samples }: Sound): boolean => {
  * the sound after it.
  */
 export function untilLastPause({ startMs, samples }: Sound): { complete: Sound; rest: Sound } {
-  const rest = cutAtPauses(samples).at(-1)?.samples ?? samples
-  const length = samples.length - rest.length
+  const untilMs = lastPauseIn(samples)
+  const length = untilMs * BYTES_PER_MS
   return {
     complete: { startMs, samples: samples.subarray(0, length) },
-    rest: { startMs: startMs + length / BYTES_PER_MS, samples: rest },
+    rest: { startMs: startMs + untilMs, samples: samples.subarray(length) },
   }
 }
 

@@ -6,11 +6,17 @@ import { buffer } from 'node:stream/consumers'
 import { SpeechMeter } from '@ravvel/contract/speech'
 import { isWav, samplesOfWav } from '@ravvel/contract/wav'
 import { Refusal, refuse } from '../refusal'
-import { BYTES_PER_MS } from './ear'
+import { BYTES_PER_MS } from './pauses'
 
 const RAW = ['-f', 's16le', '-ar', '16000', '-ac', '1', 'pipe:1']
 
 export const durationOf = (samples: Buffer): number => Math.round(samples.length / BYTES_PER_MS)
+
+/** Samples as speech models take them. */
+export function waveOf(samples: Uint8Array): Float32Array {
+  const view = new DataView(samples.buffer, samples.byteOffset, samples.length)
+  return Float32Array.from({ length: samples.length >> 1 }, (_, at) => view.getInt16(2 * at, true) / 32_768)
+}
 
 /** The samples of a recording, WAV or M4A, at 16 kHz. */
 export async function samplesOf(file: Uint8Array): Promise<Buffer> {

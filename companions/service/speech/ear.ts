@@ -1,8 +1,11 @@
+import { BREATH_MS, BYTES_PER_MS, loudnessOf, quietestMs, type Speech, speechIn, WINDOW_MS } from './pauses'
+import { sentencesIn, type Written } from './sentences'
+
 /** Words that were said in one go, and the silence after them. */
 export interface Phrase {
   text: string
   pauseMs: number
-  /** When its words were said; known of recordings that are understood whole. */
+  /** When its words were said. */
   startMs?: number
   endMs?: number
   /** Told by a model that writes marks and capitals itself. */
@@ -24,104 +27,194 @@ export interface Listening {
   stop(): void
 }
 
-/** What an ear needs of a recogniser. */
-export interface Decoder {
-  begin(): void
-  hear(samples: Uint8Array): boolean
-  readonly text: string
-  end(): Phrase[]
-}
-
-export const BYTES_PER_MS = 32
 const SLICE_MS = 100
 
-/** The recogniser reports silence only after this much of it. */
-const SILENCE_MS = 500
-/** A pause this long ends a phrase, and mostly a sentence; a long phrase ends at any silence. */
-export const PAUSE_MS = 800
-const LONG_PHRASE_MS = 8000
-/** Noise can hide every pause, and the time to finish a phrase grows with its length. */
-const ENDLESS_PHRASE_MS = 30_000
-/** So much speech tells how a voice and its microphone sound. */
-const ACQUAINTANCE_MS = 1500
+/**
+ * A piece ends at a pause: after so much speech at one of half a second, later at any. The longer it is, the better it
+ * is understood, and the longer that takes. A model that is given more than half a minute repeats itself for ever.
+ */
+const LONG_MS = 6000
+const LONGER_MS = 12_000
+const LONGEST_MS = 18_000
+const LONG_PAUSE_MS = 500
+/** While somebody speaks, their text so far is made anew for so much sound. */
+const STEP_MS = 1000
 
-/** The phrases with the silence that came after the last of them. */
-export const followedBy = (pauseMs: number, phrases: Phrase[]): Phrase[] =>
-  phrases.map((phrase, index) => (index === phrases.length - 1 ? { ...phrase, pauseMs } : phrase))
+/** The model was made for speech with a little silence around it; a second of it costs every tenth word. */
+const AROUND_MS = 200
+const BETWEEN_MS = 300
+const EDGE_MS = 40
+
+/** What is made of the open piece: of the speech up to some moment, when so much had been heard. */
+interface Reading {
+  heardMs: number
+  spokenUntilMs: number
+  text: Promise<string>
+}
 
 /**
- * Cuts what it hears into phrases at the pauses, so that little is left to do when the person stops. The first
- * words are heard twice: the second time, the recogniser has adapted itself to the microphone.
+ * Hears a recording with a model that takes whole pieces: cuts it at pauses, and reads ahead in each of them, so that
+ * nothing is left to do when the person stops.
  */
 export class Ear {
-  private phrases: Phrase[] = []
-  private beginning: Uint8Array[] = []
-  private acquainted = false
-  private spokenMs = 0
-  private quietMs = 0
+  private sound = Buffer.alloc(0)
+  private loudness: number[] = []
+  /** Where the open piece begins. */
+  private startMs = 0
+  private readonly pieces: Promise<Phrase[]>[] = []
+  private readonly settled: Phrase[][] = []
+  private last: Reading | null = null
+  private isReading = false
+  private changing = ''
 
   constructor(
-    private readonly decoder: Decoder,
-    /** Whether it has heard this microphone before: then a short recording needs no second time, which takes 0.3 s. */
-    private readonly knowsSound = false,
-  ) {
-    decoder.begin()
-  }
-
-  get heard(): Heard {
-    return { phrases: this.phrases, changing: this.decoder.text }
-  }
+    private readonly read: (samples: Buffer) => Promise<string>,
+    /** Whoever waits for the text so far. */
+    private readonly onHeard?: (heard: Heard) => void,
+  ) {}
 
   hear(samples: Uint8Array): void {
     for (let at = 0; at < samples.length; at += SLICE_MS * BYTES_PER_MS) {
-      this.hearSlice(samples.subarray(at, at + SLICE_MS * BYTES_PER_MS))
+      this.sound = Buffer.concat([this.sound, samples.subarray(at, at + SLICE_MS * BYTES_PER_MS)])
+      this.loudness.push(...loudnessOf(this.sound.subarray(this.heardMs * BYTES_PER_MS)))
+      this.endPiece()
+    }
+    this.readAhead()
+  }
+
+  async finish(): Promise<Phrase[]> {
+    const speech = speechIn(this.loudness)
+    if (speech.length > 0) this.cut(this.heardMs, speech)
+    const phrases = (await Promise.all(this.pieces)).flat()
+    return phrases.map((phrase, index) => {
+      const next = phrases[index + 1]
+      return next ? { ...phrase, pauseMs: Math.max(0, next.startMs! - phrase.endMs!) } : phrase
+    })
+  }
+
+  /** How much of the open piece is here. */
+  private get heardMs(): number {
+    return this.loudness.length * WINDOW_MS
+  }
+
+  private endPiece(): void {
+    const speech = speechIn(this.loudness)
+    const last = speech.at(-1)
+    if (!last) {
+      this.forget(this.heardMs - AROUND_MS)
+      return
+    }
+    const spokenMs = speech.reduce((sum, { fromMs, toMs }) => sum + toMs - fromMs, 0)
+    const quietMs = this.heardMs - last.toMs
+    if (spokenMs >= LONG_MS && quietMs >= (spokenMs >= LONGER_MS ? BREATH_MS : LONG_PAUSE_MS))
+      this.cut(last.toMs + quietMs / 2, speech)
+    else if (spokenMs >= LONGEST_MS) {
+      const atMs = quietestMs(this.loudness, this.heardMs - LONG_MS, this.heardMs)
+      this.cut(atMs, speechIn(this.loudness.slice(0, atMs / WINDOW_MS)))
     }
   }
 
-  finish(): Phrase[] {
-    if (!this.acquainted && !this.knowsSound) this.startOver()
-    this.endPhrase()
-    return this.phrases
+  private cut(atMs: number, speech: Speech[]): void {
+    const { startMs, last, pieces, settled } = this
+    const isRead = last && speech.at(-1)!.toMs <= last.heardMs && last.spokenUntilMs <= atMs
+    const text = isRead ? last.text : this.textOf(speech)
+    const index = pieces.length
+    pieces.push(text.then((it) => phrasesIn(it, speech, startMs)))
+    void pieces[index]!.then((phrases) => {
+      settled[index] = phrases
+      this.tell()
+    })
+    this.last = null
+    this.changing = ''
+    this.forget(atMs)
   }
 
-  private hearSlice(slice: Uint8Array): void {
-    const speaking = this.decoder.hear(slice)
-    const ms = slice.length / BYTES_PER_MS
-    if (!this.acquainted) this.beginning.push(slice)
-    if (!speaking && this.spokenMs === 0) this.beginning = this.beginning.slice(-SILENCE_MS / SLICE_MS)
-    if (speaking) {
-      this.spokenMs += ms
-      this.quietMs = 0
-    } else if (this.spokenMs > 0) this.quietMs += ms
-    else this.phrases = followedBy((this.phrases.at(-1)?.pauseMs ?? 0) + ms, this.phrases)
+  private forget(untilMs: number): void {
+    const windows = Math.floor(untilMs / WINDOW_MS)
+    if (windows <= 0) return
+    this.sound = this.sound.subarray(windows * WINDOW_MS * BYTES_PER_MS)
+    this.loudness = this.loudness.slice(windows)
+    this.startMs += windows * WINDOW_MS
+  }
 
-    if (!this.acquainted && this.spokenMs >= ACQUAINTANCE_MS) this.startOver()
-    if (this.phraseIsOver()) {
-      this.endPhrase()
-      this.decoder.begin()
+  /** Reads the open piece whenever its speaker has paused, or gone on for a while; one time after the other. */
+  private readAhead(): void {
+    if (!this.onHeard || this.isReading) return
+    const speech = speechIn(this.loudness)
+    const spokenUntilMs = speech.at(-1)?.toMs ?? 0
+    const readMs = this.last?.heardMs ?? 0
+    const isQuiet = this.heardMs - spokenUntilMs >= BREATH_MS
+    if (isQuiet ? spokenUntilMs <= readMs : this.heardMs - readMs < STEP_MS) return
+    const reading = { heardMs: this.heardMs, spokenUntilMs, text: this.textOf(speech) }
+    this.last = reading
+    this.isReading = true
+    void reading.text.then((text) => {
+      this.isReading = false
+      if (this.last === reading) {
+        this.changing = text
+        this.tell()
+      }
+      this.readAhead()
+    })
+  }
+
+  /** What was cut off and isn't settled yet would be missing, so that the text waits for it. */
+  private tell(): void {
+    const phrases = this.settled.flat()
+    if (Object.keys(this.settled).length === this.pieces.length)
+      this.onHeard?.({ phrases, changing: this.changing })
+  }
+
+  /** Reads the speech alone, with little of the silence between. */
+  private textOf(speech: Speech[]): Promise<string> {
+    const silence = Buffer.alloc(AROUND_MS * BYTES_PER_MS)
+    const parts = speech.map(({ fromMs, toMs }, index) => {
+      const [before, after] = [speech[index - 1], speech[index + 1]]
+      const start = fromMs - (before ? Math.min(BETWEEN_MS, fromMs - before.toMs) / 2 : EDGE_MS)
+      const end = toMs + (after ? Math.min(BETWEEN_MS, after.fromMs - toMs) / 2 : EDGE_MS)
+      return this.sound.subarray(Math.max(0, start) * BYTES_PER_MS, end * BYTES_PER_MS)
+    })
+    return this.read(Buffer.concat([silence, ...parts, silence]))
+  }
+}
+
+/** A phrase for each sentence. A piece tells no times, so each word has its share, and sentences begin after pauses. */
+function phrasesIn(text: string, speech: Speech[], startMs: number): Phrase[] {
+  const phrases = sentencesIn(shared(text, speech))
+  const pauses = speech.slice(1).map(({ fromMs }, index) => ({ fromMs: speech[index]!.toMs, toMs: fromMs }))
+  phrases.forEach((phrase, index) => {
+    const before = phrases[index - 1]
+    const distance = (pause: Speech) => Math.abs(pause.toMs - phrase.startMs!)
+    const nearest = pauses.toSorted((a, b) => distance(a) - distance(b))[0]
+    if (!before || !nearest || distance(nearest) > NEAR_MS) return
+    before.endMs = nearest.fromMs
+    phrase.startMs = nearest.toMs
+  })
+  const last = phrases.at(-1)
+  if (last) last.endMs = speech.at(-1)!.toMs
+  return phrases.map((phrase) => ({
+    ...phrase,
+    startMs: startMs + phrase.startMs!,
+    endMs: startMs + phrase.endMs!,
+    language: 'en',
+  }))
+}
+
+const NEAR_MS = 800
+
+/** The words of a text with the time that each may have, by its place. */
+function shared(text: string, speech: Speech[]): Written {
+  const spokenMs = speech.reduce((sum, { fromMs, toMs }) => sum + toMs - fromMs, 0)
+  const tokens = text.trim().match(/\s*\S+/g) ?? []
+  let length = 0
+  const timestamps = tokens.map((token) => {
+    let restMs = (spokenMs * length) / text.length
+    length += token.length
+    for (const { fromMs, toMs } of speech) {
+      if (restMs < toMs - fromMs) return (fromMs + restMs) / 1000
+      restMs -= toMs - fromMs
     }
-  }
-
-  private phraseIsOver(): boolean {
-    const { spokenMs, quietMs } = this
-    if (quietMs > 0) return quietMs + SILENCE_MS >= PAUSE_MS || spokenMs >= LONG_PHRASE_MS
-    return spokenMs >= ENDLESS_PHRASE_MS
-  }
-
-  private endPhrase(): void {
-    const pauseMs = this.quietMs > 0 ? this.quietMs + SILENCE_MS : 0
-    this.phrases = [...this.phrases, ...followedBy(pauseMs, this.decoder.end())]
-    this.spokenMs = 0
-    this.quietMs = 0
-  }
-
-  private startOver(): void {
-    const { beginning } = this
-    this.acquainted = true
-    this.beginning = []
-    if (this.spokenMs === 0) return
-    this.decoder.end()
-    this.decoder.begin()
-    for (const slice of beginning) this.decoder.hear(slice)
-  }
+    return speech.at(-1)!.toMs / 1000
+  })
+  return { tokens, timestamps }
 }

@@ -17,11 +17,9 @@ export interface Beginning {
 }
 
 /** What the process is told: the model to load, then what happens to each of the numbered recordings. */
-export type Order =
-  | { load: Model }
-  | { id: number; begin: Beginning }
-  | { id: number; hear: Uint8Array }
-  | { id: number; end: 'finish' | 'stop' }
+export type Order = { load: Model } | RecordingOrder
+export type RecordingOrder =
+  { id: number; begin: Beginning } | { id: number; hear: Uint8Array } | { id: number; end: 'finish' | 'stop' }
 
 /** What it answers: that it can hear, that it can't, what a recording says so far, or everything that was said. */
 export type Report =
@@ -33,8 +31,8 @@ interface Waiting {
 }
 
 /**
- * A process that hears all recordings with one model, which takes a gigabyte. A model that doesn't fit ends its process
- * without a word, so the service never loads one itself.
+ * A process that hears all recordings with one model, which takes up to a gigabyte. A model that doesn't fit ends its
+ * process without a word, so the service never loads one itself.
  */
 export class Engine {
   ended = false

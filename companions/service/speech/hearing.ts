@@ -1,24 +1,13 @@
-import { setImmediate as otherWork } from 'node:timers/promises'
-import type { OnlineRecognizer, OnlineStream } from 'sherpa-onnx-node'
-import { BYTES_PER_MS, type Phrase } from './ear'
-import type { Beginning, Order, Report } from './engine'
-import { Tongues } from './language'
-import { codeOf, type Model } from './model'
-import { sentencesIn } from './sentences'
+import type { Order, RecordingOrder, Report } from './engine'
+import { Pieces } from './pieces'
+import { Streams } from './streaming'
 
-/** The model blocks while it works, so it is fed in pieces, and every recording gets its turn. */
-const PIECE_BYTES = 500 * BYTES_PER_MS
-/** The last word is only written once so much silence has followed it. */
-const SILENCE = Buffer.alloc(1000 * BYTES_PER_MS)
-const THREADS = 2
-
-interface Recording extends Beginning {
-  stream: OnlineStream
-  sound: Uint8Array[]
-  isComplete: boolean
+/** Hears recordings with a model that is loaded. */
+export interface Hearing {
+  take(order: RecordingOrder): void
 }
 
-/** The life of the engine's process: all recordings at once, with one model, until the service lets go of it. */
+/** The life of an engine's process: all recordings at once, with one model, until the service lets go of it. */
 export function hear(): void {
   // The service may be gone by now; `disconnect` says so.
   const report = (message: Report, then = () => {}) => process.send?.(message, undefined, undefined, then)
@@ -26,107 +15,11 @@ export function hear(): void {
   let hearing: Promise<Hearing>
   process.on('message', async (order: Order) => {
     if (!('load' in order)) return (await hearing).take(order)
-    hearing = Hearing.load(order.load, report)
+    const model = order.load
+    hearing = 'joiner' in model ? Streams.load(model, report) : Pieces.load(model, report)
     hearing.then(
       () => report({ ready: true }),
       (error) => report({ unable: error instanceof Error ? error.message : String(error) }, process.exit),
     )
   })
-}
-
-class Hearing {
-  private readonly recordings = new Map<number, Recording>()
-  private isWorking = false
-
-  private constructor(
-    private readonly model: OnlineRecognizer,
-    private readonly tongues: Tongues,
-    private readonly report: (report: Report) => void,
-  ) {}
-
-  static async load({ tokens, tags, ...transducer }: Model, report: Hearing['report']): Promise<Hearing> {
-    const { OnlineRecognizer } = await import('sherpa-onnx-node')
-    const model = new OnlineRecognizer({ modelConfig: { transducer, tokens, numThreads: THREADS } })
-    const hearing = new Hearing(model, await Tongues.load(), report)
-    // Some models load, and end the process at the first sound.
-    hearing.decode(model.createStream(), SILENCE)
-    return hearing
-  }
-
-  take(order: Exclude<Order, { load: Model }>): void {
-    const { id } = order
-    const recording = this.recordings.get(id)
-    if ('begin' in order) this.begin(id, order.begin)
-    else if ('hear' in order) recording?.sound.push(order.hear)
-    else if (order.end === 'stop') this.recordings.delete(id)
-    else if (recording) recording.isComplete = true
-    void this.work()
-  }
-
-  private begin(id: number, beginning: Beginning): void {
-    const stream = this.model.createStream()
-    if (beginning.tag) stream.setOption('language', beginning.tag)
-    this.recordings.set(id, { ...beginning, stream, sound: [], isComplete: false })
-  }
-
-  private async work(): Promise<void> {
-    if (this.isWorking) return
-    this.isWorking = true
-    for (let turn = this.next(); turn; turn = this.next()) {
-      this.goOn(...turn)
-      await otherWork()
-    }
-    this.isWorking = false
-  }
-
-  /** Whoever is speaking comes before recordings that were complete when they came. */
-  private next(): [number, Recording] | undefined {
-    const waiting = [...this.recordings].filter(([, { sound, isComplete }]) => sound.length > 0 || isComplete)
-    return waiting.find(([, { live }]) => live) ?? waiting[0]
-  }
-
-  private goOn(id: number, recording: Recording): void {
-    const { sound, stream, live } = recording
-    // The others come first now.
-    this.recordings.delete(id)
-    if (sound.length === 0) {
-      this.decode(stream, SILENCE)
-      stream.inputFinished()
-      this.decode(stream)
-      this.report({ id, said: this.written(recording) })
-      return
-    }
-    this.recordings.set(id, recording)
-    const joined = sound.length > 1 ? Buffer.concat(sound.splice(0)) : sound.pop()!
-    if (joined.length > PIECE_BYTES) sound.push(joined.subarray(PIECE_BYTES))
-    const heardMore = this.decode(stream, joined.subarray(0, PIECE_BYTES))
-    if (!live || !heardMore) return
-    const phrases = this.written(recording)
-    const changing = phrases.pop()
-    if (changing) this.report({ id, heard: { phrases, changing: changing.text } })
-  }
-
-  /** Answers whether there was enough sound for the model's next step. */
-  private decode(stream: OnlineStream, sound?: Uint8Array): boolean {
-    if (sound) stream.acceptWaveform({ samples: waveOf(sound), sampleRate: 16_000 })
-    const ready = this.model.isReady(stream)
-    while (this.model.isReady(stream)) this.model.decode(stream)
-    return ready
-  }
-
-  private written({ stream, tag, expected, traditional }: Recording): Phrase[] {
-    const phrases = sentencesIn(this.model.getResult(stream))
-    const language = tag ?? this.tongues.languageOf(phrases.map(({ text }) => text).join(' '), expected)
-    const isChinese = traditional && codeOf(language) === 'zh'
-    return phrases.map((phrase) => ({
-      ...phrase,
-      language: codeOf(language),
-      text: isChinese ? this.tongues.traditional(phrase.text) : phrase.text,
-    }))
-  }
-}
-
-function waveOf(samples: Uint8Array): Float32Array {
-  const view = new DataView(samples.buffer, samples.byteOffset, samples.length)
-  return Float32Array.from({ length: samples.length >> 1 }, (_, at) => view.getInt16(2 * at, true) / 32_768)
 }

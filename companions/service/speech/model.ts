@@ -1,22 +1,45 @@
-import { closeSync, fstatSync, openSync, readdirSync, readSync } from 'node:fs'
+import { closeSync, existsSync, fstatSync, openSync, readdirSync, readSync } from 'node:fs'
 import { join } from 'node:path'
 import { DICTATION_LANGUAGES } from '@ravvel/i18n/spoken'
+import { smallModelFolder } from './folders.mjs'
 
-/** A speech model on this computer's disk: a streaming transducer in ONNX files. */
-export interface Model {
+/** A speech model on this computer's disk, in ONNX files. */
+interface Files {
   encoder: string
-  decoder: string
-  joiner: string
   tokens: string
   /** The tags by which it can be told what is spoken. */
   tags: string[]
+}
+
+/** A transducer, which is fed while somebody speaks. */
+export interface StreamingModel extends Files {
+  decoder: string
+  joiner: string
+}
+
+/** Takes whole pieces. */
+export interface SmallModel extends Files {
+  mergedDecoder: string
+}
+
+export type Model = StreamingModel | SmallModel
+
+/** The model that is here from the first start on; null where nobody has fetched it. */
+export function smallModel(folder = smallModelFolder()): SmallModel | null {
+  if (!existsSync(folder)) return null
+  return {
+    encoder: join(folder, 'encoder_model.onnx'),
+    mergedDecoder: join(folder, 'decoder_model_merged.onnx'),
+    tokens: join(folder, 'tokens.txt'),
+    tags: ['en'],
+  }
 }
 
 /** The interface's languages, in case the model doesn't say what it knows. */
 const TAGS = 'en-US de fr es pt-BR it nl pl ja ko zh'.split(' ')
 
 /** The model in a folder; null as long as it isn't complete. */
-export function modelIn(folder: string): Model | null {
+export function modelIn(folder: string): StreamingModel | null {
   let names: string[]
   try {
     names = readdirSync(folder)

@@ -1,60 +1,71 @@
-import { BYTES_PER_MS, PAUSE_MS } from './ear'
+/** Of 16 kHz samples, mono, 16 bits. */
+export const BYTES_PER_MS = 32
 
-/** A part of a recording, and the silence after it. */
-export interface Piece {
-  samples: Buffer
-  pauseMs: number
-  /** Where its first sound lies in the recording. */
-  soundMs: number
+/** Where somebody speaks, in milliseconds. */
+export interface Speech {
+  fromMs: number
+  toMs: number
 }
 
-const WINDOW_MS = 50
-/** The recogniser's last step takes longer the longer a piece is. */
-const LONGEST_MS = 20_000
-/** Next to the recording's average loudness. */
-const QUIET = 0.12
+export const WINDOW_MS = 20
+const WINDOW = WINDOW_MS * BYTES_PER_MS
 
-/** Cuts a recording in the middle of its pauses; a piece without any is cut where it is quietest. */
-export function cutAtPauses(samples: Buffer): Piece[] {
-  const loudness = loudnessOf(samples)
-  const quiet = (QUIET * loudness.reduce((sum, it) => sum + it, 0)) / loudness.length
-  const pieces: Piece[] = []
-  let start = 0
-  let silence = 0
-  const cut = (end: number, pauseMs: number) => {
-    const place = (window: number) => window * WINDOW_MS * BYTES_PER_MS
-    const sound = loudness.findIndex((it, window) => window >= start && it > quiet)
-    const soundMs = (sound < 0 ? start : sound) * WINDOW_MS
-    pieces.push({ samples: samples.subarray(place(start), place(end)), pauseMs, soundMs })
-    start = end
-  }
-  for (let at = 0; at <= loudness.length; at++) {
-    if (at < loudness.length && loudness[at]! <= quiet) {
-      silence++
-      continue
-    }
-    const pauseMs = silence * WINDOW_MS
-    if (pauseMs >= PAUSE_MS) cut(at - Math.floor(silence / 2), pauseMs)
-    silence = 0
-    if ((at - start) * WINDOW_MS >= LONGEST_MS) cut(quietest(loudness, (start + at) >> 1, at), 0)
-  }
-  if (start < loudness.length) cut(loudness.length, 0)
-  return pieces
-}
-
-function loudnessOf(samples: Buffer): number[] {
-  const step = WINDOW_MS * BYTES_PER_MS
-  return Array.from({ length: Math.ceil(samples.length / step) }, (_, window) => {
-    let sum = 0
-    // Every fourth sample tells enough.
-    const end = Math.min((window + 1) * step, samples.length) - 1
-    for (let place = window * step; place < end; place += 8) sum += Math.abs(samples.readInt16LE(place))
-    return sum
+/** The loudness of each 20 ms; an incomplete one at the end is left out. */
+export function loudnessOf(samples: Buffer): number[] {
+  return Array.from({ length: Math.floor(samples.length / WINDOW) }, (_, window) => {
+    let energy = 0
+    // Every other sample tells enough.
+    for (let at = window * WINDOW; at < (window + 1) * WINDOW; at += 4) energy += samples.readInt16LE(at) ** 2
+    return Math.sqrt((4 * energy) / WINDOW)
   })
 }
 
-function quietest(loudness: number[], from: number, to: number): number {
-  let best = from
-  for (let at = from; at < to; at++) if (loudness[at]! < loudness[best]!) best = at
-  return best
+/** A pause this long mostly ends a sentence. */
+export const PAUSE_MS = 800
+/** A shorter silence lies within any sentence. */
+export const BREATH_MS = 200
+/** Anything below is silence: -50 dB. */
+const SILENCE = 104
+/** Next to the loudest of what is said. */
+const QUIET = 0.06
+/** A noise that never ends is no speech, unless it is nearly as loud. */
+const [NOISE, LOUDEST_NOISE] = [1.5, 0.25]
+
+/** Finds speech between silences of at least 0.2 s. */
+export function speechIn(loudness: number[]): Speech[] {
+  const sorted = loudness.toSorted((a, b) => a - b)
+  const at = (part: number) => sorted[Math.floor(part * sorted.length)] ?? 0
+  const [noise, loudest] = [at(0.1), at(0.95)]
+  const limit = Math.max(SILENCE, QUIET * loudest, Math.min(NOISE * noise, LOUDEST_NOISE * loudest))
+  const speech: Speech[] = []
+  loudness.forEach((it, window) => {
+    if (it <= limit) return
+    const fromMs = window * WINDOW_MS
+    const last = speech.at(-1)
+    if (last && fromMs - last.toMs < BREATH_MS) last.toMs = fromMs + WINDOW_MS
+    else speech.push({ fromMs, toMs: fromMs + WINDOW_MS })
+  })
+  return speech
+}
+
+/** A recording that goes on for so long without a pause is cut all the same. */
+const ENDLESS_MS = 20_000
+
+/** The middle of the last pause, in milliseconds; 0 when there is none. */
+export function lastPauseIn(samples: Buffer): number {
+  const loudness = loudnessOf(samples)
+  const wholeMs = loudness.length * WINDOW_MS
+  const speech = speechIn(loudness)
+  const pauses = speech.map(({ toMs }, index) => [toMs, speech[index + 1]?.fromMs ?? wholeMs] as const)
+  const last = pauses.findLast(([fromMs, toMs]) => toMs - fromMs >= PAUSE_MS)
+  if (last) return Math.floor((last[0] + last[1]) / 2)
+  return wholeMs >= ENDLESS_MS ? quietestMs(loudness, wholeMs / 2, wholeMs) : 0
+}
+
+/** Where a stretch is quietest, in milliseconds. */
+export function quietestMs(loudness: number[], fromMs: number, toMs: number): number {
+  const part = loudness.slice(Math.floor(fromMs / WINDOW_MS), toMs / WINDOW_MS)
+  // A single quiet moment lies within many a word.
+  const around = part.map((_, at) => Math.max(...part.slice(Math.max(0, at - 2), at + 3)))
+  return (Math.floor(fromMs / WINDOW_MS) + around.indexOf(Math.min(...around))) * WINDOW_MS
 }

@@ -1,30 +1,30 @@
+import { dirname } from 'node:path'
 import { Refusal, refuse } from '../refusal'
 import type { Heard, Listening, Phrase } from './ear'
 import { Engine } from './engine'
 import type { Speaker } from './language'
-import { Listeners } from './listeners'
-import { codeOf, languagesOf, type Model, modelIn } from './model'
+import { codeOf, languagesOf, type Model, modelIn, smallModel } from './model'
 
 const ENGLISH = ['en']
-/** A recording that ended the engine twice is heard without it. */
+/** A recording that ended an engine twice is heard without it. */
 const TRIES = 2
 
 /**
  * From sound to text: the one place that knows how speech is understood. A model in the given folder hears many
- * languages; until one lies there, or if it can't be used, PocketSphinx hears English.
+ * languages; until one lies there, or if it can't be used, the small one hears English.
  */
 export class Recogniser {
-  private readonly listeners = new Listeners()
-  private model: Model | null = null
-  private engine: Engine | null = null
-  private useless = false
+  private readonly large: Hearer
+  private readonly small = new Hearer(smallModel, 'so that nothing is understood')
   private closed = false
 
-  constructor(private readonly folder = process.env.RAVVEL_SPEECH_MODEL) {}
+  constructor(folder = process.env.RAVVEL_SPEECH_MODEL) {
+    this.large = new Hearer(() => (folder ? modelIn(folder) : null), 'so that only English is understood')
+  }
 
   /** What can be heard at the moment. */
   get languages(): string[] {
-    const model = this.findModel()
+    const { model } = this.large
     return model ? languagesOf(model) : ENGLISH
   }
 
@@ -38,72 +38,101 @@ export class Recogniser {
 
   /** Loads the model before anybody speaks. */
   warm(): void {
-    if (!this.running()) this.listeners.warm()
+    this.engineFor({})
   }
 
   listen(onHeard: (heard: Heard) => void = () => {}, speaker: Speaker = {}): Listening {
-    const engine = this.running()
-    if (!engine) return this.listeners.listen(onHeard)
     const kept: Uint8Array[] = []
-    const listening = engine.listen(onHeard, speaker)
+    const listening = this.engineFor(speaker)?.listen(onHeard, speaker)
     let said: Promise<Phrase[]> | undefined
+    const again = () => this.understand(Buffer.concat(kept), speaker)
     return {
       hear: (samples) => {
         if (said) return
         kept.push(samples)
-        listening.hear(samples)
+        listening?.hear(samples)
       },
       finish: () => {
-        said ??= listening.finish().catch(() => this.understand(Buffer.concat(kept), speaker))
+        said ??= listening ? listening.finish().catch(again) : again()
         return said
       },
-      stop: () => listening.stop(),
+      stop: () => listening?.stop(),
     }
   }
 
   /** Understands a whole recording. */
   async understand(samples: Buffer, speaker: Speaker = {}): Promise<Phrase[]> {
-    for (let tries = 0; tries < TRIES; tries++) {
-      const engine = this.running()
-      if (!engine) break
-      try {
-        return await engine.understand(samples, speaker)
-      } catch {
-        // The engine has said why it ended.
+    for (const hearer of this.hearersFor(speaker)) {
+      for (let tries = 0; tries < TRIES; tries++) {
+        try {
+          const said = await hearer.engine?.understand(samples, speaker)
+          if (said) return said
+        } catch {
+          // The engine has said why it ended.
+        }
       }
     }
     if (this.closed) throw new Refusal('provider_error', 'The service is closing')
-    if (speaker.language && codeOf(speaker.language) !== 'en')
-      refuse('provider_error', 'Speech recognition stopped unexpectedly')
-    return this.listeners.understand(samples)
+    if (!this.large.model && !this.small.model) refuse('not_configured', MISSING)
+    return refuse('provider_error', 'Speech recognition stopped unexpectedly')
   }
 
   close(): void {
     this.closed = true
-    this.engine?.close()
-    this.listeners.close()
+    this.large.close()
+    this.small.close()
   }
 
-  /** The model may arrive while the service runs. */
-  private findModel(): Model | null {
-    if (!this.model && this.folder) this.model = modelIn(this.folder)
-    return this.useless ? null : this.model
+  private hearersFor({ language }: Speaker): Hearer[] {
+    return language && codeOf(language) !== 'en' ? [this.large] : [this.large, this.small]
   }
 
-  private running(): Engine | null {
-    const model = this.findModel()
+  private engineFor(speaker: Speaker): Engine | null {
+    for (const { engine } of this.hearersFor(speaker)) if (engine) return engine
+    return null
+  }
+}
+
+const MISSING = 'Speech can’t be understood here yet: “npm start” fetches the model that it takes'
+
+/** A model that may arrive while the service runs, and the engine that hears with it. */
+class Hearer {
+  private found: Model | null = null
+  private running: Engine | null = null
+  private useless = false
+  private closed = false
+
+  constructor(
+    private readonly find: () => Model | null,
+    /** What follows when it can't be used. */
+    private readonly loss: string,
+  ) {}
+
+  get model(): Model | null {
+    this.found ??= this.find()
+    return this.useless ? null : this.found
+  }
+
+  /** Starts when it is asked for, and again after it ended. */
+  get engine(): Engine | null {
+    const { model } = this
     if (!model || this.closed) return null
-    if (this.engine && !this.engine.ended) return this.engine
-    this.engine = new Engine(model, (wasReady, why) => {
+    if (this.running && !this.running.ended) return this.running
+    this.running = new Engine(model, (wasReady, why) => {
       if (this.closed) return
       // One that can't even begin would fail each time; anything else may have been bad luck.
       this.useless ||= !wasReady
       console.error(
         wasReady
           ? 'The speech model stopped unexpectedly, and is loaded again'
-          : `The speech model in ${this.folder} can’t be used (${why}), so only English is understood`,
+          : `The speech model in ${dirname(model.tokens)} can’t be used (${why}), ${this.loss}`,
       )
     })
-    return this.engine
+    return this.running
+  }
+
+  close(): void {
+    this.closed = true
+    this.running?.close()
   }
 }

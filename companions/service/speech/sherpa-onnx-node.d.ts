@@ -1,7 +1,10 @@
 /** What is used of the engine; its package describes its types in comments alone. */
 declare module 'sherpa-onnx-node' {
-  export interface OnlineStream {
+  interface Stream {
     acceptWaveform(wave: { samples: Float32Array; sampleRate: number }): void
+  }
+
+  export interface OnlineStream extends Stream {
     inputFinished(): void
     setOption(key: 'language', value: string): void
   }
@@ -19,4 +22,21 @@ declare module 'sherpa-onnx-node' {
     decode(stream: OnlineStream): void
     getResult(stream: OnlineStream): { tokens: string[]; timestamps: number[] }
   }
+
+  export class OfflineRecognizer {
+    constructor(config: {
+      modelConfig: {
+        moonshine: { encoder: string; mergedDecoder: string }
+        tokens: string
+        numThreads: number
+      }
+    })
+    createStream(): Stream
+    /** Works beside this thread. */
+    decodeAsync(stream: Stream): Promise<{ text: string }>
+  }
+
+  /** Node finds only some of these by their names. */
+  const engine: { OnlineRecognizer: typeof OnlineRecognizer; OfflineRecognizer: typeof OfflineRecognizer }
+  export default engine
 }

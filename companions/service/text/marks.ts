@@ -1,4 +1,4 @@
-import { properNames } from './names'
+import { inSentence } from './mended'
 import { apply, capital, DETERMINERS, notNamed, type Rule } from './rules'
 
 /** Marks that people say. The rarer meanings of these words lose. */
@@ -62,6 +62,5 @@ export function withSpokenMarks(text: string): string {
 /** A word's capital depends on the mark before it, which is another one now. */
 function following(word: string, mark: string, before: string): string {
   if (/[.?!\n]|• /.test(mark)) return capital(word)
-  if (!/[.?!]/.test(before) || /^I\b/.test(word)) return word
-  return properNames(word.charAt(0).toLowerCase() + word.slice(1))
+  return /[.?!]/.test(before) ? inSentence(word) : word
 }

@@ -10,3 +10,18 @@ export const notNamed = (said: RegExp): RegExp =>
   new RegExp(`(?<!\\b(?:${DETERMINERS}) ?)${said.source}`, said.flags)
 
 export const capital = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)
+
+/** Starts every sentence with a capital. */
+export const withCapitals = (text: string): string =>
+  text
+    .replace(
+      /((?:^|\n)(?:• |\d+\. )?|[.?!]\s+)(“?)(\p{Ll})/gu,
+      (_, before, quote, letter) => before + quote + letter.toUpperCase(),
+    )
+    .replace(/\bi\b(?=$|[ ,.?!'’])/g, 'I')
+
+const QUESTION =
+  /^((hi|hello|hey) \S+ )?((and |but |so )?(what(?! an?\b)|where|who|whose|which|why|how|when (?:is|are|was|were|do|does|did|can|could|will|would|should|has|have))\b|(can|could|will|would|do|does|did|is|are|am|was|were|have|has|should|shall|may) (i|you|he|she|it|we|they|this|that|there|anyone|somebody|the|your|my)\b)/
+
+/** Whether a sentence without a mark asks something. */
+export const isQuestion = (sentence: string): boolean => QUESTION.test(sentence.toLowerCase())

@@ -1,10 +1,7 @@
 import { execFileSync } from 'node:child_process'
-import { randomUUID } from 'node:crypto'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Session } from '@ravvel/contract/account'
-import type { DictationResult } from '@ravvel/contract/dictation'
 import type { Figure } from '../../../../tests/bench/figure'
 import { SpeakingService } from '../../../../tests/service'
 
@@ -63,14 +60,16 @@ export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'ravvel-voices-'))
   const service = await SpeakingService.start(process.env.RAVVEL_SPEECH_MODEL)
   try {
-    const hear = await hearingOf(service)
     const figures: Figure[] = []
     for (const [name, voice] of Object.entries(VOICES)) {
       let [wrong, all] = [0, 0]
       for (const sentence of SENTENCES) {
         const [program, ...options] = voice(sentence, join(folder, 'said.wav'))
         execFileSync(program, options)
-        const [said, heard] = [sentence, await hear(readFileSync(join(folder, 'said.wav')))].map(wordsIn)
+        const [said, heard] = [
+          sentence,
+          await service.understand(readFileSync(join(folder, 'said.wav'))),
+        ].map(wordsIn)
         wrong += differences(said!, heard!)
         all += said!.length
       }
@@ -80,24 +79,6 @@ export async function run(): Promise<Figure[]> {
   } finally {
     await service.close()
     rmSync(folder, { recursive: true })
-  }
-}
-
-async function hearingOf({ address }: SpeakingService) {
-  const post = async <T>(path: string, body: string | FormData, headers = {}): Promise<T> => {
-    const answer = await fetch(address + path, { method: 'POST', body, headers })
-    return answer.json() as Promise<T>
-  }
-  const person = JSON.stringify({ email: 'voices@example.com' })
-  const { accessToken } = await post<Session>('/test/sign-in', person)
-  return async (sound: Buffer): Promise<string> => {
-    const form = new FormData()
-    const audio = { format: 'wav', sampleRateHz: 16_000, durationMs: 5000 }
-    form.set('metadata', JSON.stringify({ requestId: randomUUID(), language: 'en', audio }))
-    form.set('audio', new Blob([new Uint8Array(sound)]), 'audio.wav')
-    const headers = { Authorization: `Bearer ${accessToken}` }
-    const { raw = '' } = await post<Partial<DictationResult>>('/v1/dictations', form, headers)
-    return raw
   }
 }
 

@@ -1,0 +1,2 @@
+export function speechFolder(name: string): string
+export function smallModelFolder(): string
