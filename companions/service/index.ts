@@ -33,7 +33,7 @@ async function main(): Promise<void> {
   // Nothing is mailed from here: whoever runs this service reads it beside it.
   const mail = (address: string, text: string) => console.log(`Mail to ${address}: ${text}`)
   const post = (place: string, text: string) => console.log(`Posted to ${place}: ${text}`)
-  const service = await startService({ dataFile: file, port, testing, warm: !testing, mail, post })
+  const service = await startService({ dataFile: file, port, testing, warm: true, mail, post })
   console.log(`listening on ${service.address}`)
   const end = () => void service.close().then(() => process.exit(0))
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end)

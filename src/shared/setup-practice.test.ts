@@ -19,6 +19,16 @@ const LIST: PracticeText = {
     'To do before the freeze:\n- [ ] Update the pricing page\n- [ ] Send Dana the launch checklist\n- [ ] Book the retro',
 }
 
+const MISHEARD: PracticeText = {
+  raw: 'Hydena thanks for the notes to things before Friday, but the room and send the agenda thanks, Alex.',
+  formatted:
+    'Hydena thanks for the notes to things before Friday, but the room and send the agenda.\n\nThanks,\nAlex',
+}
+
+const without = ({ raw, formatted }: PracticeText, words: RegExp): PracticeText => ({
+  raw: raw.replace(words, ''),
+  formatted: formatted.replace(words, ''),
+})
 const formatted = (text: PracticeText, from: string | RegExp, to: string): PracticeText => ({
   ...text,
   formatted: text.formatted.replace(from, to),
@@ -27,16 +37,15 @@ const formatted = (text: PracticeText, from: string | RegExp, to: string): Pract
 it.each<[string, string, PracticeText, string | null]>([
   ['the letter', 'email', EMAIL, null],
   ['the list', 'list', LIST, null],
-  ['other words for the same', 'list', formatted(LIST, 'Book the retro', 'Schedule the retrospective'), null],
+  ['a letter that was misheard here and there', 'email', MISHEARD, null],
+  ['a list of which one task was misheard', 'list', without(LIST, /retro/gi), null],
   ['numbers in place of boxes', 'list', formatted(LIST, /- \[ \]/g, '1.'), null],
-  ['a day that wasn’t said', 'email', { ...EMAIL, raw: EMAIL.raw.replace('friday', '') }, MISSED],
+  ['half of the letter', 'email', without(EMAIL, /dana|notes|friday/gi), MISSED],
   ['the other text', 'email', LIST, MISSED],
   ['nothing', 'list', { raw: '', formatted: '' }, MISSED],
   ['a text that nobody polished', 'email', { ...EMAIL, fallback: true }, FORMAT],
-  ['a name in the last sentence', 'email', formatted(EMAIL, ',\nAlex', ', Alex'), FORMAT],
   ['a letter in one line', 'email', { ...EMAIL, formatted: EMAIL.raw }, FORMAT],
-  ['one task too many', 'list', formatted(LIST, /$/, '\n- [ ] Rest'), FORMAT],
-  ['tasks in another order', 'list', formatted(LIST, /(- .*)\n(- .*)$/, '$2\n$1'), FORMAT],
+  ['a list in one line', 'list', { ...LIST, formatted: LIST.raw }, FORMAT],
 ])('in English, %s', (_what, kind, text, problem) => {
   expect(practiceProblem(kind, text)).toBe(problem)
 })

@@ -11,10 +11,10 @@ export interface PracticeText {
 /** Why what was said in a practice can't stand, as a sentence to show; null when it can. */
 export function practiceProblem(kind: string, text: PracticeText): string | null {
   if (getLocale() !== 'en') return practiceShapeProblem(kind, text)
-  const { isComplete, isWellFormed } = RULES[practiceKind(kind)]
-  if (!isComplete(words(text.raw))) return t('setup.practice.error.missed')
+  const practice = practiceKind(kind)
+  if (!isMost(practice, words(text.raw))) return t('setup.practice.error.missed')
   const { formatted, fallback } = text
-  const stands = !fallback && isWellFormed(formatted.trim()) && isComplete(words(formatted))
+  const stands = !fallback && isLaidOut(practice, formatted.trim()) && isMost(practice, words(formatted))
   return stands ? null : t('setup.practice.error.format')
 }
 
@@ -51,45 +51,22 @@ const person = (latin: string, elsewhere: string[]) =>
 const DANA = person('dana', ['ダナ', 'デイナ', '다나', '데이나', '达娜', '黛娜', '達娜'])
 const ALEX = person('alex', ['アレックス', '알렉스', '亚历克斯', '艾力克斯', '亞歷克斯'])
 
-const EMAIL_DETAILS = [
-  /\bthanks?\b.*\bnotes\b/,
-  /\bfriday\b/,
-  /\b(book|reserve)\b.*\broom\b/,
-  /\b(send|share|forward)\b.*\bagenda\b/,
-]
+/** What there is to say in English, a word or two for each part of it. */
+const DETAILS: Record<PracticeKind, RegExp[]> = {
+  email: [DANA, /\bnotes\b/, /\bfriday\b/, /\broom\b/, /\bagenda\b/, ALEX],
+  list: [/\bfreeze\b/, /\b(pricing|price) page\b/, DANA, /\bcheck ?list\b/, /\bretro(spective)?\b/],
+}
 
-/** In the order in which they are read out. */
-const LIST_TASKS = [
-  /\b(update|edit|revise)\b.*\b(pricing|price) page\b/,
-  /\b(send|share|forward)\b.*\blaunch check ?list\b/,
-  /\b(book|schedule|set up)\b.*\bretro(spective)?\b/,
-]
+/** Any recogniser mishears something: most of it is enough. */
+const isMost = (kind: PracticeKind, words: string): boolean => {
+  const details = DETAILS[kind]
+  return details.filter((detail) => detail.test(words)).length > details.length / 2
+}
 
-const GREETING = /^(hi|hello|hey|dear)\s+dana[,!:]?[ \t]*\n/i
 const BLANK_LINE = /\n\s*\n/
-const SIGNATURE = /\n(thanks|thank you|best|regards)[,.]?[ \t]*\n\s*alex[.!]?$/i
 
-interface Rule {
-  /** Whether these words hold all that there was to say. */
-  isComplete(words: string): boolean
-  isWellFormed(text: string): boolean
-}
-
-const RULES: Record<PracticeKind, Rule> = {
-  email: {
-    isComplete: (said) =>
-      /\bdana\b.*\balex\b/.test(said) && EMAIL_DETAILS.every((detail) => detail.test(said)),
-    isWellFormed: (text) => [GREETING, BLANK_LINE, SIGNATURE].every((part) => part.test(text)),
-  },
-  list: {
-    isComplete: (said) => DANA.test(said) && LIST_TASKS.every((task) => task.test(said)),
-    isWellFormed(text) {
-      const items = practiceChecklist(text).items.map(words)
-      const isInOrder = LIST_TASKS.every((task, place) => task.test(items[place] ?? ''))
-      return items.length === LIST_TASKS.length && isInOrder && DANA.test(items[1]!)
-    },
-  },
-}
+const isLaidOut = (kind: PracticeKind, text: string): boolean =>
+  kind === 'email' ? BLANK_LINE.test(text) : practiceChecklist(text).items.length > 1
 
 const ITEM = /^(?:[-*•]\s+(?:\[[ x]\]\s+)?|\d+[.)]\s+)/i
 

@@ -11,7 +11,7 @@ const RATE = 16_000
 const SENTENCE_MS = 2000
 
 /** A 16-bit WAV file with both channels of a meeting. */
-function wav(you: Int16Array, them: Int16Array): Buffer {
+export function wav(you: Int16Array, them: Int16Array): Buffer {
   const data = Buffer.alloc(you.length * 4)
   you.forEach((sample, at) => {
     data.writeInt16LE(sample, at * 4)

@@ -3,7 +3,7 @@ import type { Phrase } from '../speech/ear'
 import { codeOf } from '../speech/model'
 import { PAUSE_MS } from '../speech/pauses'
 import { asLetter } from './letter'
-import { asList } from './lists'
+import { asEnglishList, asList } from './lists'
 import { withSpokenMarks } from './marks'
 import { mended } from './mended'
 import { apply, type Rule } from './rules'
@@ -16,9 +16,13 @@ export function format(phrases: Phrase[], words: string[] = [], { kind, tone }: 
   const isEnglish = language === 'en'
   const hasMarks = phrases.some((phrase) => phrase.language) && isWritten(raw, language)
   const written = hasMarks ? (isEnglish ? mended(withSpokenMarks(raw)) : raw) : composed(phrases, kind)
-  const named = spelled(asList(written), words)
-  const laidOut = (kind === 'email' ? asLetter(named) : named).replace(/^((?:•|- \[ \]) .*)\.$/gm, '$1')
-  return toned(laidOut, tone, isEnglish).trim()
+  // What ends a letter is no part of the list before it.
+  const laidOut = kind === 'email' ? asLetter(written) : written
+  const listed = (isEnglish ? asEnglishList(laidOut) : asList(laidOut)).replace(
+    /^((?:•|- \[ \]) .*)\.$/gm,
+    '$1',
+  )
+  return toned(spelled(listed, words), tone, isEnglish).trim()
 }
 
 const NEUTRAL: Style = { kind: 'other', tone: 'neutral' }

@@ -22,11 +22,14 @@ const FAREWELLS = [
   'Dzięki|Dziękuję|Pozdrawiam|Z poważaniem',
 ].join('|')
 
-const GREETING = new RegExp(`^((?:${GREETINGS})(?: [\\p{L}’'.-]+){1,3}[,!]) +(?=\\p{L})`, 'u')
+const GREETING = new RegExp(
+  `^((?:${GREETINGS})),?((?: [\\p{L}’'.-]+){0,2} [\\p{L}’'-]+)([,.!]) +(?=\\p{L})`,
+  'u',
+)
 const SIGNED = new RegExp(`(?<!\\s)\\s+(${FAREWELLS})[,.!] (\\p{Lu}[\\p{L}’'-]+)[.!]?$`, 'u')
 /** As it is heard, without a comma: only these are sure to be meant so. */
 const PLAIN =
-  /([.?!]?)(?<!\s)\s+(thanks|thank you|cheers|many thanks|best wishes|(?:best|kind|warm) regards|yours sincerely)[,.]?(?: (\p{L}[\p{L}’'-]+))?[.!]?$/iu
+  /([.,?!]?)(?<!\s)\s+(thanks|thank you|cheers|many thanks|best wishes|(?:best|kind|warm) regards|yours sincerely)[,.]?(?: (\p{L}[\p{L}’'-]+))?[.!]?$/iu
 
 const CHINESE_OR_JAPANESE_GREETING = /^([^，、。！]{0,12}(?:你好|您好|さん|様)[，、！])(?=\S)/u
 const CHINESE_OR_JAPANESE_FAREWELL =
@@ -34,7 +37,12 @@ const CHINESE_OR_JAPANESE_FAREWELL =
 
 /** A greeting stands on a line of its own, and so does a farewell with its name. */
 export function asLetter(text: string): string {
-  const greeted = text.replace(GREETING, '$1\n\n').replace(CHINESE_OR_JAPANESE_GREETING, '$1\n\n')
+  const greeted = text
+    .replace(
+      GREETING,
+      (_, greeting: string, name: string, end: string) => `${greeting}${name}${end === '!' ? '!' : ','}\n\n`,
+    )
+    .replace(CHINESE_OR_JAPANESE_GREETING, '$1\n\n')
   const greeting = greeted === text ? '' : greeted.slice(0, greeted.indexOf('\n'))
   const signed = greeted
     .replace(SIGNED, (whole, farewell: string, name: string) =>
@@ -43,7 +51,7 @@ export function asLetter(text: string): string {
     .replace(PLAIN, (whole, end: string, farewell: string, name?: string) =>
       name && greeting.includes(name)
         ? whole
-        : `${end || '.'}\n\n${capital(farewell.toLowerCase())},${name ? `\n${capital(name)}` : ''}`,
+        : `${end.replace(',', '') || '.'}\n\n${capital(farewell.toLowerCase())},${name ? `\n${capital(name)}` : ''}`,
     )
     .replace(CHINESE_OR_JAPANESE_FAREWELL, '\n\n$1\n$2')
   return signed.replace(/(?<=\n\n)\p{Ll}/gu, (letter) => letter.toUpperCase())

@@ -23,7 +23,13 @@ const LAST_AND = new RegExp(`^(.+?) (?:${AND}) (.+)$`, 'iu')
 const FIRST_AND = new RegExp(`^(?:${AND}) `, 'iu')
 
 /** Lists that people announce, and those that they count. */
-export const asList = (text: string): string => announced(counted(text))
+export const asList = (text: string): string =>
+  announced(counted(text))
+    .replace(/(?<=\n) +/g, '')
+    .replace(/\n{3,}/g, '\n\n')
+
+/** Lists of an English text, whose announcements are seldom heard with a colon. */
+export const asEnglishList = (text: string): string => asList(text.replace(LEAD, toLead))
 
 function announced(text: string): string {
   return text.replace(ANNOUNCED, (whole, lead: string, rest: string, at: number) => {
@@ -51,6 +57,28 @@ const TASK = new RegExp(`(?:^| )(?:and )?(?<!\\b(?:${DETERMINERS}|to) )(?=(?:${D
 const ANNOUNCEMENT = new RegExp(
   `^(?:(?:my |the )?(?:to do|tasks|things to do)|(?:${COUNTS.join('|')}) things)\\b`,
 )
+
+/** "To do today", "two things before Friday", but not "to do this well". */
+const LEAD = new RegExp(
+  `(^|\\n|[.?!,] )((?:(?:my |the )?(?:to[ -]?do(?= (?:after|at|before|by|for|in|next|on|the|this (?:afternoon|evening|month|morning|week)|today|tomorrow|tonight|until)\\b|[,.]|-?list)|tasks|things to do)|(?:the )?(?:${COUNTS.join('|')}) (?:things|points|tasks))(?: [\\w’'-]+){0,7}?)[,.]? (?:(?:and )?(?<!\\b(?:${DETERMINERS}|to) )(?=(?:${DOING})\\b))([^\\n]*)`,
+  'iu',
+)
+
+function toLead(_: string, before: string, lead: string, rest: string): string {
+  return `${before.replace(', ', '. ')}${capital(lead)}: ${inOneSentence(rest)}`
+}
+
+/** Tasks that were said with pauses: "Call Tom. Write to Anna. And book a table." */
+function inOneSentence(rest: string): string {
+  const sentences = rest.split(/(?<=[.?!]) /)
+  if (itemsIn(sentences[0]!).length > 1) return rest
+  const end = sentences.findIndex((it) => !BEGINS_TASK.test(it))
+  const tasks = end < 0 ? sentences : sentences.slice(0, end)
+  const list = tasks.map((it) => it.replace(/[.]$/, '')).join(', ')
+  return [`${list}.`, ...sentences.slice(tasks.length)].join(' ')
+}
+
+const BEGINS_TASK = new RegExp(`^(?:and )?(?:${DOING})\\b`, 'i')
 
 /** Gives tasks that were heard without any mark the colon and the commas of a list. */
 export function heardTasks(sentences: string[]): string[] {

@@ -131,5 +131,5 @@ export interface DictationPractice {
   /** Takes the text as it was said into a note, now or later; the name is what History calls it. */
   capture?: { name: string; noteId: string }
   onText(text: DictationText): void
-  onFailed(sentence: string): void
+  onFailed(sentence: string, heard: string): void
 }

@@ -82,7 +82,7 @@ describe('a practice', () => {
     rig.controller.setPractice(setup)
     rig.speak()
     await until(() => kind() === 'idle')
-    expect(setup.onFailed).toHaveBeenCalledWith('Say the names, too')
+    expect(setup.onFailed).toHaveBeenCalledWith('Say the names, too', expect.any(String))
 
     rig.helper.emit('gesture', { kind: 'pressStart' })
     rig.controller.setPractice(null)

@@ -154,7 +154,7 @@ function practised(desk: Desk, { id, practice }: DictationContext, text: Dictati
   const problem = practice.capture ? null : desk.deps.practiceProblem(practice.kind, text)
   if (!problem) return true
   desk.dispatch({ type: 'abandonPractice', id })
-  practice.onFailed(problem)
+  practice.onFailed(problem, text.raw)
   return false
 }
 

@@ -119,7 +119,7 @@ export class SetupHost {
       kind,
       app: PRACTICE_APP[kind],
       onText: ({ formatted, raw }) => this.deps.onPractice({ kind: 'text', practice: kind, formatted, raw }),
-      onFailed: (message) => this.deps.onPractice({ kind: 'failed', practice: kind, message }),
+      onFailed: (message, heard) => this.deps.onPractice({ kind: 'failed', practice: kind, message, heard }),
     })
   }
 

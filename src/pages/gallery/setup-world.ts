@@ -25,7 +25,12 @@ const FORMATTED: Record<PracticeKind, string> = {
 
 const practiceEvents = (practice: PracticeKind): Record<string, PracticeEvent> => ({
   done: { kind: 'text', practice, formatted: FORMATTED[practice], raw: '' },
-  failed: { kind: 'failed', practice, message: 'Ravvel didn’t catch the practice.' },
+  failed: {
+    kind: 'failed',
+    practice,
+    message: 'Ravvel didn’t catch the practice.',
+    heard: 'Hi Donna, hello?',
+  },
 })
 
 const LISTENS: Record<string, SetupListen> = {

@@ -34,10 +34,10 @@ export const PROBE_START: KeyTest = {
 
 export type PracticeKind = 'email' | 'list'
 
-/** How a practice dictation ended; `message` is a sentence to show. */
+/** How a practice dictation ended; `message` is a sentence to show, and `heard` what was understood, if anything. */
 export type PracticeEvent =
   | { kind: 'text'; practice: PracticeKind; formatted: string; raw: string }
-  | { kind: 'failed'; practice: PracticeKind; message: string }
+  | { kind: 'failed'; practice: PracticeKind; message: string; heard?: string }
 
 export interface Keyboard {
   name: string

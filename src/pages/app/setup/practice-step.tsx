@@ -104,6 +104,9 @@ export function PracticeStep({
       {!isDone && (
         <blockquote>{t('setup.practice.quote', { text: t(`setup.practice.prompt.${kind}`) })}</blockquote>
       )}
+      {hasFailed && result.heard && (
+        <p data-test="practice-heard">{t('setup.practice.heard', { text: result.heard })}</p>
+      )}
       {isTalking &&
         bar.state !== 'think' &&
         (isSilent ? (

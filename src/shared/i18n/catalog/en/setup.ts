@@ -143,6 +143,7 @@ export default {
   'setup.practice.done.list': 'Checklist ready',
   'setup.practice.error.format': 'Ravvel couldn’t format the practice.',
   'setup.practice.error.missed': 'Ravvel didn’t catch the practice.',
+  'setup.practice.heard': 'Ravvel heard: “{text}”',
   'setup.practice.hold.email': 'Press {key}, say this email, then press it again.',
   'setup.practice.hold.list': 'Press {key}, say this list, then press it again.',
   'setup.practice.letGo': 'Press it again when you finish.',
