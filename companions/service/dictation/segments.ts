@@ -14,8 +14,8 @@ import { Refusal, refuse, tooLong } from '../refusal'
 import { type Call, type Caller, events, parsed, wantsEvents } from '../router'
 import type { Service } from '../service'
 import { durationOf, expectSpeech, samplesOf } from '../speech/audio'
-import type { Phrase } from '../speech/ear'
 import type { Speaker } from '../speech/language'
+import type { Phrase } from '../speech/phrases'
 import { pieceByPiece, polish } from './polish'
 
 /** A session closes when no segment has come for so long. */

@@ -1,7 +1,7 @@
 import type { Speaker, TranscriptLine } from '@ravvel/contract/notes'
 import { SpeechMeter } from '@ravvel/contract/speech'
-import type { Phrase } from '../speech/ear'
 import { BYTES_PER_MS, lastPauseIn } from '../speech/pauses'
+import type { Phrase } from '../speech/phrases'
 import type { Recogniser } from '../speech/recogniser'
 import { format } from '../text/format'
 import { isOver } from '../text/unmarked'

@@ -3,8 +3,8 @@ import { CHUNK_START_HEADER, type ChunkResult, type Meeting, type Speaker } from
 import { type PushResponse, SYNC_PATHS } from '@ravvel/contract/sync'
 import { Clock } from '@ravvel/database/clock'
 import { type Someone, TestService } from '../accounts/testing'
-import type { Phrase } from '../speech/ear'
 import { PAUSE_MS } from '../speech/pauses'
+import type { Phrase } from '../speech/phrases'
 import type { Recogniser } from '../speech/recogniser'
 
 const RATE = 16_000

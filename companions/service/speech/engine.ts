@@ -1,7 +1,7 @@
 import { type ChildProcess, fork } from 'node:child_process'
-import type { Heard, Listening, Phrase } from './ear'
 import { type Speaker, writesTraditional } from './language'
 import { codeOf, type Model, tagFor } from './model'
+import type { Heard, Listening, Phrase } from './phrases'
 
 /** The argument with which this program becomes the engine's process. */
 export const HEAR = '--hear'
@@ -24,6 +24,11 @@ export type RecordingOrder =
 /** What it answers: that it can hear, that it can't, what a recording says so far, or everything that was said. */
 export type Report =
   { ready: true } | { unable: string } | { id: number; heard: Heard } | { id: number; said: Phrase[] }
+
+/** Hears recordings in that process, with a model that is loaded. */
+export interface Hearing {
+  take(order: RecordingOrder): void
+}
 
 interface Waiting {
   onHeard(heard: Heard): void

@@ -1,11 +1,6 @@
-import type { Order, RecordingOrder, Report } from './engine'
+import type { Hearing, Order, Report } from './engine'
 import { Pieces } from './pieces'
 import { Streams } from './streaming'
-
-/** Hears recordings with a model that is loaded. */
-export interface Hearing {
-  take(order: RecordingOrder): void
-}
 
 /** The life of an engine's process: all recordings at once, with one model, until the service lets go of it. */
 export function hear(): void {

@@ -1,8 +1,7 @@
 import type { OfflineRecognizer } from 'sherpa-onnx-node'
 import { waveOf } from './audio'
 import { Ear } from './ear'
-import type { RecordingOrder, Report } from './engine'
-import type { Hearing } from './hearing'
+import type { Hearing, RecordingOrder, Report } from './engine'
 import type { SmallModel } from './model'
 import { BYTES_PER_MS } from './pauses'
 

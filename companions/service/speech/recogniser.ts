@@ -1,9 +1,9 @@
 import { dirname } from 'node:path'
 import { Refusal, refuse } from '../refusal'
-import type { Heard, Listening, Phrase } from './ear'
 import { Engine } from './engine'
 import type { Speaker } from './language'
 import { codeOf, languagesOf, type Model, modelIn, smallModel } from './model'
+import type { Heard, Listening, Phrase } from './phrases'
 
 const ENGLISH = ['en']
 /** A recording that ended an engine twice is heard without it. */

@@ -1,4 +1,4 @@
-import type { Phrase } from './ear'
+import type { Phrase } from './phrases'
 
 /** What a model wrote: pieces of words, each with its place in seconds. */
 export interface Written {

@@ -1,12 +1,11 @@
 import { setImmediate as otherWork } from 'node:timers/promises'
 import type { OnlineRecognizer, OnlineStream } from 'sherpa-onnx-node'
 import { waveOf } from './audio'
-import type { Phrase } from './ear'
-import type { Beginning, RecordingOrder, Report } from './engine'
-import type { Hearing } from './hearing'
+import type { Beginning, Hearing, RecordingOrder, Report } from './engine'
 import { Tongues } from './language'
 import { codeOf, type StreamingModel } from './model'
 import { BYTES_PER_MS } from './pauses'
+import type { Phrase } from './phrases'
 import { sentencesIn } from './sentences'
 
 /** The model blocks while it works, so it is fed in pieces, and every recording gets its turn. */

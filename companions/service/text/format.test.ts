@@ -105,6 +105,12 @@ it('ends a sentence at a pause that two segments share', () => {
 
 it('spells the person’s own words as they do', () => {
   const words = ['Katherine', 'Ravvel', 'IT', 'GitHub Actions']
+  expect(
+    format(phrasesOf('Help is here. Please get push and ask for help.'), [
+      'get push → git push',
+      'help → assistance',
+    ]),
+  ).toBe('Assistance is here. Please git push and ask for assistance.')
   expect(written(['catherine says it is on git hub actions', 'ask ravel'], words)).toBe(
     'Katherine says it is on GitHub Actions. Ask Ravvel.',
   )

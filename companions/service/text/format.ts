@@ -1,11 +1,12 @@
 import type { Style } from '@ravvel/contract/dictation'
-import type { Phrase } from '../speech/ear'
 import { codeOf } from '../speech/model'
 import { PAUSE_MS } from '../speech/pauses'
+import type { Phrase } from '../speech/phrases'
 import { asLetter } from './letter'
 import { asEnglishList, asList } from './lists'
 import { withSpokenMarks } from './marks'
 import { mended } from './mended'
+import { spelled } from './own-words'
 import { apply, type Rule } from './rules'
 import { composed, sentencesIn } from './unmarked'
 
@@ -93,44 +94,3 @@ function toned(text: string, tone: Style['tone'], isEnglish: boolean): string {
   // One short message needs no full stop.
   return tone === 'casual' && !/[.?!\n]./.test(text) ? text.replace(/\.$/, '') : text
 }
-
-/** Names like "IT" and "US" must not take the place of these. */
-const LITTLE_WORDS = new Set(
-  'a am an as at be do he i if in is it me my no of on or so to up us we who'.split(' '),
-)
-/** In so many pieces may one word be heard ("git hub"). */
-const MOST_PIECES = 4
-
-/** Writes the person's own words as they do, wherever something was heard that sounds the same. */
-function spelled(text: string, words: string[]): string {
-  const spellings = new Map(
-    words.filter((word) => !LITTLE_WORDS.has(word.toLowerCase())).map((word) => [soundOf(word), word]),
-  )
-  if (spellings.size === 0) return text
-  // Words stand at the odd places, and what separates them at the even ones.
-  const parts = text.split(/([\p{L}\p{N}'’]+)/u)
-  for (let at = 1; at < parts.length; at += 2) {
-    for (let pieces = MOST_PIECES; pieces > 0; pieces--) {
-      const length = 2 * pieces - 1
-      const said = parts.slice(at, at + length)
-      if (said.length < length || said.some((part, index) => index % 2 === 1 && part !== ' ')) continue
-      const spelling = spellings.get(soundOf(said.join('')))
-      if (!spelling) continue
-      parts.splice(at, length, spelling)
-      break
-    }
-  }
-  return parts.join('')
-}
-
-const SOUNDS: Rule[] = [
-  [/[^\p{L}\p{N}]/gu, ''],
-  [/ph/g, 'f'],
-  [/ck|[cq]/g, 'k'],
-  [/z/g, 's'],
-  [/y/g, 'i'],
-  [/(.)\1+/gu, '$1'],
-]
-
-/** Alike for spellings that sound alike, such as "Catherine" and "Katherine". */
-const soundOf = (word: string): string => apply(SOUNDS, word.toLowerCase())

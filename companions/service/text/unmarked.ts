@@ -1,6 +1,6 @@
 import type { Style } from '@ravvel/contract/dictation'
-import type { Phrase } from '../speech/ear'
 import { PAUSE_MS } from '../speech/pauses'
+import type { Phrase } from '../speech/phrases'
 import { heardTasks } from './lists'
 import { heardMarks } from './marks'
 import { properNames } from './names'

@@ -11,5 +11,8 @@ export function appMember(app: TargetApp | null | undefined): { app?: TargetApp 
   return { app: { name: app.name.slice(0, 200), ...(bundleId && { bundleId }) } }
 }
 
+/** So many of the person's words may travel with a dictation. */
+export const MOST_WORDS = 2000
+
 export const wordsMember = (words: string[] | undefined): { words?: string[] } =>
-  words?.length ? { words: words.slice(0, 2000) } : {}
+  words?.length ? { words: words.slice(0, MOST_WORDS) } : {}

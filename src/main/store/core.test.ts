@@ -47,6 +47,15 @@ test('in a team workspace the person’s own words and snippets come before shar
   expect(store.snippetsForDictation().map(({ expansion }) => expansion)).toEqual(['Best, Anna', 'Street 1'])
 })
 
+test('of more words than a dictation takes, the newest stay', async () => {
+  for (let n = 0; n < 2000; n++) store.addWord(`Aa${n}`, 'private')
+  store.addWord('Zulu', 'private')
+  const words = await store.words()
+  expect(words).toHaveLength(2000)
+  expect(words).toContain('Zulu')
+  expect(words).not.toContain('Aa0')
+})
+
 test('an account setting replaces what was stored for single devices', async () => {
   const me = store.me()
   handle.setSetting(me, 'accent', '"old"', true)

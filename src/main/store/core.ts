@@ -37,6 +37,7 @@ import type {
   Visibility,
   WordRow,
 } from '../../shared/records/library'
+import { MOST_WORDS } from '../service/metadata'
 import {
   parseOptions,
   parseStyleFormatting,
@@ -139,10 +140,14 @@ export class CoreStore {
     this.handle.deleteComingDictations?.(this.scope())
   }
 
-  /** The vocabulary of a dictation: every word once, in the person's own spelling where there are several. */
+  /**
+   * The vocabulary of a dictation: every word once, in the person's own spelling where there are several. Of too many,
+   * the person's own and the newest stay.
+   */
   async words(): Promise<string[]> {
     const words = this.personalFirst((scope) => readAll((page) => this.handle.listWords(scope, page)))
     return firstOfEach(words, ({ text }) => text.toLowerCase())
+      .slice(0, MOST_WORDS)
       .map(({ text }) => text)
       .sort((a, b) => a.localeCompare(b))
   }
