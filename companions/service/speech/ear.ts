@@ -153,9 +153,13 @@ export class Ear {
   }
 }
 
+/** The model forgets capitals after a pause. "9 a.m. today" is no beginning. */
+const BEGINNING = /(?<=\p{L}{2}[.?!] )\p{Ll}/gu
+const capital = (letter: string) => letter.toUpperCase()
+
 /** A phrase for each sentence. A piece tells no times, so each word has its share, and sentences begin after pauses. */
 function phrasesIn(text: string, speech: Speech[], startMs: number): Phrase[] {
-  const phrases = sentencesIn(shared(text, speech))
+  const phrases = sentencesIn(shared(text.replace(BEGINNING, capital), speech))
   const pauses = speech.slice(1).map(({ fromMs }, index) => ({ fromMs: speech[index]!.toMs, toMs: fromMs }))
   phrases.forEach((phrase, index) => {
     const before = phrases[index - 1]

@@ -1,5 +1,5 @@
 import { properNames } from './names'
-import { capital, isQuestion } from './rules'
+import { isQuestion } from './rules'
 
 /** No sentence ends with one of these, though its speaker may have paused there. */
 const UNFINISHED = 'a|an|and|because|but|if|my|of|or|our|than|the|their|to|your'
@@ -7,15 +7,11 @@ const AFTER_PAUSE = new RegExp(`(?<=\\b(?:${UNFINISHED}))[.,] (\\p{Lu}[\\p{L}'â€
 /** "Because the garage is closed." belongs to the sentence before; "Because it rained, we stayed." doesn't. */
 const REASON = /(?<=[\p{L}\p{N}])[.,] Because(?= [^,.?!]*(?:[.?!]|$))/gu
 
-/** But for "a.m." and the like. */
-const BEGINNING = /(?<=(?<!\b\p{L}|\betc|\bvs)[.?!] )\p{Ll}/gu
-
 /** Takes the model's marks for what they are: it hears a sentence's end in every pause, and none at the very end. */
 export const mended = (text: string): string =>
   ended(text)
     .replace(AFTER_PAUSE, (_, next: string) => ` ${inSentence(next)}`)
     .replace(REASON, ' because')
-    .replace(BEGINNING, capital)
 
 function ended(text: string): string {
   if (!/[\p{L}\p{N}\s,;-]$/u.test(text)) return text
