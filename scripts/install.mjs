@@ -38,6 +38,7 @@ const TEST_PROGRAMS = {
   },
   sway: { packages: ['sway'], for: 'a Wayland desktop', tests: 'wayland.test.ts' },
   Xwayland: { packages: ['xwayland'], for: 'windows of X on that desktop', tests: 'wayland.test.ts' },
+  foot: { packages: ['foot'], for: 'a terminal on that desktop', tests: 'wayland.test.ts' },
   xterm: { packages: ['xterm'], for: 'a window to type into', tests: 'companions/helper/' },
 }
 

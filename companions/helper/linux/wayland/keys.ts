@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { HelperShortcut } from '@ravvel/contract/helper'
-import type { Modifier } from '../../keys/keys'
+import { ESCAPE, type Modifier } from '../../keys/keys'
 import type { AltGrLetters, KeyListener, Keys, MouseButton } from '../../system'
 import type { Keymap } from '../x11/keymap'
 import type { XKeys } from '../x11/keys'
@@ -24,7 +24,9 @@ const LOOK_MS = 10
 export class WaylandKeys implements Keys {
   private listener: KeyListener | null = null
   private buttons = BUTTONS.off
+  /** The modifiers that are down, and the keys that were struck with them. */
   private readonly held = new Set<number>()
+  private readonly struck = new Set<number>()
   private readonly ears = new Ears((code, down) => this.hear(code, down))
 
   constructor(
@@ -90,10 +92,20 @@ export class WaylandKeys implements Keys {
       this.listener?.button(down)
       return
     }
-    const keycode = code && code + X_OFFSET
+    // Some key, whichever; its release may come under its own number.
+    if (code === 0) {
+      if (down) for (const isDown of [true, false]) this.listener?.key(0, 0, isDown)
+      return
+    }
+    const keycode = code + X_OFFSET
     const key = this.x.meaningOf(keycode)
-    if (typeof key === 'string' && down) this.held.add(keycode)
-    else this.held.delete(keycode)
+    const keys = typeof key === 'string' ? this.held : this.struck
+    if (down) keys.add(keycode)
+    else keys.delete(keycode)
     this.listener?.key(keycode, key, down)
+    if (this.held.size > 0 || key === ESCAPE) return
+    // When these come up, we aren't told which they are.
+    for (const letter of this.struck) this.listener?.key(letter, this.x.meaningOf(letter), false)
+    this.struck.clear()
   }
 }

@@ -70,21 +70,34 @@ export class SwayDesktop {
     this.devices.set(name, openSync(join(folder, 'dev/input', name), 'r+'))
   }
 
-  /** Moves a key or a button as the person does: the desktop sees it, and who may read the device. */
-  async move(code: number, down: boolean, device = 'event0'): Promise<void> {
-    const event = Buffer.alloc(48)
-    event.writeUInt16LE(KEY_EVENT, 16)
-    event.writeUInt16LE(code, 18)
-    event.writeInt32LE(down ? 1 : 0, 20)
-    writeSync(this.devices.get(device)!, event)
-    this.show(code, down)
+  /** Moves keys as the person does, without a pause: the desktop sees it, and so does who may read the device. */
+  async move(moves: Array<[code: number, down: boolean]>, device = 'event0'): Promise<void> {
+    const events = moves.map(([code, down]) => {
+      const event = Buffer.alloc(2 * EVENT_BYTES)
+      event.writeUInt16LE(KEY_EVENT, 16)
+      event.writeUInt16LE(code, 18)
+      event.writeInt32LE(down ? 1 : 0, 20)
+      return event
+    })
+    writeSync(this.devices.get(device)!, Buffer.concat(events))
+    for (const [code, down] of moves) this.show(code, down)
     await this.connection.sync()
   }
 
-  /** Presses keys together, in the order given. */
-  async press(...codes: number[]): Promise<void> {
-    for (const code of codes) await this.move(code, true)
-    for (const code of codes.reverse()) await this.move(code, false)
+  press(code: number, device?: string): Promise<void> {
+    const moves: Array<[number, boolean]> = [
+      [code, true],
+      [code, false],
+    ]
+    return this.move(moves, device)
+  }
+
+  /** Gives the desktop's keyboards another layout. */
+  setLayout(layout: string): void {
+    const file = join(this.desktop.folder, 'keymap')
+    writeFileSync(file, keymapOf(layout))
+    const keymap = { file: openSync(file, 'r') }
+    this.connection.request(this.keyboard, KEYMAP, 1, keymap, keymapOf(layout).length)
   }
 
   /** What the desktop would paste. */
@@ -106,14 +119,12 @@ export class SwayDesktop {
 
   /** Without a keyboard of its own, the desktop gives no window the focus. */
   private async plugIntoDesktop(layout: string): Promise<void> {
-    const { connection, desktop } = this
+    const { connection } = this
     const seat = connection.bind('wl_seat', 1)!
     const manager = connection.bind('zwp_virtual_keyboard_manager_v1', 1)!
     this.keyboard = connection.make()
     connection.request(manager, 0, seat, this.keyboard)
-    const keymap = join(desktop.folder, 'keymap')
-    writeFileSync(keymap, keymapOf(layout))
-    connection.request(this.keyboard, KEYMAP, 1, { file: openSync(keymap, 'r') }, keymapOf(layout).length)
+    this.setLayout(layout)
     await connection.sync()
   }
 
