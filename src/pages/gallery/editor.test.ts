@@ -32,6 +32,9 @@ async function type(keys: string) {
   }
 }
 
+/** Signs that mark nothing, each on a line of its own. */
+const KEPT = 'rm *.log *.tmp\n\n3 * 4 * 5\n\na ~~ b ~~\n\n_ x _ \n\n2 ** 3 ** 4'
+
 test('what people type is stored as Markdown, and read as typed', async () => {
   const cases: Array<[before: string, keys: string, after: string]> = [
     [
@@ -41,6 +44,8 @@ test('what people type is stored as Markdown, and read as typed', async () => {
     ],
     ['', '- one<Enter>two<Enter><Tab>in<Enter><Enter><Enter>out', '- one\n- two\n  - in\n\nout'],
     ['', '[x] done<Enter>[] open<Enter>[y] text', '- [x] done\n- [ ] [] open\n- [ ] [y] text'],
+    ['', 'rm *.log *.tmp<Enter>3 * 4 * 5<Enter>a ~~ b ~~<Enter>_ x _ <Enter>2 ** 3 ** 4', KEPT],
+    ['', '5` or 6` deep', '5\\` or 6\\` deep'],
     ['', '2024. Good<Enter><Enter>3*4*5', '2024. Good\n\n3\\*4\\*5'],
     [
       '5. a\n6. b\n7. c\n8. d\n9. e',
@@ -66,17 +71,18 @@ test('opening and leaving a note changes nothing in it', async () => {
   expect(await stored()).toBe(odd)
 })
 
+async function paste(data: Record<string, string>) {
+  await page.waitForTimeout(100)
+  await page.evaluate((flavours) => {
+    const clipboardData = new DataTransfer()
+    for (const [type, text] of Object.entries(flavours)) clipboardData.setData(type, text)
+    const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
+    document.querySelector('.ProseMirror')!.dispatchEvent(event)
+  }, data)
+}
+
 test('pasted Markdown becomes what it means, inside the line where it is pasted', async () => {
   await write('So  it is')
-  const paste = async (data: Record<string, string>) => {
-    await page.waitForTimeout(100)
-    await page.evaluate((flavours) => {
-      const clipboardData = new DataTransfer()
-      for (const [type, text] of Object.entries(flavours)) clipboardData.setData(type, text)
-      const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
-      document.querySelector('.ProseMirror')!.dispatchEvent(event)
-    }, data)
-  }
   await type('<Home><ArrowRight><ArrowRight><ArrowRight>')
   await paste({ 'text/plain': '**really**' })
   await type('<Control+End><Enter>')
@@ -87,6 +93,15 @@ test('pasted Markdown becomes what it means, inside the line where it is pasted'
     'text/html': '<p><a href="javascript:alert(1)">y</a><img src=x onerror="alert(1)"></p>',
   })
   expect(await stored()).toBe('So **really** it is\n- [x] one\n- [ ] two\n\ny')
+})
+
+test('a pasted text keeps its signs', async () => {
+  await write('')
+  await paste({ 'text/plain': KEPT })
+  expect(await stored()).toBe(KEPT)
+  await write('')
+  await paste({ 'text/plain': 'a * b * c', 'text/html': '<p>a *.b *.c and https://example.com</p>' })
+  expect(await stored()).toBe('a *.b *.c and https://example.com')
 })
 
 test('the bar formats what is selected, and the caret stays', async () => {

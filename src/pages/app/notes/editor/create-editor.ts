@@ -20,6 +20,8 @@ export function createEditor({ value, readOnly, autoFocus, placeholder, label, o
     content: markdownToDoc(value),
     extensions: markdownEditorExtensions(placeholder),
     editable: !readOnly,
+    // Pasted addresses become links. Any other sign in a pasted text belongs to it.
+    enablePasteRules: ['link'],
     autofocus: autoFocus && 'end',
     // Pages take styles from their own files only: `markdown.css` has these.
     injectCSS: false,

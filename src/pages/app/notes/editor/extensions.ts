@@ -1,13 +1,35 @@
 import { isSafeHref } from '@ravvel/markdown'
-import { type Editor, Extension, type Extensions, InputRule } from '@tiptap/core'
+import { type Editor, Extension, type Extensions, InputRule, Mark, markInputRule } from '@tiptap/core'
 import { Link } from '@tiptap/extension-link'
 import { TaskItem, TaskList } from '@tiptap/extension-list'
 import { Placeholder } from '@tiptap/extensions'
 import { StarterKit } from '@tiptap/starter-kit'
 import { convertListItemToTask } from './checklist'
 
+/** What is typed around words to mark them. The kit's own rules would also take the stars out of "3 * 4 * 5". */
+const TYPED_MARKS: Record<string, RegExp[]> = {
+  bold: [/(?:^|\s)(\*\*(?!\s)([^*]*[^*\s])\*\*)$/, /(?:^|\s)(__(?!\s)([^_]*[^_\s])__)$/],
+  italic: [/(?:^|\s)(\*(?!\s)([^*]*[^*\s])\*)$/, /(?:^|\s)(_(?!\s)([^_]*[^_\s])_)$/],
+  strike: [/(?:^|\s)(~~(?!\s)([^~]*[^~\s])~~)$/],
+  code: [/(?<!`)(`(?!\s)([^`]*[^`\s])`)$/],
+}
+
+const Kit = StarterKit.extend({
+  addExtensions() {
+    return this.parent!().map((extension) => {
+      const signs = TYPED_MARKS[extension.name]
+      if (!signs || !(extension instanceof Mark)) return extension
+      return extension.extend({
+        addInputRules() {
+          return signs.map((find) => markInputRule({ find, type: this.type }))
+        },
+      })
+    })
+  },
+})
+
 export const markdownEditorExtensions = (placeholder: () => string): Extensions => [
-  StarterKit.configure({ heading: { levels: [1, 2, 3] }, underline: false, link: false }),
+  Kit.configure({ heading: { levels: [1, 2, 3] }, underline: false, link: false }),
   TaskList,
   // Its own rule for boxes would also wrap paragraphs inside items.
   TaskItem.extend({ addInputRules: () => [] }).configure({
