@@ -66,7 +66,11 @@ export const languages = {
       })
     }
   },
-  configureServer({ middlewares }) {
+  configureServer({ middlewares, watcher, ws }) {
+    watcher.add(CATALOG)
+    watcher.on('change', (file) => {
+      if (file.startsWith(CATALOG)) ws.send({ type: 'full-reload' })
+    })
     middlewares.use('/languages', ({ url }, response) => {
       const source = scriptOf(basename(url, '.js'), url.startsWith('/small/') ? isSmall : undefined)
       response.writeHead(source ? 200 : 404, { 'Content-Type': 'text/javascript' })
