@@ -152,7 +152,17 @@ const cases: Expected[] = [
       [30, { type: 'helperReady' }],
       [31, { type: 'captureFailed' }],
     ],
-    { lane: 'notes.meeting.lane.interrupted' },
+    { lane: 'notes.meeting.lane.interrupted', ms: 31_000 },
+  ],
+  [
+    'and tries again every few seconds',
+    [
+      [30, { type: 'helperReady' }],
+      [31, { type: 'captureFailed' }],
+      [33, tick],
+      [34, tick],
+    ],
+    { capture: true, helper: 'restarting' },
   ],
 
   [

@@ -20,8 +20,10 @@ export interface Recording {
   beganAt: number
   pausedAt: number | null
   pausedMs: number
-  /** `lost`: the helper restarted during a pause, so that going on takes a new capture. */
+  /** `lost`: going on takes a new capture, as the helper restarted during a pause or couldn't begin one. */
   helper: 'records' | 'restarting' | 'lost'
+  /** Since when nothing is recorded, for want of a microphone perhaps, and when to try again. */
+  lost: { at: number; retryAt: number } | null
   levels: readonly number[]
   micBuiltIn: boolean | null
   micHeardAt: number
@@ -85,6 +87,7 @@ export const PATIENCE: Patience = {
 const MIC_HEARD_PEAK = 0.0032
 const MOST_LEVELS = 24
 const LID_SILENCE_MS = 5000
+const RETRY_MS = 3000
 
 export type NewRecording = Pick<Recording, 'id' | 'kind' | 'meetingId' | 'calendarEventId'> &
   Partial<Pick<Recording, 'beforeMs' | 'captures' | 'firstIndex'>>
@@ -98,6 +101,7 @@ export const begin = (note: NewRecording, at: number): Recording => ({
   pausedAt: null,
   pausedMs: 0,
   helper: 'records',
+  lost: null,
   levels: [],
   micBuiltIn: null,
   micHeardAt: at,
@@ -110,8 +114,8 @@ export const begin = (note: NewRecording, at: number): Recording => ({
 })
 
 /** Recorded so far, without the pauses. */
-export const recordedMs = ({ beforeMs, beganAt, pausedAt, pausedMs }: Recording, at: number): number =>
-  Math.max(0, beforeMs + (pausedAt ?? at) - beganAt - pausedMs)
+export const recordedMs = ({ beforeMs, beganAt, pausedAt, pausedMs, lost }: Recording, at: number): number =>
+  Math.max(0, beforeMs + Math.min(pausedAt ?? at, lost?.at ?? at) - beganAt - pausedMs)
 
 /** What an event makes of the recording, and what is to be done about it. */
 export function reduce(
@@ -154,18 +158,20 @@ export function reduce(
         firstIndex: event.firstIndex,
         captures: recording.captures + 1,
         beganAt: at,
-        pausedAt: null,
+        // They may have paused while it began.
+        pausedAt: recording.pausedAt === null ? null : at,
         pausedMs: 0,
         helper: 'records',
+        lost: null,
         lane: null,
         ...active,
       })
     case 'captureFailed':
-      return to(
-        recording.pausedAt === null
-          ? { helper: 'lost', lane: 'notes.meeting.lane.interrupted' }
-          : { helper: 'lost' },
-      )
+      return to({
+        helper: 'lost',
+        lost: { at: recording.lost?.at ?? at, retryAt: at + RETRY_MS },
+        ...(recording.pausedAt === null && { lane: 'notes.meeting.lane.interrupted' }),
+      })
     case 'chunk': {
       const { index, isSystemSilent, platform } = event
       const isFirst = index === 0 && recording.kind === 'meeting'
@@ -195,6 +201,9 @@ function tick(recording: Recording, behind: boolean, at: number, patience: Patie
   const { countdown, grace, pausedAt, activeAt } = recording
   if (countdown && at >= countdown.until) return { recording, stop: countdown.reason }
   if (pausedAt !== null) return { recording }
+  if (recording.helper === 'lost' && at >= (recording.lost?.retryAt ?? 0)) {
+    return { recording: { ...recording, helper: 'restarting' }, capture: true }
+  }
   if (grace && at >= grace.until) {
     const { reason } = grace
     return { recording: { ...recording, grace: null, countdown: { until: at + patience.countdown, reason } } }

@@ -50,6 +50,25 @@ const drills: Record<string, (id: string) => Promise<unknown>> = {
     await rig.speak()
     await rig.meeting.stop()
   },
+  'a microphone that was unplugged while the helper started again': async () => {
+    const { startMeeting } = rig.helper.answers
+    rig.helper.answers.startMeeting = () => {
+      throw new HelperError('noDevice', 'there is no microphone')
+    }
+    rig.helper.emit('ready')
+    await until(() => rig.log.some((line) => line.includes('did not go on')))
+    expect(rig.live.at(-1)?.lane).toContain('interrupted')
+    rig.helper.answers.startMeeting = startMeeting
+    rig.clock.pass(4000)
+    await until(() => rig.log.some((line) => line.includes('recorded again')))
+    await rig.speak()
+    await rig.meeting.stop()
+  },
+  'a clock that was set back by an hour': async () => {
+    await rig.speak({ isReported: false })
+    await rig.meeting.stop()
+    rig.clock.setForward = -60 * MINUTE
+  },
   'a helper that was killed in a pause': async () => {
     await rig.speak({ isReported: false, seconds: 5 })
     await rig.meeting.pause()

@@ -35,7 +35,7 @@ import type { NotesStore } from './store'
 import type { NoteUploads } from './uploads'
 
 export interface MeetingDeps {
-  helper: Pick<HelperLink, 'call' | 'on'>
+  helper: HelperLink
   api: Pick<NotesApi, 'didEnd'>
   store: NotesStore
   uploads: NoteUploads
@@ -75,6 +75,7 @@ const TAIL_WORDS = 100
 const WAKE_PROBE_MS = 15_000
 /** A helper that doesn't answer is ended by then, and its last file complete. */
 const HELPER_GONE_MS = 3000
+const HELPER_BACK_MS = 5000
 
 const OK = { ok: true } as const
 
@@ -158,6 +159,7 @@ export class MeetingController {
   }
 
   async pause(): Promise<Result> {
+    await this.helperReady()
     const { recording } = this
     if (!recording || recording.pausedAt !== null) return OK
     try {
@@ -174,6 +176,8 @@ export class MeetingController {
   }
 
   async resumeRecording(): Promise<Result> {
+    // One that restarts is back in a moment, and knows of no recording then.
+    await this.helperReady()
     const { recording } = this
     if (!recording || recording.pausedAt === null) return OK
     try {
@@ -450,17 +454,32 @@ export class MeetingController {
     const at = this.deps.clock.elapsed()
     const { recording, capture, stop } = reduce(this.recording, event, at, this.patience)
     this.recording = recording
-    if (capture) this.recover(recording)
+    if (capture) void this.recover(recording)
     if (stop) this.stopByItself(recording, stop)
     // Levels come as often as the ticks do.
     else if (event.type !== 'level') this.sendLive()
   }
 
-  private recover(recording: Recording): void {
-    this.captureAgain(recording).catch((error) => {
-      this.deps.log(`the recording did not go on: ${messageOf(error)}`)
+  private async recover(recording: Recording): Promise<void> {
+    const { helper, log } = this.deps
+    try {
+      await this.captureAgain(recording)
+      if (this.recording && this.recording.pausedAt !== null) await helper.call('pauseMeeting')
+    } catch (error) {
+      log(`the recording did not go on: ${messageOf(error)}`)
+      // One that only answered too late would refuse the next.
+      await helper.call('stopMeeting', {}, HELPER_MS).catch(() => {})
       if (this.isCurrent(recording)) this.dispatch({ type: 'captureFailed' })
+    }
+  }
+
+  private async helperReady(): Promise<void> {
+    let callOff = () => {}
+    const patience = new Promise<void>((resolve) => {
+      callOff = this.deps.clock.after(HELPER_BACK_MS, resolve)
     })
+    await Promise.race([this.deps.helper.whenReady(), patience])
+    callOff()
   }
 
   private stopByItself({ id }: Recording, reason: StopReason): void {

@@ -68,6 +68,8 @@ export class NoteUploads {
   private readonly limited = new Set<string>()
   /** The helper is still finishing their last chunk. */
   private readonly closing = new Set<string>()
+  /** When it had, by a clock that nobody can set. */
+  private readonly closedAt = new Map<string, number>()
   private isOver = false
 
   constructor(private readonly deps: UploadDeps) {}
@@ -93,7 +95,7 @@ export class NoteUploads {
   /** While true, more of the recording is to come: the note isn't written up. */
   setClosing(id: string, isClosing: boolean): void {
     if (isClosing) this.closing.add(id)
-    else this.closing.delete(id)
+    else if (this.closing.delete(id)) this.closedAt.set(id, this.deps.clock.elapsed())
   }
 
   /** The service knows the note; everyone who asks meanwhile waits for the same registration. */
@@ -193,7 +195,8 @@ export class NoteUploads {
     if (chunk) return this.upload(note, chunk)
     if (note.status !== 'writing' || this.closing.has(id)) return false
     const arrived = (note.chunks.at(-1)?.index ?? -1) + 1
-    if (arrived < (note.expectedChunks ?? 0) && this.deps.clock.now() - (note.endedAt ?? 0) < LAST_CHUNK_MS) {
+    const closedMs = this.deps.clock.elapsed() - (this.closedAt.get(id) ?? Number.NEGATIVE_INFINITY)
+    if (arrived < (note.expectedChunks ?? 0) && closedMs < LAST_CHUNK_MS) {
       this.later(id, 1)
       return false
     }
