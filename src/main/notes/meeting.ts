@@ -371,6 +371,7 @@ export class MeetingController {
     }
     await this.stopping
     uploads.abort(id)
+    await uploads.removed
     const note = store.get(id)!
     const firstIndex = nextIndex(note)
     try {

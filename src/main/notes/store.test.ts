@@ -130,6 +130,15 @@ describe('a note', () => {
   })
 })
 
+it.each(['recorded', 'quick'])('a new %s note that the disk refuses isn’t there', (kind) => {
+  mkdirSync(join(dataDir, 'notes', `${me.personId}.json.tmp`), { recursive: true })
+  core.addNote = () => {
+    throw new Error('the disk is full, nothing was saved')
+  }
+  expect(() => store.put(kind === 'quick' ? note() : recording())).toThrow()
+  expect(store.all(me.workspaceId)).toEqual([])
+})
+
 describe('the list', () => {
   it('has unfinished notes first, and counts each note once', async () => {
     store.put(note({ title: 'Shopping' }))

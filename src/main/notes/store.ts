@@ -209,8 +209,27 @@ export class NotesStore {
     return row && fromCore(row)
   }
 
-  /** `typing`: one of many small changes, which the database need not hear of at once. */
-  put(note: LocalNote, { typing = false } = {}): LocalNote {
+  /**
+   * `typing`: one of many small changes, which the database need not hear of at once. A new note that can't be kept
+   * isn't there: whoever tries again has one.
+   */
+  put(note: LocalNote, options?: { typing?: boolean }): LocalNote {
+    const { pending, notes } = this.content
+    try {
+      return this.keepNote(note, options)
+    } catch (error) {
+      const core = this.core()
+      const isNew =
+        ![...pending, ...notes].some(({ id }) => id === note.id) && !(core && rowIn(core, note.id))
+      if (isNew) {
+        this.content.pending = this.withoutId(note.id)
+        this.refused.delete(note.id)
+      }
+      throw error
+    }
+  }
+
+  private keepNote(note: LocalNote, { typing = false } = {}): LocalNote {
     if (!this.file) throw new Error(t('notes.error.signInToKeep'))
     const saved = { ...note, updatedAt: Date.now() }
     const before = this.content.pending.find(({ id }) => id === note.id)
@@ -275,7 +294,7 @@ export class NotesStore {
     this.content.pending = this.withoutId(id)
     this.content.notes = this.content.notes.filter((note) => note.id !== id)
     if (core && rowIn(core, id)) this.attempt(`deleting note ${id}`, () => core.deleteNote(id))
-    if (this.file) this.save()
+    if (this.file) this.attempt('saving the notes', () => this.save())
   }
 
   addFolder(workspaceId: string, given: string): NoteFolder {

@@ -70,6 +70,8 @@ export class NoteUploads {
   private readonly closing = new Set<string>()
   /** When it had, by a clock that nobody can set. */
   private readonly closedAt = new Map<string, number>()
+  /** Completes when the folders of finished recordings are gone: one may be taken up again at once. */
+  removed: Promise<unknown> = Promise.resolve()
   private isOver = false
 
   constructor(private readonly deps: UploadDeps) {}
@@ -455,7 +457,8 @@ export class NoteUploads {
   }
 
   private removeRecording(id: string): void {
-    rm(this.deps.dirOf(id), { recursive: true, force: true }).catch(() => {})
+    const gone = rm(this.deps.dirOf(id), { recursive: true, force: true }).catch(() => {})
+    this.removed = Promise.all([this.removed, gone])
   }
 }
 
