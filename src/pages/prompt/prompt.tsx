@@ -140,9 +140,11 @@ const LEAST = 108
 function useHeight(): RefObject<HTMLElement | null> {
   const box = useRef<HTMLElement>(null)
   useEffect(() => {
-    const observer = new ResizeObserver(() =>
-      ravvel.prompt.resize(Math.max(LEAST, Math.ceil(box.current?.offsetHeight ?? 0) + MARGINS)),
-    )
+    const observer = new ResizeObserver(([card]) => {
+      // `offsetHeight` would round down.
+      const height = card!.borderBoxSize[0]!.blockSize
+      ravvel.prompt.resize(Math.max(LEAST, Math.ceil(height) + MARGINS))
+    })
     observer.observe(box.current!)
     return () => observer.disconnect()
   }, [])

@@ -19,10 +19,10 @@ it('reads as turns: one for each speaker, until they pause for two seconds', () 
 })
 
 const people = (...names: string[]) => ({ attendees: names })
-const ZOOM = 'Ana brings samples.<br>See https://x.org/a<p>Join Zoom Meeting</p>Ana dials in'
+const ZOOM = 'Ana brings samples.<br>See https://x.org/a?b=1.<p>Join Zoom Meeting</p>Ana dials in'
 
 it.each<[Partial<DetectedMeeting>, string | null]>([
-  [{ ...people('Ana'), description: ZOOM }, '*Ana* brings samples. See'],
+  [{ ...people('Ana'), description: ZOOM }, '*Ana* brings samples. See x.org.'],
   [{ ...people('Ana', 'Ben'), description: '<a>https://x.org/j</a>' }, 'With *Ana* and *Ben*.'],
   [people('Ana', 'Ben', 'Cleo', 'Dan', 'Eve'), 'With *Ana*, *Ben*, *Cleo* and 2 more.'],
   [

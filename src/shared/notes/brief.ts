@@ -30,7 +30,7 @@ const BOILERPLATE = [
   /do not edit this section/i,
 ]
 const DIAL_IN = /^(join|meeting id|passcode|password|dial[- ]?in)\b/i
-const ADDRESS = /\b(https?:\/\/|www\.)\S+/gi
+const ADDRESS = /\b(?:https?:\/\/(?:www\.)?|www\.)([^\s/?#]+)\S*?([.,;:!?)]*)(?=\s|$)/gi
 
 /** What somebody wrote into an invitation, without its markup and the ways to join. */
 export function cleanInviteText(description: string | null | undefined): string {
@@ -42,7 +42,8 @@ export function cleanInviteText(description: string | null | undefined): string 
     .map((line) => line.trim())
   const end = lines.findIndex((line) => BOILERPLATE.some((it) => it.test(line)))
   const text = (end < 0 ? lines : lines.slice(0, end))
-    .map((line) => line.replace(ADDRESS, '').trim())
+    // Within a sentence, a page is called by its site: without it the sentence would end in the middle.
+    .map((line) => (line.replace(ADDRESS, '').trim() ? line.replace(ADDRESS, '$1$2') : ''))
     .filter((line) => line && !DIAL_IN.test(line))
     .join(' ')
     .replace(/\s+/g, ' ')
