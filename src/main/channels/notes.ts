@@ -175,7 +175,7 @@ export function notesAnswers(deps: NotesChannelDeps) {
       }
     },
     notesGet(_asker, id) {
-      const note = store.get(String(id))
+      const note = notes.read(String(id))
       const isNew = note?.status === 'done' && (note.endedAt ?? note.updatedAt) > settings.get().notesSeenAt
       if (isNew) settings.set({ notesSeenAt: Date.now() })
       return note && uploads.hasLeftOut(note) ? { ...note, problem: t('notes.writing.partLeftOut') } : note
@@ -328,7 +328,7 @@ export function notesAnswers(deps: NotesChannelDeps) {
     notesUpdateShare: (_asker, id, patch) => sharing.updateShare(String(id), cleanSharePatch(patch)),
     notesRotateShare: (_asker, id) => sharing.rotateShare(String(id)),
     async notesCopyEnhanced(_asker, id) {
-      const note = store.get(String(id))
+      const note = notes.read(String(id))
       if (!note) return GONE()
       await copyNote(enhancedMarkdown(note))
       const hasLink = shareUrlOf(note) !== null && effectiveShareVisibility(note) !== 'private'

@@ -1,4 +1,5 @@
 import type { PromptAction } from '../../shared/records/meeting'
+import type { LocalNote } from '../../shared/records/notes'
 import type { Result } from '../../shared/records/result'
 import type { NotesApi } from './api'
 import type { ComputerCalendar } from './detection/computer-calendar'
@@ -23,6 +24,8 @@ export interface Notes {
   panel: MeetingPanel
   calendar: ComputerCalendar
   offers: MeetingOffers
+  /** A note as the person reads it, who may not be its owner. */
+  read(id: string): LocalNote | null
   /** Tells the windows, sync and the other computers of a changed note; empty for several. */
   changed(id: string): void
   /** A note came into a folder, which may have it posted somewhere. */

@@ -3,6 +3,7 @@ import { extname, join } from 'node:path'
 import { clipboard } from 'electron'
 import { t } from '../../shared/i18n'
 import { systemClock } from '../clock'
+import { MemberNames } from '../library/view'
 import { log } from '../log'
 import { HttpNotesApi } from '../notes/api'
 import { ComputerCalendar } from '../notes/detection/computer-calendar'
@@ -13,6 +14,7 @@ import { MeetingController } from '../notes/meeting'
 import type { Notes } from '../notes/notes'
 import { type NotesCore, wrapNotesCoreForSync } from '../notes/notes-core'
 import { QuickNotes } from '../notes/quick-notes'
+import { noteReader } from '../notes/reader'
 import { NoteSharing } from '../notes/sharing'
 import { NotesStore } from '../notes/store'
 import { NoteUploads } from '../notes/uploads'
@@ -124,8 +126,15 @@ export function wireNotes(parts: Parts): Notes {
 
   const { panel, ...beside } = wireMeetingPanel(parts, meeting)
 
+  const read = noteReader({
+    store,
+    me,
+    names: new MemberNames((workspaceId) => parts.account.members(workspaceId)),
+    renamed: (id) => windows.broadcast('notesChanged', id),
+  })
+
   const exporting: ExportDeps = {
-    note: (id) => store.get(id),
+    note: read,
     api,
     chooseFile: launch.testing ? namedFile : chooseNoteFile,
     print: (html, id) => printPage(html, launch.dataDir, id),
@@ -133,7 +142,7 @@ export function wireNotes(parts: Parts): Notes {
   }
 
   const sending: SendDeps = {
-    note: (id) => store.get(id),
+    note: read,
     api,
     sharing,
     serviceUrl: service.serviceUrl,
@@ -156,6 +165,7 @@ export function wireNotes(parts: Parts): Notes {
     panel,
     calendar,
     offers,
+    read,
     changed,
     filed,
     send: (id, to) => sendNote(sending, id, to),

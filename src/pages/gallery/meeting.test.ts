@@ -177,6 +177,10 @@ test('copying a private note’s link opens it to everyone, which one press undo
   expect(await at(others, 'share-vis-private').isDisabled()).toBe(true)
   expect(await at(others, 'share-reset-link').count()).toBe(0)
   expect(await at(others, 'action-tick').first().isDisabled()).toBe(true)
+  expect(await at(others, 'action-owner').allTextContents()).toEqual(['Jonas', 'Ana', 'No owner'])
+  await at(others, 'post-transcript-toggle').click()
+  expect(await at(others, 'transcript').locator('.turn-who').first().textContent()).toBe('Ana')
+  expect(await others.locator('[data-side="me"]').count()).toBe(0)
   await others.close()
 })
 

@@ -6,6 +6,7 @@ import type {
   TranscriptLine,
   Writeup,
 } from '@ravvel/contract/notes'
+import { forOthers } from '../../shared/notes/for-others'
 import { effectiveShareVisibility } from '../../shared/notes/writeup'
 import type { DetectedMeeting, MeetingLiveState } from '../../shared/records/meeting'
 import type { LocalNote, NoteListRow, NotesPageRequest } from '../../shared/records/notes'
@@ -189,7 +190,10 @@ export function notesAnswers({
         },
       }
     },
-    notesGet: (id) => structuredClone(find(id) ?? null),
+    notesGet(id) {
+      const note = structuredClone(find(id) ?? null)
+      return note && note.ownerId !== personId ? forOthers(note, 'Ana') : note
+    },
     notesCurrent: () => live?.note.id ?? null,
     notesStart(kind, title = '', calendarEvent, folderId) {
       if (live) return { ...OK, id: live.note.id }

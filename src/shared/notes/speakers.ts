@@ -6,6 +6,10 @@ import type { Turn } from './turns'
 export const speakerWord = (speaker: Speaker): string =>
   t(speaker === 'You' ? 'notes.speaker.you' : 'notes.speaker.them')
 
+/** Who is quoted: the service names the owner of a colleague's note, and calls the person "You". */
+export const quotedSpeaker = ({ speaker, label }: { speaker?: Speaker; label?: string }): string =>
+  label && label !== 'You' ? label : speaker ? speakerWord(speaker) : ''
+
 /** What a turn's speaker is called in its note. */
 export function speakerOf(
   { speaker, voice, label }: Pick<Turn, 'speaker' | 'voice' | 'label'>,

@@ -1,6 +1,6 @@
 import type { AskAcrossSource, AskSource } from '@ravvel/contract/notes'
 import { t } from '../../../../shared/i18n'
-import { speakerWord } from '../../../../shared/notes/speakers'
+import { quotedSpeaker } from '../../../../shared/notes/speakers'
 import { Avatar } from '../../../kit/avatar'
 import { CopyAnswerButton, SourceQuote, Sources } from '../../../kit/chat/answer'
 import {
@@ -122,8 +122,8 @@ interface SourceProps<Source> {
 
 /** A moment of the open note. */
 function MomentSource({ source, onOpen }: SourceProps<AskSource>) {
-  const { speaker, label, startMs, quote } = source
-  const who = speaker === 'You' ? speakerWord('You') : label || speakerWord('Them')
+  const { startMs, quote } = source
+  const who = quotedSpeaker(source)
   return (
     <SourceQuote
       speaker={who}
@@ -137,13 +137,16 @@ function MomentSource({ source, onOpen }: SourceProps<AskSource>) {
 
 /** Something in any of the notes. */
 function NoteSource({ source, onOpen }: SourceProps<AskAcrossSource>) {
-  const { noteId, noteTitle, noteStartedAt, speaker, label, startMs, quote } = source
+  const { noteId, noteTitle, noteStartedAt, startMs, quote } = source
   const title = noteTitle?.trim() || t('notes.ask.untitledNote')
-  const who = label || (speaker && speakerWord(speaker)) || ''
   return (
     <SourceQuote
       speaker={t('notes.ask.sourceNoteMeta', { title, date: shortDay(noteStartedAt) })}
-      at={startMs === undefined ? t('notes.pane.notes') : `${who} ${clockText(startMs / 1000)}`.trim()}
+      at={
+        startMs === undefined
+          ? t('notes.pane.notes')
+          : `${quotedSpeaker(source)} ${clockText(startMs / 1000)}`.trim()
+      }
       quote={quote}
       avatar={<Icon name="notes" size={14} />}
       onClick={() => onOpen?.(noteId, startMs)}
