@@ -155,9 +155,14 @@ test('an answer leads to the moment that it quotes, and who spoke there gets a n
 })
 
 test('copying a private note’s link opens it to everyone, which one press undoes', async () => {
-  const page = await gallery.open(FINISHED)
+  const page = await gallery.open(FINISHED, { width: 1200, height: 500 })
+  await at(page, 'note-actions').waitFor()
+  await page.evaluate(() => document.querySelector('.note-scroll')!.scrollTo(0, 9999))
   await at(page, 'share-quick-link').click()
-  await at(page, 'note-message').getByText('Public link copied').waitFor()
+  const message = at(page, 'note-message').getByText('Public link copied')
+  await message.waitFor()
+  const header = (await page.locator('.top-bar').boundingBox())!
+  expect((await message.boundingBox())!.y).toBeGreaterThan(header.y + header.height)
   await page.getByRole('button', { name: 'Make private' }).click()
   await at(page, 'note-message').getByText('Note is private again.').waitFor()
   expect((await calls(page, 'notesUpdateShare')).map(([, patch]) => patch)).toEqual([
