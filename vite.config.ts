@@ -32,6 +32,8 @@ function contentPolicy(): Plugin {
     name: 'content-policy',
     configResolved({ env, command }) {
       const own = command === 'serve' ? `'self' 'nonce-${DEV_NONCE}'` : "'self'"
+      // For a page that is a file, 'self' is every file of this computer: none may be read.
+      const reached = [command === 'serve' && "'self'", 'ravvel-listen:', env.VITE_ANALYTICS_HOST]
       policy = [
         "default-src 'none'",
         `script-src ${own}`,
@@ -39,7 +41,7 @@ function contentPolicy(): Plugin {
         "font-src 'self' data:",
         "img-src 'self' data: blob: ravvel-listen: https: http://127.0.0.1:*",
         "media-src 'self' data: blob: ravvel-listen:",
-        `connect-src 'self' ravvel-listen: ${env.VITE_ANALYTICS_HOST ?? ''}`.trim(),
+        `connect-src ${reached.filter(Boolean).join(' ')}`,
         "base-uri 'none'",
         "form-action 'none'",
       ].join('; ')

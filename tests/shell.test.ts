@@ -40,6 +40,14 @@ describe('the test control', () => {
     expect(await app.inMain('return electron.BrowserWindow.getAllWindows().length')).toBe(2)
   })
 
+  it('lets no page read the person’s files', async () => {
+    const reading = `new Promise((resolve) => {
+      addEventListener('securitypolicyviolation', ({ effectiveDirective }) => resolve(effectiveDirective))
+      fetch('file:///etc/passwd').then((it) => it.text()).then(resolve, () => {})
+    })`
+    expect(await app.eval('app', reading)).toBe('connect-src')
+  })
+
   it('has no menu for developers, but one for texts', async () => {
     const menus = await app.inMain(`
       const roles = ({ items }) => items.flatMap(({ role, submenu }) => (submenu ? roles(submenu) : role ?? []))
