@@ -14,6 +14,7 @@ import { ROOT } from './control'
 /** The built local service in a process of its own, where it understands speech. */
 export class SpeakingService {
   private readonly folder = mkdtempSync(join(tmpdir(), 'ravvel-speech-'))
+  readonly dataFile = join(this.folder, 'service.sqlite')
   private process!: ChildProcess
   /** It stays the same when the service starts again. */
   address = ''
@@ -35,7 +36,7 @@ export class SpeakingService {
     const port = new URL(this.address || 'http://localhost:0').port || '0'
     const env = {
       ...process.env,
-      RAVVEL_SERVICE_DATA: join(this.folder, 'service.sqlite'),
+      RAVVEL_SERVICE_DATA: this.dataFile,
       RAVVEL_SERVICE_TEST: '1',
       RAVVEL_SPEECH_MODEL: this.modelFolder,
     }
@@ -56,6 +57,11 @@ export class SpeakingService {
     const ended = new Promise((resolve) => this.process.on('exit', resolve))
     this.process.kill(signal)
     await ended
+  }
+
+  ask(signature: string, body?: unknown, headers: Record<string, string> = {}): Promise<Response> {
+    const [method = '', path] = signature.split(' ')
+    return fetch(this.address + path, { method, headers, body: JSON.stringify(body) })
   }
 
   /** Gives it a speech model while it runs, which knows two words in each of these languages. */

@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { parseArgs } from 'node:util'
+import { READ_CALENDAR, readCalendar } from './calendar/reader'
 import { read } from './reading/eye'
 import { READ } from './reading/reader'
 import { startService } from './server'
@@ -44,6 +45,7 @@ async function main(): Promise<void> {
 if (process.argv.includes(HEAR)) hear()
 else if (process.argv.includes(SPEAK)) speak()
 else if (process.argv.includes(READ)) read()
+else if (process.argv.includes(READ_CALENDAR)) readCalendar()
 else
   main().catch((error: NodeJS.ErrnoException) => {
     console.error(

@@ -68,6 +68,39 @@ export class Worker<Order extends object, Answer> {
   }
 }
 
+interface Limits {
+  memoryMb: number
+  timeMs: number
+}
+
+/** Work on what comes from outside: each order has a process of its own, which ends with it or at its limits. */
+export class LimitedWork<Order extends object, Answer> {
+  private readonly running = new Set<Worker<Order, Answer>>()
+
+  constructor(
+    private readonly role: string,
+    private readonly tooMuch: () => Refusal,
+    private readonly limits: Limits,
+  ) {}
+
+  async ask(order: Order): Promise<Answer> {
+    const worker = new Worker<Order, Answer>(this.role, this.tooMuch, this.limits.memoryMb)
+    this.running.add(worker)
+    const timer = setTimeout(() => worker.close(), this.limits.timeMs)
+    try {
+      return await worker.ask(order)
+    } finally {
+      clearTimeout(timer)
+      worker.close()
+      this.running.delete(worker)
+    }
+  }
+
+  close(): void {
+    for (const worker of this.running) worker.close()
+  }
+}
+
 /** The life of such a process: one order after the other, until the service lets go of it. */
 export function work<Order, Answer>(answer: (order: Order) => Answer | Promise<Answer>): void {
   process.on('disconnect', () => process.exit())

@@ -1,6 +1,8 @@
-import type { CalendarConnect, CalendarEvents, CalendarState, NextMeeting } from '@ravvel/contract/calendar'
-import { afterAll, beforeAll, expect, it } from 'vitest'
-import { type Someone, TestService } from '../accounts/testing'
+import type { Session } from '@ravvel/contract/account'
+import type { CalendarConnect, CalendarState, NextMeeting } from '@ravvel/contract/calendar'
+import { Database } from '@ravvel/database/sqlite'
+import { expect, it } from 'vitest'
+import { SpeakingService } from '../../../tests/service'
 import { eventsIn } from './events'
 
 const file = (...events: string[]) =>
@@ -65,32 +67,45 @@ it('follows a series through clock changes, exceptions and moves', () => {
   })
 })
 
-it.each(['FREQ=SECONDLY', 'FREQ=YEARLY;BYMONTH=2;BYMONTHDAY=31', 'FREQ=DAILY;INTERVAL=0'])(
-  'ends, whatever a calendar repeats: %s',
-  (rule) => {
-    const event = `UID:x\nSUMMARY:X\nDTSTART:19700101T000000Z\nDTEND:19700101T000001Z\nRRULE:${rule}`
-    // The processor's time: other programs may keep this one waiting.
-    const began = process.cpuUsage()
-    try {
-      eventsIn(file(event), period('2026-03-20', '2026-04-08'))
-    } catch {}
-    const { user, system } = process.cpuUsage(began)
-    expect((user + system) / 1000).toBeLessThan(3000)
-  },
-)
-
-let service: TestService
-let anna: Someone
-beforeAll(async () => {
-  service = await TestService.start()
-  anna = await service.signIn('anna@example.com')
+it('knows every meeting of a full calendar, also those that began long ago', () => {
+  const begun = (uid: string, rule: string) =>
+    `UID:${uid}\nSUMMARY:X\nDTSTART:20160104T100000Z\nDTEND:20160104T103000Z\nRRULE:${rule}`
+  const weekly = Array.from({ length: 50 }, (_, at) => begun(`weekly${at}`, 'FREQ=WEEKLY'))
+  const fortnightly = begun('fortnightly', 'FREQ=WEEKLY;INTERVAL=2')
+  const events = eventsIn(file(...weekly, fortnightly), period('2026-03-02', '2026-03-16'))
+  const days = (name: string) =>
+    events.filter(({ id }) => id.startsWith(name)).map(({ startsAt }) => new Date(startsAt).getUTCDate())
+  expect(days('weekly')).toEqual([...Array(50).fill(2), ...Array(50).fill(9)])
+  expect(days('fortnightly')).toEqual([2])
 })
-afterAll(() => service.close())
 
-it('is given as a file on the page that the application opens', async () => {
-  const stamp = (ms: number) => new Date(service.now() + ms).toISOString().replace(/[-:]|\.\d+/g, '')
+it.each([
+  'FREQ=SECONDLY',
+  'FREQ=YEARLY;BYMONTH=2;BYMONTHDAY=31',
+  'FREQ=DAILY;INTERVAL=0',
+  'FREQ=DAILY;BYMONTH=2;BYMONTHDAY=30',
+])('ends, whatever a calendar repeats, and knows the rest: %s', (rule) => {
+  const odd = `UID:x\nSUMMARY:X\nDTSTART:19700101T000000Z\nDTEND:19700101T000001Z\nRRULE:${rule}`
+  // The processor's time: other programs may keep this one waiting.
+  const began = process.cpuUsage()
+  const events = eventsIn(file(odd, WEEKLY), period('2026-03-20', '2026-03-28'))
+  expect(events.map(({ title }) => title)).toContain('Team meeting')
+  const { user, system } = process.cpuUsage(began)
+  expect((user + system) / 1000).toBeLessThan(3000)
+})
+
+it('is given as a file, which is read again the next day, and whatever it repeats keeps nobody waiting', async () => {
+  const service = await SpeakingService.start()
+  let headers = {}
+  const call = async <T>(signature: string, body?: object): Promise<T> =>
+    (await service.ask(signature, body, headers)).json() as Promise<T>
+  const { accessToken } = await call<Session>('POST /test/sign-in', { email: 'anna@example.com' })
+  headers = { Authorization: `Bearer ${accessToken}` }
+
+  const stamp = (ms: number) => new Date(Date.now() + ms).toISOString().replace(/[-:]|\.\d+/g, '')
   const soon = `UID:soon\nSUMMARY:Soon\nDTSTART:${stamp(3_600_000)}\nDTEND:${stamp(7_200_000)}`
-  const { url } = await anna.call<CalendarConnect>('POST /v1/calendar/connect')
+  const never = `UID:never\nDTSTART:20260101T100000Z\nRRULE:FREQ=DAILY;BYMONTH=2;BYMONTHDAY=30`
+  const { url } = await call<CalendarConnect>('POST /v1/calendar/connect')
   const give = async (text: string) => {
     const form = new FormData()
     form.set('file', new File([text], 'Work.ics'))
@@ -98,17 +113,20 @@ it('is given as a file on the page that the application opens', async () => {
   }
   expect(await (await fetch(url)).text()).toContain('type="file"')
   expect(await give('no calendar')).toContain('This file is no calendar')
-  expect(await give(file(soon))).toContain('Your calendar is connected')
+  const given = give(file(soon, never))
+  expect(await Promise.race([given, call('GET /health')])).toMatchObject({ ok: true })
+  expect(await given).toContain('Your calendar is connected')
   expect(await give(file(soon))).toContain('This link has ended')
 
-  expect(await anna.call<CalendarState>('GET /v1/calendar')).toMatchObject({
-    connected: true,
-    account: 'Work',
-  })
-  expect(await anna.call<CalendarEvents>('GET /v1/calendar/events')).toMatchObject({
-    events: [{ id: 'soon' }],
-  })
-  expect(await anna.call<NextMeeting>('GET /v1/calendar/next')).toMatchObject({ event: { title: 'Soon' } })
-  await anna.call('DELETE /v1/calendar')
-  expect(await anna.call<CalendarState>('GET /v1/calendar')).toMatchObject({ connected: false, events: [] })
+  await service.stop()
+  const db = new Database(service.dataFile)
+  db.run("UPDATE calendar SET read_at = 0, events = '[]'")
+  db.close()
+  await service.start()
+  const state = { connected: true, account: 'Work', events: [{ id: 'soon' }] }
+  expect(await call<CalendarState>('GET /v1/calendar')).toMatchObject(state)
+  expect(await call<NextMeeting>('GET /v1/calendar/next')).toMatchObject({ event: { title: 'Soon' } })
+  await call('DELETE /v1/calendar')
+  expect(await call<CalendarState>('GET /v1/calendar')).toMatchObject({ connected: false, events: [] })
+  await service.close()
 })

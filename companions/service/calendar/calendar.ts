@@ -8,23 +8,27 @@ import {
 import { newTicket, ticketFor, useTicket } from '../connections/tickets'
 import { escaped, plainPage } from '../plain-page'
 import type { Area, Service } from '../service'
-import { calendarIn, eventsIn } from './events'
+import { calendarReader } from './reader'
 
 const DAY_MS = 24 * 60 * 60_000
+const AHEAD_MS = 14 * DAY_MS
 const FILE_BYTES = 5 * 1024 * 1024
 /** Every packaged build of the application opens links of this scheme. */
 const APP_RETURN = 'ravvel-dev://sources/calendar'
 
+/** The file waits in the table until it is read again. */
 interface CalendarRow {
   name: string
-  file: string
   given_at: number
-  email: string
+  read_at: number
+  events: string
 }
 
 /** A person's calendar: the file that they gave on the page where others would connect an account. */
 export const calendar: Area = (service) => {
-  const { db, migrate, now, route, address } = service
+  const { db, migrate, now, onClose, route, address } = service
+  const reader = calendarReader()
+  onClose(() => reader.close())
   migrate('calendar', [
     `CREATE TABLE calendar (
       person_id TEXT PRIMARY KEY REFERENCES person ON DELETE CASCADE,
@@ -32,9 +36,50 @@ export const calendar: Area = (service) => {
       file TEXT NOT NULL,
       given_at INTEGER NOT NULL
     );`,
+    `-- What the file says of the coming days, as JSON.
+    ALTER TABLE calendar ADD COLUMN events TEXT NOT NULL DEFAULT '[]';
+    ALTER TABLE calendar ADD COLUMN read_at INTEGER NOT NULL DEFAULT 0;`,
   ])
 
-  route('GET /v1/calendar', { answer: CalendarState }, ({ caller }) => {
+  /** What will be near within a day. */
+  function read(file: string, personId: string): Promise<CalendarEvent[]> {
+    const { email } = db.get<{ email: string }>('SELECT email FROM person WHERE id = ?', personId)!
+    return reader.ask({ file, own: email, from: now() - DAY_MS, to: now() + AHEAD_MS + DAY_MS })
+  }
+
+  const readings = new Map<string, Promise<void>>()
+
+  /** The events of a person, from a file that was read today. */
+  async function eventsOf(personId: string): Promise<CalendarEvent[]> {
+    const found = calendarOf(service, personId)
+    if (found && now() - found.read_at >= DAY_MS) {
+      const reading = readings.get(personId) ?? readAgain(personId).finally(() => readings.delete(personId))
+      readings.set(personId, reading)
+      await reading
+    }
+    return eventsFor(service, personId)
+  }
+
+  async function readAgain(personId: string): Promise<void> {
+    const { file, given_at } = db.get<{ file: string; given_at: number }>(
+      'SELECT file, given_at FROM calendar WHERE person_id = ?',
+      personId,
+    )!
+    const events = await read(file, personId).catch((error) => {
+      console.error('A calendar can’t be read:', error)
+      return []
+    })
+    db.run(
+      'UPDATE calendar SET events = ?, read_at = ? WHERE person_id = ? AND given_at = ?',
+      JSON.stringify(events),
+      now(),
+      personId,
+      given_at,
+    )
+  }
+
+  route('GET /v1/calendar', { answer: CalendarState }, async ({ caller }) => {
+    const events = await eventsOf(caller.person.id)
     const found = calendarOf(service, caller.person.id)
     return {
       configured: true,
@@ -42,18 +87,18 @@ export const calendar: Area = (service) => {
       provider: found ? ('google' as const) : null,
       account: found?.name ?? null,
       syncedAt: found?.given_at ?? null,
-      events: eventsFor(service, caller.person.id),
+      events,
     }
   })
   route('DELETE /v1/calendar', {}, ({ caller }) => {
     db.run('DELETE FROM calendar WHERE person_id = ?', caller.person.id)
   })
-  route('GET /v1/calendar/events', { answer: CalendarEvents }, ({ caller }) => ({
-    events: eventsFor(service, caller.person.id),
+  route('GET /v1/calendar/events', { answer: CalendarEvents }, async ({ caller }) => ({
+    events: await eventsOf(caller.person.id),
   }))
-  route('GET /v1/calendar/next', { answer: NextMeeting }, ({ caller }) => ({
+  route('GET /v1/calendar/next', { answer: NextMeeting }, async ({ caller }) => ({
     event:
-      eventsFor(service, caller.person.id).find(
+      (await eventsOf(caller.person.id)).find(
         ({ allDay, selfDeclined, endsAt }) => !allDay && !selfDeclined && endsAt > now(),
       ) ?? null,
   }))
@@ -85,14 +130,12 @@ ${problem && `<p role="alert">${escaped(problem)}</p>`}
     if (!ticket) return ended()
     const file = (await form(FILE_BYTES)).get('file')
     const text = file instanceof File ? await file.text() : ''
-    try {
-      calendarIn(text)
-    } catch {
-      return filePage(token, 'This file is no calendar. Choose one that ends in .ics.')
-    }
+    const events = await read(text, ticket.person_id).catch((error: Error) => error.message)
+    if (typeof events === 'string') return filePage(token, events)
     useTicket(service, token)
     const name = (file as File).name.replace(/\.ics$/i, '').slice(0, 100) || 'Calendar'
-    db.run('INSERT OR REPLACE INTO calendar VALUES (?, ?, ?, ?)', ticket.person_id, name, text, now())
+    const values = [ticket.person_id, name, text, now(), JSON.stringify(events), now()]
+    db.run('INSERT OR REPLACE INTO calendar VALUES (?, ?, ?, ?, ?, ?)', ...values)
     return plainPage(
       'Your calendar is connected',
       `<meta http-equiv="refresh" content="0; url=${APP_RETURN}"><p><a href="${APP_RETURN}">Back to Ravvel</a></p>`,
@@ -101,20 +144,11 @@ ${problem && `<p role="alert">${escaped(problem)}</p>`}
 }
 
 const calendarOf = ({ db }: Service, personId: string): CalendarRow | undefined =>
-  db.get<CalendarRow>(
-    'SELECT calendar.*, email FROM calendar JOIN person ON person.id = person_id WHERE person_id = ?',
-    personId,
-  )
+  db.get<CalendarRow>('SELECT name, given_at, read_at, events FROM calendar WHERE person_id = ?', personId)
 
 /** From yesterday on, so that a meeting that is just over is still known, for two weeks. */
 export function eventsFor(service: Service, personId: string): CalendarEvent[] {
-  const found = calendarOf(service, personId)
-  if (!found) return []
   const now = service.now()
-  try {
-    return eventsIn(found.file, { from: now - DAY_MS, to: now + 14 * DAY_MS, own: found.email })
-  } catch (error) {
-    console.error('A calendar can’t be read:', error)
-    return []
-  }
+  const events: CalendarEvent[] = JSON.parse(calendarOf(service, personId)?.events ?? '[]')
+  return events.filter(({ startsAt, endsAt }) => startsAt < now + AHEAD_MS && endsAt > now - DAY_MS)
 }

@@ -1,8 +1,12 @@
+import { Script } from 'node:vm'
 import type { CalendarAttendee, CalendarEvent } from '@ravvel/contract/calendar'
 import ICAL from 'ical.js'
+import { refuse } from '../refusal'
 
-/** Repeating events are followed so many times; a calendar from outside may repeat one for ever. */
-const MOST_TIMES = 20_000
+/** A calendar from outside may repeat an event for ever. Each is followed so many times: a century of days. */
+const MOST_TIMES = 36_600
+/** Some rules name a day that never comes, and the search for it has no end. */
+const SEARCH_MS = 2000
 const MOST_EVENTS = 200
 
 const LINKS: [platform: string, address: RegExp][] = [
@@ -15,21 +19,23 @@ const LINKS: [platform: string, address: RegExp][] = [
 /** The last part of a link's path names the meeting. */
 const meetingIn = (link: string): string => new URL(link).pathname.split('/').filter(Boolean).at(-1) ?? ''
 
-interface Wanted {
+export interface Wanted {
   from: number
   to: number
   /** The addresses under which the calendar's own person is invited. */
   own: string
 }
 
-export function calendarIn(file: string): ICAL.Component {
-  const calendar = new ICAL.Component(ICAL.parse(file))
-  if (calendar.name !== 'vcalendar') throw new Error('This is no calendar')
-  return calendar
+function calendarIn(file: string): ICAL.Component {
+  try {
+    const calendar = new ICAL.Component(ICAL.parse(file))
+    if (calendar.name === 'vcalendar') return calendar
+  } catch {}
+  return refuse('unsupported_format', 'This file is no calendar. Choose one that ends in .ics.')
 }
 
-/** The events of a stretch of time, with every repetition as an event of its own. */
-export function eventsIn(file: string, { from, to, own }: Wanted): CalendarEvent[] {
+/** The events of a stretch of time, with every repetition as an event of its own. Those that can't be read are left out. */
+export function eventsIn(file: string, wanted: Wanted): CalendarEvent[] {
   const calendar = calendarIn(file)
   for (const zone of calendar.getAllSubcomponents('vtimezone')) {
     const timezone = new ICAL.Timezone(zone)
@@ -37,30 +43,42 @@ export function eventsIn(file: string, { from, to, own }: Wanted): CalendarEvent
   }
   const all = calendar.getAllSubcomponents('vevent').map((it) => new ICAL.Event(it))
   const changed = all.filter((event) => event.isRecurrenceException())
-  let times = 0
-  const found = all
+  return all
     .filter((event) => !event.isRecurrenceException() && event.startDate)
     .flatMap((event): CalendarEvent[] => {
-      if (!event.isRecurring()) return [described(event, event.startDate, event.endDate, own)]
-      for (const other of changed) if (other.uid === event.uid) event.relateException(other)
-      const repeated: CalendarEvent[] = []
-      const series = event.iterator()
-      while (times++ < MOST_TIMES) {
-        const next = series.next()
-        if (!next || next.toJSDate().getTime() >= to) break
-        const { item, startDate, endDate } = event.getOccurrenceDetails(next)
-        if (endDate.toJSDate().getTime() <= from) continue
-        repeated.push({
-          ...described(item, startDate, endDate, own),
-          id: `${event.uid}_${next.toICALString()}`,
-        })
+      try {
+        if (!event.isRecurring()) return [described(event, event.startDate, event.endDate, wanted.own)]
+        for (const other of changed) if (other.uid === event.uid) event.relateException(other)
+        return within(SEARCH_MS, () => repetitionsOf(event, wanted))
+      } catch {
+        return []
       }
-      return repeated
     })
-  return found
-    .filter(({ startsAt, endsAt }) => startsAt < to && endsAt > from)
+    .filter(({ startsAt, endsAt }) => startsAt < wanted.to && endsAt > wanted.from)
     .sort((a, b) => a.startsAt - b.startsAt)
     .slice(0, MOST_EVENTS)
+}
+
+const toWork = new Script('work()')
+
+/** Ends work that takes too long, wherever it is by then. */
+const within = <T>(timeout: number, work: () => T): T => toWork.runInNewContext({ work }, { timeout })
+
+/** A series is followed from its first day: begun later, a fortnightly meeting falls into the wrong week. */
+function repetitionsOf(event: ICAL.Event, { from, to, own }: Wanted): CalendarEvent[] {
+  const found: CalendarEvent[] = []
+  const series = event.iterator()
+  for (let times = 0; times < MOST_TIMES; times++) {
+    const next = series.next()
+    if (!next || next.toJSDate().getTime() >= to) break
+    const { item, startDate, endDate } = event.getOccurrenceDetails(next)
+    if (endDate.toJSDate().getTime() <= from) continue
+    found.push({
+      ...described(item, startDate, endDate, own),
+      id: `${event.uid}_${next.toICALString()}`,
+    })
+  }
+  return found
 }
 
 function described(event: ICAL.Event, start: ICAL.Time, end: ICAL.Time, own: string): CalendarEvent {

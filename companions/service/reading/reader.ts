@@ -2,15 +2,14 @@ import { mkdtemp, rm } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { Refusal } from '../refusal'
-import { Worker } from '../worker'
+import { LimitedWork } from '../worker'
 import type { Read } from './eye'
 import type { Unread } from './formats'
 
 /** The argument with which this program becomes a reading process. */
 export const READ = '--read'
 
-const MEMORY_MB = 1024
-const TIME_LIMIT_MS = 240_000
+const LIMITS = { memoryMb: 1024, timeMs: 240_000 }
 /** Photos and long books take a processor each. */
 const AT_ONCE = 2
 
@@ -29,7 +28,7 @@ export interface OpenFile {
 
 /** From files and pages to text. Each is read in a process of its own, which bad input may end. */
 export class Reader {
-  private readonly running = new Set<Worker<Unread, Read>>()
+  private readonly work = new LimitedWork<Unread, Read>(READ, tooMuch, LIMITS)
   private readonly waiting: (() => void)[] = []
   private busy = 0
 
@@ -43,26 +42,13 @@ export class Reader {
       throw error
     })
     return {
-      read: (pagesLeft) => this.inTurn(() => this.readIn({ ...about, path, folder, pagesLeft })),
+      read: (pagesLeft) => this.inTurn(() => this.work.ask({ ...about, path, folder, pagesLeft })),
       close,
     }
   }
 
   close(): void {
-    for (const worker of this.running) worker.close()
-  }
-
-  private async readIn(unread: Unread): Promise<Read> {
-    const worker = new Worker<Unread, Read>(READ, tooMuch, MEMORY_MB)
-    this.running.add(worker)
-    const timer = setTimeout(() => worker.close(), TIME_LIMIT_MS)
-    try {
-      return await worker.ask(unread)
-    } finally {
-      clearTimeout(timer)
-      worker.close()
-      this.running.delete(worker)
-    }
+    this.work.close()
   }
 
   private async inTurn<T>(work: () => Promise<T>): Promise<T> {
