@@ -3,6 +3,7 @@ import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { READ_CALENDAR, readCalendar } from './calendar/reader'
+import { WRITE_WORD, writeWord } from './notes/word'
 import { read } from './reading/eye'
 import { READ } from './reading/reader'
 import { startService } from './server'
@@ -46,6 +47,7 @@ if (process.argv.includes(HEAR)) hear()
 else if (process.argv.includes(SPEAK)) speak()
 else if (process.argv.includes(READ)) read()
 else if (process.argv.includes(READ_CALENDAR)) readCalendar()
+else if (process.argv.includes(WRITE_WORD)) writeWord()
 else
   main().catch((error: NodeJS.ErrnoException) => {
     console.error(

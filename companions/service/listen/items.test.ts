@@ -69,6 +69,7 @@ it('cuts a long text into chunks at once, in whatever language', () => {
     'Ein Satz — mit Strich. '.repeat(5000),
     '这是一个句子。'.repeat(15_000),
     'x'.repeat(120_000),
+    `First.${'\n'.repeat(100_000)}Last.`,
   ]) {
     const started = process.cpuUsage()
     const spans = spansOf(text)
@@ -78,7 +79,7 @@ it('cuts a long text into chunks at once, in whatever language', () => {
       spans
         .map(({ start, end }) => text.slice(start, end))
         .join('')
-        .replace(/ /g, ''),
-    ).toBe(text.replace(/ /g, ''))
+        .replace(/\s/g, ''),
+    ).toBe(text.replace(/\s/g, ''))
   }
 })

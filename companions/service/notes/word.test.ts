@@ -1,5 +1,6 @@
 import { strFromU8, unzipSync } from 'fflate'
 import { expect, it } from 'vitest'
+import { SpeakingService } from '../../../tests/service'
 import { wordFile } from './word'
 
 it('writes a note as a Word document', async () => {
@@ -24,4 +25,22 @@ ${'> '.repeat(10_000)}deep`
   for (const part of ['<w:b/>', 'r:id=', '☒ ', 'code &lt;b&gt;', 'a control.', 'deep'])
     expect(xml).toContain(part)
   expect(xml).not.toMatch(/&(?!(?:amp|lt|gt|quot|apos);)/)
+})
+
+it('answers others while a long one is written', async () => {
+  const service = await SpeakingService.start()
+  const session = await service.ask('POST /test/sign-in', { email: 'anna@example.com' })
+  const { accessToken } = (await session.json()) as { accessToken: string }
+  const headers = { Authorization: `Bearer ${accessToken}` }
+  const long = { title: 'Long', markdown: '**a** b '.repeat(20_000) }
+  let isWritten = false
+  const writing = service.ask('POST /v1/export/note.docx', long, headers).then(async (answer) => {
+    isWritten = true
+    return new Uint8Array(await answer.arrayBuffer())
+  })
+  let answered = 0
+  for (; !isWritten; answered++) await service.ask('GET /health')
+  expect(answered).toBeGreaterThan(5)
+  expect(Object.keys(unzipSync(await writing))).toContain('word/document.xml')
+  await service.close()
 })

@@ -13,8 +13,10 @@ import {
   type ParagraphChild,
   TextRun,
 } from 'docx'
+import { Refusal } from '../refusal'
 import { bytes } from '../router'
 import type { Area } from '../service'
+import { LimitedWork, work } from '../worker'
 
 const WORD = 'application/vnd.openxmlformats-officedocument.wordprocessingml.document'
 const HEADINGS = [
@@ -26,11 +28,27 @@ const HEADINGS = [
 /** Word knows nine levels of lists. */
 const LEVELS = 9
 
+/** The argument with which this program becomes a process that writes a document. */
+export const WRITE_WORD = '--write-word'
+
+/** The life of such a process. */
+export const writeWord = (): void =>
+  work<ExportNoteRequest, Buffer>(({ title, markdown }) => wordFile(title, markdown))
+
+/** So much is written in a moment; a longer note would keep everybody waiting who dictates. */
+const SHORT = 20_000
+const LIMITS = { memoryMb: 1024, timeMs: 120_000 }
+const tooLong = () => new Refusal('payload_too_large', 'This note is too long for a Word document')
+
 /** A note as a Word document. */
-export const word: Area = ({ route }) => {
-  route('POST /v1/export/note.docx', { body: ExportNoteRequest }, async ({ body: { title, markdown } }) =>
-    bytes(await wordFile(title.trim(), markdown), WORD),
-  )
+export const word: Area = ({ route, onClose }) => {
+  const writer = new LimitedWork<ExportNoteRequest, Buffer>(WRITE_WORD, tooLong, LIMITS)
+  onClose(() => writer.close())
+  route('POST /v1/export/note.docx', { body: ExportNoteRequest }, async ({ body }) => {
+    const note = { ...body, title: body.title.trim() }
+    const isShort = note.markdown.length < SHORT
+    return bytes(await (isShort ? wordFile(note.title, note.markdown) : writer.ask(note)), WORD)
+  })
 }
 
 export function wordFile(title: string, markdown: string): Promise<Buffer> {

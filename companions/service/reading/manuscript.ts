@@ -72,7 +72,7 @@ const inOneLine = (text: string): string => text.replace(/\s+/g, ' ').trim()
 
 /** By their places, the highest of them at the top; of two at one place the first stands for both. */
 function inOrder(headings: Heading[], length: number): Heading[] {
-  const top = Math.min(...headings.map(({ depth }) => depth))
+  const top = headings.reduce((least, { depth }) => Math.min(least, depth), Number.POSITIVE_INFINITY)
   return headings
     .filter(({ start }) => start < length)
     .sort((a, b) => a.start - b.start)

@@ -17,6 +17,7 @@ import type {
 import { strToU8 as text, type Zippable, zipSync } from 'fflate'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { SpeakingService } from '../../../tests/service'
+import { readRtf } from './rtf'
 
 const folder = mkdtempSync(join(tmpdir(), 'ravvel-reading-'))
 let service: SpeakingService
@@ -119,6 +120,11 @@ const RTF = String.raw`{\rtf1\ansi\ansicpg1252{\fonttbl{\f0 Times;}}{\info{\titl
 \pard\outlinelevel0 The Bridge\par\pard The {\b old}est bridge of the valley stands at the end of
  the village.\par Nobody knows who built it.\par\pard\outlinelevel0 The River\par\pard
 In spring the water comes up to the first stones, \ldblquote even in M\'e4rz\u8221 "\u46 .\par{\*\private hidden}}`
+
+it('reads a paragraph of any length', () => {
+  const paragraph = 'word '.repeat(50_000).trim()
+  expect(readRtf(text(`{\\rtf1 ${paragraph}}`)).text).toBe(paragraph)
+})
 
 /** A PDF with Helvetica alone, a list of lines for each page, and an outline. */
 function pdf(pages: string[][], outline: [title: string, page: number][] = []): Uint8Array {

@@ -130,7 +130,7 @@ export function readRtf(file: Uint8Array): Found {
       continue
     }
     if (text && skip < text.length) {
-      bytes.push(...Buffer.from(text.slice(skip), 'latin1'))
+      for (const byte of Buffer.from(text.slice(skip), 'latin1')) bytes.push(byte)
       skip = 0
       continue
     }

@@ -28,14 +28,22 @@ export function sentencesOf(text: string): Span[] {
 
 /** The segmenter takes minutes for a text that it takes milliseconds for in pieces. */
 const WINDOW = 4000
+/** It takes as long for many line breaks in a row, each of which ends a sentence. */
+const GAP = /[\n\u0085\u2028\u2029]{20,}/
 
 function* endsIn(text: string): Generator<number> {
   for (let from = 0; from < text.length; ) {
-    const ends = [...SENTENCES.segment(text.slice(from, from + WINDOW))].map(
-      ({ segment, index }) => from + index + segment.length,
-    )
+    const window = text.slice(from, from + WINDOW)
+    const gap = GAP.exec(window)
+    if (gap?.index === 0) {
+      from += gap[0].length
+      yield from
+      continue
+    }
+    const piece = gap ? window.slice(0, gap.index + 1) : window
+    const ends = [...SENTENCES.segment(piece)].map(({ segment, index }) => from + index + segment.length)
     // The last sentence of a piece may go on in the next.
-    if (from + WINDOW < text.length && ends.length > 1) ends.pop()
+    if (!gap && from + WINDOW < text.length && ends.length > 1) ends.pop()
     yield* ends
     from = ends.at(-1)!
   }
