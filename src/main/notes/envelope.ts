@@ -3,7 +3,7 @@ import type { TranscriptLine } from '@ravvel/contract/notes'
 import { NOTE_TITLE } from '../../shared/notes/titles'
 import { writeupText } from '../../shared/notes/writeup'
 import type { LocalNote } from '../../shared/records/notes'
-import { jsonWithLines } from './lines-json'
+import { jsonWithLines, linesIn } from './lines-json'
 
 /** What a note has beyond its row's own columns; it travels with the row, in the place of the transcript. */
 interface NoteEnvelope
@@ -83,7 +83,7 @@ export function fromCore(row: CoreNoteRow): LocalNote {
     typed: text(kept.typed) ?? (isWrittenUp ? '' : row.bodyText),
     recordedMs: typeof recordedMs === 'number' ? recordedMs : rowMs,
     chunks: [],
-    transcript: list(kept.lines),
+    transcript: linesIn(kept.lines),
     writeup: kept.writeup ?? null,
     ticked: list(kept.ticked),
     ...present({

@@ -1,4 +1,5 @@
 import type { TranscriptLine } from '@ravvel/contract/notes'
+import { isRecord } from '@ravvel/contract/record'
 
 const written = new WeakMap<TranscriptLine, string>()
 
@@ -18,3 +19,7 @@ export function jsonWithLines<Name extends string>(
   })
   return JSON.stringify(record).replace(`"${name}":[]`, () => `"${name}":[${texts.join(',')}]`)
 }
+
+/** The lines of a transcript that comes from a file or a row, which may hold anything. */
+export const linesIn = (value: unknown): TranscriptLine[] =>
+  Array.isArray(value) ? value.filter((line) => isRecord(line) && typeof line.text === 'string') : []

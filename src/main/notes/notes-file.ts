@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import type { LocalNote, NoteFolder } from '../../shared/records/notes'
 import { replaceFile } from '../files'
 import type { UnfinishedNote } from './elsewhere'
-import { jsonWithLines } from './lines-json'
+import { jsonWithLines, linesIn } from './lines-json'
 
 /** Notes that the database doesn't hold yet. Folders, and whole notes, only from a time without one. */
 export interface NotesContent {
@@ -116,7 +116,7 @@ const notesIn = (value: unknown): LocalNote[] =>
     recordedMs: Number(note.recordedMs) || 0,
     updatedAt: Number(note.updatedAt) || 0,
     chunks: listIn(note.chunks),
-    transcript: listIn(note.transcript),
+    transcript: linesIn(note.transcript),
     ticked: listIn(note.ticked),
     writeup: note.writeup ?? null,
     folderId: note.folderId ?? null,

@@ -69,6 +69,28 @@ describe('a note', () => {
     expect(store.get(row.id)).toMatchObject({ status: 'done', typed: 'Eggs', transcript: [], writeup: null })
   })
 
+  it('with a damaged transcript keeps the lines that are whole, and can be changed', () => {
+    const whole = { speaker: 'You' as const, startMs: 0, endMs: 900, text: 'Hello.', chunk: 0 }
+    const transcript = ['Hello?', null, whole] as LocalNote['transcript']
+    const unfinished = recording({ transcript })
+    mkdirSync(join(dataDir, 'notes'), { recursive: true })
+    writeFileSync(
+      join(dataDir, 'notes', `${me.personId}.json`),
+      JSON.stringify({ version: 2, pending: [unfinished] }),
+    )
+    const row = core.addNote(core.scope, {
+      kind: 'meeting',
+      title: 'Old',
+      bodyText: '',
+      transcript: JSON.stringify({ v: 1, lines: transcript }),
+    })
+    open()
+    for (const id of [unfinished.id, row.id]) {
+      expect(store.get(id)!.transcript).toEqual([whole])
+      expect(store.put({ ...store.get(id)!, title: 'New' })).toMatchObject({ title: 'New' })
+    }
+  })
+
   it('keeps every typed word through a crash, and writes little for each key', () => {
     const long = Array.from({ length: 3000 }, (_, index) => ({
       speaker: 'Them' as const,
