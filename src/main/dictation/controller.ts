@@ -81,7 +81,7 @@ export class DictationController {
     this.recorder = new Recorder(this.desk, this.live, this.road)
     this.inserter = new Inserter(this.desk)
     this.leftovers = new Leftovers(this.desk, (id) => this.contexts.has(id))
-    mkdirSync(deps.recordingsDir, { recursive: true })
+    mkdirSync(deps.recordingsDir, { recursive: true, mode: 0o700 })
     this.offs = this.listen()
     this.live.publish()
   }

@@ -46,7 +46,10 @@ export function timeSavedOf(items: readonly HistoryItem[], now: number): CoreTim
   })
   return {
     totalMs: add(items, savingOf),
-    sinceMs: items.length > 0 ? Math.min(...items.map(({ createdAt }) => createdAt)) : null,
+    sinceMs: items.reduce<number | null>(
+      (first, { createdAt }) => Math.min(first ?? createdAt, createdAt),
+      null,
+    ),
     last7DaysMs: days.slice(-7).reduce((sum, { savedMs }) => sum + savedMs, 0),
     streakDays: computeStreaks(byDay.keys(), today).current,
     days,

@@ -1,4 +1,4 @@
-import { mkdirSync } from 'node:fs'
+import { chmodSync, mkdirSync } from 'node:fs'
 import { app } from 'electron'
 import { type Launch, readLaunch } from '../launch/launch'
 import { useReleaseDefaults } from '../settings'
@@ -26,6 +26,8 @@ export function settleLaunch(): Launch {
   try {
     // The platform refuses a folder that isn't there yet.
     mkdirSync(launch.dataDir, { recursive: true, mode: 0o700 })
+    // Whoever made it, its list of files is nobody else's to read.
+    chmodSync(launch.dataDir, 0o700)
   } catch {
     // The store fails on it, too, where the person hears of it.
   }
