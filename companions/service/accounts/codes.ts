@@ -58,8 +58,9 @@ export function useCode({ db, now }: Service, address: string, purpose: Purpose,
   )
   const valid = sent.filter((it) => it.expires_at > now())
   const open = valid.filter((it) => it.wrong_tries < WRONG_TRIES)
-  if (valid.length > 0 && open.length === 0)
-    refuse('rate_limited', 'Too many wrong codes', { reason: 'code_locked' })
+  const expired = () => refuse('unauthorized', 'That code has expired', { reason: 'code_expired' })
+  // After too many wrong tries it doesn't help to wait, but to ask for a new one.
+  if (valid.length > 0 && open.length === 0) expired()
   const given = sent.find((it) => it.code === hashed(code))
   if (!given) {
     db.run(
@@ -69,6 +70,6 @@ export function useCode({ db, now }: Service, address: string, purpose: Purpose,
     )
     refuse('unauthorized', 'That code is wrong', { reason: 'code_invalid' })
   }
-  if (!open.includes(given!)) refuse('unauthorized', 'That code has expired', { reason: 'code_expired' })
+  if (!open.includes(given!)) expired()
   db.run('DELETE FROM mailed_code WHERE email = ? AND purpose = ?', email, purpose)
 }

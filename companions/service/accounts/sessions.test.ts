@@ -51,7 +51,7 @@ test('wrong, old and too many codes are refused', async () => {
 
   const last = await service.code('/v1/auth/email/start', email)
   for (let n = 0; n < 5; n++) await verify(wrong)
-  expect(await verify(last)).toBe('429 code_locked')
+  expect(await verify(last)).toBe('401 code_expired')
   expect(await verify(await service.code('/v1/auth/email/start', email))).toBe('accepted')
   for (let n = 0; n < 10; n++) await service.code('/v1/auth/email/start', email)
   expect(await service.refusal('POST /v1/auth/email/start', { email })).toBe('429 code_limit')
