@@ -2,6 +2,7 @@ import { AttendeeSendState, type MeetingAttendee } from '@ravvel/contract/notes'
 import { email as emailAddress } from '@ravvel/contract/values'
 import { eventsFor } from '../calendar/calendar'
 import type { Area, Service } from '../service'
+import { settingOf } from '../sync/changes'
 import { anyMeeting, type MeetingRow, meetingOf, newToken } from './meetings'
 import { noteFor } from './readings'
 import { asText } from './text'
@@ -44,11 +45,7 @@ export const guests: Area = (service) => {
 
   route('POST /v1/notes/:id/attendee-send/cancel', answer, ({ params, caller }) => {
     const meeting = meetingOf(service, params.id, caller.person.id)
-    const stopped = db.run(
-      "UPDATE guest_mail SET status = 'cancelled' WHERE meeting_id = ? AND status = 'scheduled'",
-      meeting.id,
-    )
-    if (stopped > 0) db.run('DELETE FROM guest WHERE meeting_id = ?', meeting.id)
+    callOff(service, meeting.id)
     return stateOf(service, meeting)
   })
 
@@ -89,8 +86,21 @@ function stateOf(service: Service, { id }: MeetingRow): AttendeeSendState {
   }
 }
 
+function callOff({ db }: Service, meetingId: string): void {
+  const stopped = db.run(
+    "UPDATE guest_mail SET status = 'cancelled' WHERE meeting_id = ? AND status = 'scheduled'",
+    meetingId,
+  )
+  if (stopped > 0) db.run('DELETE FROM guest WHERE meeting_id = ?', meetingId)
+}
+
+/** Whether the person's notes go to the guests of their meetings, unless they say otherwise. */
+const isOn = (service: Service, personId: string): boolean =>
+  settingOf(service, personId, 'send_notes_to_attendees') !== 'false'
+
 /** Plans the mail of a meeting that is written up for the first time. */
 export function mailLater(service: Service, meeting: MeetingRow, guests: MeetingAttendee[]): void {
+  if (!isOn(service, meeting.person_id)) return
   const { db, now } = service
   const own = db.get<{ email: string }>('SELECT email FROM person WHERE id = ?', meeting.person_id)?.email
   const wanted = new Map(
@@ -132,6 +142,11 @@ function invited(service: Service, { id, person_id, started_at }: MeetingRow): M
 /** A meeting that was taken up again is mailed when it is over. */
 function sendWhatIsDue(service: Service): void {
   const { db, now } = service
+  const planned = db.all<{ id: string; personId: string }>(
+    `SELECT id, person_id AS personId FROM guest_mail JOIN meeting ON id = meeting_id
+     WHERE guest_mail.status = 'scheduled'`,
+  )
+  for (const { id, personId } of planned) if (!isOn(service, personId)) callOff(service, id)
   const due = db.all<{ id: string }>(
     `SELECT id FROM guest_mail JOIN meeting ON id = meeting_id
      WHERE guest_mail.status = 'scheduled' AND send_at <= ? AND meeting.status = 'done'`,

@@ -228,6 +228,23 @@ describe('the guests’ mail', () => {
     expect(await state()).toMatchObject({ status: 'cancelled', sentAt: null })
     expect(meetings.mails).toHaveLength(before)
   })
+
+  it('is taken back when the person wants none, and not planned again until they do', async () => {
+    const planned = await finished()
+    const id = randomUUID()
+    const wish = (value: boolean) =>
+      meetings.push(anna, 'setting', id, {
+        device_id: null,
+        key: 'send_notes_to_attendees',
+        value: String(value),
+      })
+    await wish(false)
+    expect(await planned.state()).toMatchObject({ status: 'cancelled', count: 0 })
+    const unplanned = await finished()
+    expect(await unplanned.state()).toMatchObject({ status: 'none' })
+    await wish(true)
+    expect(await (await finished()).state()).toMatchObject({ status: 'scheduled' })
+  })
 })
 
 it('is in the account’s export, and goes with its note and its owner', async () => {

@@ -131,7 +131,7 @@ export class Meetings {
   /** Puts a row where the person's own devices would; one with a time of deletion is gone. */
   async push(
     who: Someone,
-    entity: 'folder' | 'note',
+    entity: 'folder' | 'note' | 'setting',
     id: string,
     columns: { deleted_at?: number } & Record<string, unknown>,
     workspaceId = who.session.workspaceId,

@@ -63,15 +63,24 @@ export function addRow(
   return id
 }
 
-/** Sets a setting of the person's whole account. */
-export function setSetting(service: Service, caller: SignedIn, key: string, value: string): void {
-  const { id: personId } = caller.person
-  const before = service.db.get<Held>(
+const settingRow = ({ db }: Service, personId: string, key: string): Held | undefined =>
+  db.get<Held>(
     `SELECT * FROM sync_row WHERE space = ? AND entity = 'setting' AND deleted_at IS NULL
      AND row ->> 'key' = ? AND row ->> 'device_id' IS NULL ORDER BY hlc DESC`,
     personId,
     key,
   )
+
+/** A setting of the person's whole account, as the text that their applications keep. */
+export function settingOf(service: Service, personId: string, key: string): string | undefined {
+  const found = settingRow(service, personId, key)
+  return found && JSON.parse(found.row).value
+}
+
+/** Sets a setting of the person's whole account. */
+export function setSetting(service: Service, caller: SignedIn, key: string, value: string): void {
+  const { id: personId } = caller.person
+  const before = settingRow(service, personId, key)
   if (!before) addRow(service, caller, 'setting', { device_id: null, key, value })
   else if (JSON.parse(before.row).value !== value) {
     changed(service, before, personId, { value })
