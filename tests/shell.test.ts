@@ -40,6 +40,11 @@ describe('the test control', () => {
     expect(await app.inMain('return electron.BrowserWindow.getAllWindows().length')).toBe(2)
   })
 
+  it('keeps the lists of its files from other people of the computer', () => {
+    const others = [app.dataDir, join(app.dataDir, 'recordings')].map((path) => statSync(path).mode & 0o077)
+    expect(others).toEqual([0, 0])
+  })
+
   it('lets no page read the person’s files', async () => {
     const reading = `new Promise((resolve) => {
       addEventListener('securitypolicyviolation', ({ effectiveDirective }) => resolve(effectiveDirective))
