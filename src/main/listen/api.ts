@@ -3,6 +3,7 @@ import {
   type AddListenItem,
   FILE_NAME_HEADER,
   LISTEN_ENGINES_HEADER,
+  type ListenChunk,
   type ListenChunks,
   ListenChunkTimings,
   type ListenDraft,
@@ -22,6 +23,7 @@ import type {
 } from '@ravvel/contract/listen-books'
 import { ListenDownloadStop } from '@ravvel/contract/listen-downloads'
 import { listIn, parseChunkMeta } from '../../shared/listen/chunk-meta'
+import { isChunkId, isVoiceId } from '../../shared/listen/ids'
 import type { ReadingChunk } from '../../shared/records/bar'
 import type { ListenCover } from '../../shared/records/listen'
 import { recordIn, servicePath } from '../account/call'
@@ -180,8 +182,14 @@ export class HttpListenApi {
     await this.client.json({ method: 'DELETE', path: servicePath`/v1/listen/marks/${id}` })
   }
 
-  voices(): Promise<ListenVoices> {
-    return this.json({ path: '/v1/listen/voices' })
+  /** Only those whose ids are fit for the names of files. */
+  async voices(): Promise<ListenVoices> {
+    const { voices, defaults } = await this.json<ListenVoices>({ path: '/v1/listen/voices' })
+    const fit = Object.entries(defaults).filter(([, id]) => isVoiceId(id))
+    return {
+      voices: voices.filter(({ id }) => isVoiceId(id)),
+      defaults: Object.fromEntries(fit) as ListenVoices['defaults'],
+    }
   }
 
   /** Answers as soon as the service speaks. */
@@ -286,8 +294,13 @@ export class HttpListenApi {
 
   /** What the service answers is taken as it comes, but never an answer that was cut off. */
   private async json<T>(call: ServiceCall): Promise<T> {
-    const answer = await this.client.json<T>(withEngines(call))
-    return recordIn({ parse: () => answer }, answer)
+    const answer = await this.client.json<T & { chunks?: ListenChunk[] }>(withEngines(call))
+    const parse = () => answer
+    const { chunks = [] } = recordIn({ parse }, answer)
+    // They become the names of files.
+    if (!chunks.every(({ id }) => isChunkId(id)))
+      throw new AccountFailure(502, 'provider_error', 'The service named a chunk as it never does')
+    return answer
   }
 
   private open(call: ServiceCall): Promise<Response> {

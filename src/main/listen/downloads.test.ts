@@ -94,7 +94,10 @@ it('plans anew what the service has forgotten, and leaves foreign folders alone'
   await downloads.remove('../outside')
 
   const manifest = join(root, ID, 'manifest.json')
-  for (const content of ['{"v":2}', 'no json', `{"v":1,"itemId":"another"}`]) {
+  const kept = { v: 1, itemId: ID, voice: 'claire', chunks: [{ ...chunks[0], id: '../../outside' }] }
+  const foreign = [kept, { ...kept, chunks, voice: '../outside' }, { ...kept, chunks: undefined }]
+  const damaged = ['{"v":2}', 'no json', `{"v":1,"itemId":"another"}`]
+  for (const content of [...damaged, ...foreign.map((it) => JSON.stringify(it))]) {
     writeFileSync(manifest, content)
     const again = open({ root }).downloads
     expect([await again.complete(ID), again.ids()], content).toEqual([null, []])

@@ -271,7 +271,7 @@ export class ListenDownloads {
   private async read(itemId: string): Promise<Manifest | null> {
     const json = await readFile(join(this.folderOf(itemId), 'manifest.json')).catch(() => null)
     const manifest = json && parse<Manifest>(json)
-    return manifest?.v === 1 && manifest.itemId === itemId ? manifest : null
+    return manifest?.v === 1 && manifest.itemId === itemId && namesSounds(manifest) ? manifest : null
   }
 
   /** One after the other, for the manifest of a book holds its text. */
@@ -288,7 +288,6 @@ export class ListenDownloads {
   }
 
   private async file(chunkId: string, voice: string, type: string): Promise<Buffer | null> {
-    if (!isSound(chunkId, voice)) return null
     await this.loaded
     const [id] = this.own().find(([, it]) => it.voice === voice && it.chunkIds.has(chunkId)) ?? []
     return id ? readFile(join(this.folderOf(id), `${chunkId}.${voice}.${type}`)).catch(() => null) : null
@@ -331,6 +330,10 @@ const heldOf = (known: Manifest): OfflineItem =>
 
 const chunksOf = ({ chunks, book }: OfflineItem): ListenChunk[] =>
   book ? book.sections.flatMap((section) => section.chunks) : chunks
+
+/** What a manifest names becomes the names of files, and anybody may have written it. */
+const namesSounds = (manifest: Manifest): boolean =>
+  chunksOf(manifest)?.every(({ id }) => isSound(id, manifest.voice))
 
 function downloadOf(manifest: Manifest): Download {
   const { owner, voice, status, done, total, bytes } = manifest

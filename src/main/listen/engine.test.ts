@@ -119,6 +119,24 @@ it('a download removed while it runs leaves nothing behind', async () => {
   expect(engine.downloads.stateOf(id)).toBeNull()
 })
 
+it('no id of the service leads out of the folder of a download', async () => {
+  await start()
+  const first = open()
+  const { dataDir } = first
+  const { id } = await addText(first)
+  service.answers['GET /v1/listen/voices'] = json({ voices: [], defaults: { en: '../../evil' } })
+  const second = open({ dataDir })
+  await second.voices.list()
+  expect(await second.downloads.download(id)).toBe('done')
+  await second.downloads.remove(id)
+
+  const chunks = chunksOf(TEXT).map((chunk) => ({ ...chunk, id: `../../evil${chunk.index}` }))
+  service.answers['POST /v1/listen/chunks'] = json({ chunks, language: 'en' })
+  expect(await open({ dataDir }).downloads.download(id)).toBe('failed')
+  const names = readdirSync(dataDir, { recursive: true, encoding: 'utf8' })
+  expect(names.filter((name) => name.includes('evil'))).toEqual([])
+})
+
 it('while an item plays, sync takes its place once a minute, and at once when it pauses', async () => {
   await start()
   const engine = open()
