@@ -28,6 +28,12 @@ const BUNDLES = [
   { from: 'src/bridge/index.ts', to: 'bridge/index.cjs' },
   { from: 'companions/core/index.ts', to: 'core/index.cjs', shipped: true },
   { from: 'companions/helper/linux/index.ts', to: 'helper/index.cjs', shipped: true },
+  {
+    from: 'companions/helper/windows/index.ts',
+    to: 'helper-win/index.cjs',
+    shipped: true,
+    within: ['koffi'],
+  },
   { from: 'companions/service/index.ts', to: 'service/index.cjs' },
   { from: 'companions/host/index.ts', to: 'host/index.cjs' },
   { from: 'companions/host/launch.ts', to: 'host/launch.cjs' },
@@ -72,9 +78,9 @@ export async function buildBundles(only) {
     ({ from, to }) => existsSync(join(root, from)) && (!only || to.startsWith(only)),
   )
   await Promise.all(
-    wanted.map(async ({ from, to, browser, shipped }) => {
+    wanted.map(async ({ from, to, browser, shipped, within }) => {
       const contents = await bundleFor(from, join(out, to), browser)
-      if (shipped) writeLicenses(join(out, to), contents)
+      if (shipped) writeLicenses(join(out, to), contents, within)
     }),
   )
   if (!only || only.startsWith('helper')) layOutHelper()

@@ -28,7 +28,7 @@ const PROGRAMS = {
 
 /**
  * What only tests call. It is installed when one of them runs whose path contains `tests`, such as
- * "companions/helper/" or "tests/proxy.test.ts".
+ * "companions/helper/" or "tests/proxy.test.ts". `optional`: where we can't install it, those tests are skipped.
  */
 const TEST_PROGRAMS = {
   'chromium-headless-shell': {
@@ -39,6 +39,13 @@ const TEST_PROGRAMS = {
   sway: { packages: ['sway'], for: 'a Wayland desktop', tests: 'wayland.test.ts' },
   Xwayland: { packages: ['xwayland'], for: 'windows of X on that desktop', tests: 'wayland.test.ts' },
   foot: { packages: ['foot'], for: 'a terminal on that desktop', tests: 'wayland.test.ts' },
+  wine64: {
+    packages: ['wine64'],
+    for: 'Windows',
+    at: ['/usr/lib/wine'],
+    tests: 'companions/helper/windows.test.ts',
+    optional: true,
+  },
   xterm: { packages: ['xterm'], for: 'a window to type into', tests: 'companions/helper/' },
 }
 
@@ -139,13 +146,17 @@ export function installProgramsFor(files) {
 /** Installs what is missing on Debian, when it may; elsewhere it names the command and ends. */
 function install(programs) {
   if (process.platform !== 'linux') return
-  const missing = programs.filter(([name, { at }]) => !onPath(name, at))
+  const absent = programs.filter(([name, { at }]) => !onPath(name, at))
+  if (absent.length === 0) return
+
+  const asRoot = process.getuid() === 0 ? [] : sudoAnswers() ? ['sudo', '-n'] : null
+  const isAllowed = onPath('apt-get') && asRoot
+  const missing = absent.filter(([, { optional }]) => isAllowed || !optional)
   if (missing.length === 0) return
 
   const packages = [...new Set(missing.flatMap(([, it]) => it.packages))]
   const command = ['apt-get', 'install', '-y', '--no-install-recommends', ...packages]
-  const asRoot = process.getuid() === 0 ? [] : sudoAnswers() ? ['sudo', '-n'] : null
-  if (!onPath('apt-get') || !asRoot) {
+  if (!isAllowed) {
     console.error('These programs are missing:')
     for (const [name, it] of missing) console.error(`  ${name} (${it.for})`)
     console.error(

@@ -2,12 +2,16 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { root } from './install.mjs'
 
-/** Writes the licences of the packages inside a bundle next to it, in the form of those of the pages. */
-export function writeLicenses(bundle, { outputs }) {
+/**
+ * Writes the licences of the packages inside a bundle next to it, in the form of those of the pages. `around`: packages
+ * that people get with it in another way.
+ */
+export function writeLicenses(bundle, { outputs }, around = []) {
   const files = Object.values(outputs).flatMap(({ inputs }) =>
     Object.keys(inputs).filter((file) => inputs[file].bytesInOutput > 0),
   )
-  const folders = files.flatMap((file) => /.*node_modules\/(@[^/]+\/)?[^/]+/.exec(file)?.[0] ?? [])
+  const inside = files.flatMap((file) => /.*node_modules\/(@[^/]+\/)?[^/]+/.exec(file)?.[0] ?? [])
+  const folders = [...inside, ...around.map((name) => `node_modules/${name}`)]
   const notices = [...new Set(folders)].sort().map((folder) => noticeOf(join(root, folder)))
   const title = '# Licenses\n\nThe bundle beside this file contains packages under the following licenses:\n'
   writeFileSync(join(dirname(bundle), 'licenses.md'), [title, ...notices].join('\n'))

@@ -5,7 +5,7 @@ import { expect, it } from 'vitest'
 import { FILES } from '../companions/helper/linux/wayland/install'
 import { resolveHelperBinary, resolveTrayIconPath } from '../src/main/helper/paths'
 import { isOwnLink } from '../src/main/launch/launch-arguments'
-import { releaseFeedUrlForPlatform } from '../src/shared/build'
+import { APP_ID, releaseFeedUrlForPlatform } from '../src/shared/build'
 
 interface Target {
   publish: { provider: string; url: string }
@@ -15,6 +15,7 @@ interface Target {
 }
 
 interface Configuration {
+  appId: string
   deb: { fpm: string[] }
   files: string[]
   icon: string
@@ -38,6 +39,10 @@ it('answers our links and opens PDFs', () => {
   const [{ schemes }] = configuration.protocols as [{ schemes: string[] }]
   expect(schemes.map((scheme) => isOwnLink(`${scheme}://note/1`))).toEqual([true, true])
   expect(configuration.fileAssociations).toMatchObject([{ ext: 'pdf' }])
+})
+
+it('has the name that the application tells Windows', () => {
+  expect(configuration.appId).toBe(APP_ID)
 })
 
 it('takes updates from where they are published', () => {

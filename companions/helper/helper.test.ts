@@ -12,30 +12,44 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import dbus from 'dbus-native'
 import { build } from 'esbuild'
-import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
+import { describe, expect, it, onTestFinished } from 'vitest'
 import { readSpeech, writeWav } from './audio/wav'
+import { behaves } from './behaviour'
 import { HelperProcess, missingPrograms, until, VirtualDesktop } from './testing'
 
 const missing = missingPrograms(['zenity', 'xterm', 'xclip', 'chromium', 'setxkbmap'])
 if (missing.length > 0) console.warn(`The helper is not tested: ${missing.join(', ')} not installed`)
 
 const RIGHT_ALT = '108'
-const CAPS_LOCK = '66'
 
-describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
+describe.skipIf(missing.length > 0)('the helper on X11', () => {
   let desktop: VirtualDesktop
   let helper: HelperProcess
 
-  const start = async () => {
-    helper = new HelperProcess(desktop.spawn('sh', [join(desktop.folder, 'ravvel-helper')]))
-    await helper.next('ready')
-    await helper.call('startHotkey')
+  /** A copy of a program under another name. */
+  const disguise = async (program: string, name: string) => {
+    const path = join(mkdtempSync(join(desktop.folder, 'as-')), name)
+    copyFileSync(await desktop.run('which', program), path)
+    return path
   }
 
-  /** Opens a box with a text field that prints what was written into it. */
-  const openBox = async (title: string, ...options: string[]) => {
-    const box = desktop.spawn('zenity', [options[0] ?? '--entry', `--title=${title}`])
-    onTestFinished(() => void box.kill())
+  const listenAs = async (name: string) => {
+    const call = desktop.spawn(await disguise('pacat', name), ['--record', '--device=mic'])
+    call.stdout!.resume()
+    return { stop: () => void call.kill() }
+  }
+
+  const copy = async (text: string) => {
+    const copying = desktop.spawn('xclip', ['-selection', 'clipboard', '-quiet'])
+    copying.stdin!.end(text)
+    await until('the copy', async () => expect(await clipboard()).toBe(text))
+    return copying
+  }
+  const clipboard = () => desktop.run('xclip', '-o', '-selection', 'clipboard')
+
+  /** A box with a text field that prints what was written into it. */
+  const openBox = async (title: string, kind?: 'password') => {
+    const box = desktop.spawn('zenity', [kind ? '--password' : '--entry', `--title=${title}`])
     const written = new Promise<string>((resolve) => {
       let text = ''
       box.stdout!.setEncoding('utf8').on('data', (part) => {
@@ -43,14 +57,14 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
       })
       box.on('exit', () => resolve(text.trimEnd()))
     })
-    await desktop.windowInFront(title)
-    await until('the field to have the focus', async () => {
-      if (!(await helper.call('focus')).textField) throw new Error('it has not')
-    })
-    return { written, close: () => box.kill(), signal: (name: NodeJS.Signals) => box.kill(name) }
+    const hang = (ms: number) => {
+      box.kill('SIGSTOP')
+      setTimeout(() => box.kill('SIGCONT'), ms)
+    }
+    return { written, close: () => void box.kill(), hang }
   }
 
-  beforeAll(async () => {
+  const { showBox } = behaves(async () => {
     desktop = await VirtualDesktop.start()
     await build({
       entryPoints: [join(import.meta.dirname, 'linux/index.ts')],
@@ -61,89 +75,36 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
       logLevel: 'error',
     })
     copyFileSync(join(import.meta.dirname, 'linux/launcher.sh'), join(desktop.folder, 'ravvel-helper'))
-    await start()
-  })
-
-  afterAll(() => desktop?.close())
-
-  beforeEach(() => {
-    helper.events.length = 0
-  })
-
-  it('hears the key, records the voice and writes the text where the person is', async () => {
-    await helper.call('setHotkey', { key: 'rightAlt' })
-    expect(await helper.call('startHotkey')).toMatchObject({ state: 'active' })
-    const box = await openBox('Letter')
-
-    await desktop.run('xdotool', 'keydown', RIGHT_ALT)
-    expect(await helper.next('key')).toMatchObject({ name: 'rightAlt', down: true })
-    expect(await helper.next('gesture')).toMatchObject({ kind: 'pressStart' })
-    const path = join(desktop.folder, 'dictation.wav')
-    const dir = join(desktop.folder, 'dictation-seg')
-    const recording = {
-      path,
-      maxSeconds: 60,
-      streamFrames: true,
-      segments: { dir, prefix: 'seg', format: 'wav' },
+    const startHelper = () => {
+      helper = new HelperProcess(desktop.spawn('sh', [join(desktop.folder, 'ravvel-helper')]))
+      return helper
     }
-    expect(await helper.call('startRecording', recording)).toMatchObject({ streamEncoding: 'pcm16' })
-    await desktop.speak('hello there')
-    expect(await helper.next('gesture')).toMatchObject({ kind: 'holdStart' })
-    await desktop.run('xdotool', 'keyup', RIGHT_ALT)
-    expect(await helper.next('key')).toMatchObject({ name: 'rightAlt', down: false })
-    expect(await helper.next('gesture')).toMatchObject({ kind: 'release' })
-    expect(await helper.next('gesture')).toMatchObject({ kind: 'holdEnd' })
-
-    const stopped = await helper.call('stopRecording', { tailMs: 100 })
-    expect(stopped).toMatchObject({ path, reason: 'stopped' })
-    expect(stopped.speechMs).toBeGreaterThan(200)
-    const recorded = readSpeech(path).length
-    const frames = helper.events.filter(({ event }) => event === 'audioFrame')
-    expect(frames.reduce((sum, frame) => sum + Number(frame.samples), 0)).toBe(recorded)
-    const segment = await helper.next('segment')
-    expect(segment).toMatchObject({ index: 0, final: true, startMs: 0 })
-    expect(readSpeech(String(segment.path)).length).toBe(recorded)
-
-    const inserted = await helper.call('insert', { text: 'Hello there – 你好 €', submit: true })
-    expect(inserted).toMatchObject({ read: true, verified: true, lengthBefore: 0, lengthAfter: 18 })
-    expect(await box.written).toBe('Hello there – 你好 €')
+    const killHelper = () => void helper.process.kill('SIGKILL')
+    return { desktop, startHelper, killHelper, openBox, copy, clipboard, listenAs }
   })
 
-  it('keeps what is dictated apart from the words around it, and away from open menus', async () => {
-    const box = await openBox('Sentences')
-    for (const text of ['Thank you.', 'See you soon.']) await helper.call('insert', { text })
-    await desktop.run('xdotool', 'key', 'Home')
-    await helper.call('insert', { text: 'Hi Ada.', route: 'type' })
-    const shown = () => desktop.run('xdotool', 'search', '--onlyvisible', '--class', 'zenity')
-    const withoutMenu = await shown()
-    await desktop.run('xdotool', 'key', 'Menu')
-    await until('the menu', async () => expect(await shown()).not.toBe(withoutMenu))
-    const intoMenu = { text: 'Select all, delete.', route: 'type' }
-    expect(await helper.call('insert', intoMenu)).toMatchObject({ route: 'copy', read: false })
-    await desktop.run('xdotool', 'key', 'Escape', 'Return')
-    expect(await box.written).toBe('Hi Ada. Thank you. See you soon.')
-  })
+  it('gives back a picture, and a copy from an application that is busy for a moment', async () => {
+    const copying = await copy('my own copy')
+    await showBox('Note')
+    copying.kill('SIGSTOP')
+    setTimeout(() => copying.kill('SIGCONT'), 600)
+    expect(await helper.call('insert', { text: 'dictated' })).toMatchObject({ read: true })
+    await until('the copy to come back', async () => expect(await clipboard()).toBe('my own copy'))
 
-  it('keeps Escape from the dialog that the person dictates into', async () => {
-    const box = await openBox('Kept')
-    await helper.call('insert', { text: 'still here' })
-    await helper.call('keepEscape', { on: true })
-    await desktop.run('xdotool', 'keydown', 'Escape')
-    await helper.next('escape')
-    await helper.call('keepEscape', { on: false })
-    // Held a little longer, the key repeats itself.
-    await new Promise((resolve) => setTimeout(resolve, 900))
-    await desktop.run('xdotool', 'keyup', 'Escape')
-    await desktop.run('xdotool', 'key', 'Return')
-    expect(await box.written).toBe('still here')
-
-    const other = await openBox('Closed')
-    await desktop.run('xdotool', 'key', 'Escape')
-    expect(await other.written).toBe('')
+    // Pictures are larger than the X server takes at once.
+    const picture = join(desktop.folder, 'picture.png')
+    writeFileSync(picture, Buffer.alloc(1_000_000, 'picture'))
+    desktop.spawn('xclip', ['-selection', 'clipboard', '-t', 'image/png', '-quiet', picture])
+    const copied = async () => {
+      await desktop.run('sh', '-c', `xclip -o -selection clipboard -t image/png | cmp - ${picture}`)
+    }
+    await until('the copied picture', copied)
+    expect(await helper.call('insert', { text: 'dictated' })).toMatchObject({ read: true })
+    await until('the picture to come back', copied)
   })
 
   it('brings the window back that the desktop lowers at Alt and Escape', async () => {
-    const others = [await openBox('Behind'), await openBox('Written into')]
+    const others = [await showBox('Behind'), await showBox('Written into')]
     await helper.call('keepEscape', { on: true })
     await desktop.run('xdotool', 'key', `${RIGHT_ALT}+Escape`)
     await helper.next('escape')
@@ -156,7 +117,7 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
   it('types the characters of a layout that came later, also where a shortcut was', async () => {
     const shortcuts = [{ name: 'edit', keyCode: 69, modifiers: ['rightAlt'] }]
     await helper.call('setShortcuts', { shortcuts })
-    const box = await openBox('Price')
+    const box = await showBox('Price')
     // The key is up again before the helper, busy with something else, has seen it go down.
     helper.process.kill('SIGSTOP')
     await desktop.run('xdotool', 'key', `${RIGHT_ALT}+26`)
@@ -173,48 +134,6 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
     await helper.call('setShortcuts', { shortcuts: [] })
   })
 
-  it('gives the person their own copy back after a paste', async () => {
-    const copying = desktop.spawn('xclip', ['-selection', 'clipboard', '-quiet'])
-    copying.stdin!.end('my own copy')
-    const clipboard = () => desktop.run('xclip', '-o', '-selection', 'clipboard')
-    await until('the copy', async () => expect(await clipboard()).toBe('my own copy'))
-    const box = await openBox('Note')
-    // The application that it was copied from is busy for a moment.
-    copying.kill('SIGSTOP')
-    setTimeout(() => copying.kill('SIGCONT'), 600)
-    expect(await helper.call('insert', { text: 'dictated' })).toMatchObject({ read: true })
-    await until('the copy to come back', async () => expect(await clipboard()).toBe('my own copy'))
-
-    // Pictures are larger than the X server takes at once.
-    const picture = join(desktop.folder, 'picture.png')
-    writeFileSync(picture, Buffer.alloc(1_000_000, 'picture'))
-    desktop.spawn('xclip', ['-selection', 'clipboard', '-t', 'image/png', '-quiet', picture])
-    const copied = async () => {
-      await desktop.run('sh', '-c', `xclip -o -selection clipboard -t image/png | cmp - ${picture}`)
-    }
-    await until('the copied picture', copied)
-    expect(await helper.call('insert', { text: 'dictated' })).toMatchObject({ read: true })
-    await until('the picture to come back', copied)
-    box.close()
-  })
-
-  it('waits for an application that hangs, because the text lands once it goes on', async () => {
-    const box = await openBox('Busy')
-    box.signal('SIGSTOP')
-    setTimeout(() => box.signal('SIGCONT'), 5000)
-    expect(await helper.call('insert', { text: 'once', submit: true })).toMatchObject({ read: true })
-    expect(await box.written).toBe('once')
-  })
-
-  it('types what it is told to type, whatever the keyboard has keys for', async () => {
-    const box = await openBox('Typed')
-    await desktop.run('xdotool', 'key', CAPS_LOCK)
-    const typed = await helper.call('insert', { text: 'Größe: 5 € (Ω)', route: 'type', submit: true })
-    expect(typed).toMatchObject({ route: 'type', steps: 14, lengthAfter: 14 })
-    expect(await box.written).toBe('Größe: 5 € (Ω)')
-    await desktop.run('xdotool', 'key', CAPS_LOCK)
-  })
-
   it('pastes into a terminal with the keys that terminals know', async () => {
     const typed = join(desktop.folder, 'typed')
     const terminal = desktop.spawn('xterm', ['-title', 'Terminal', '-e', `cat > ${typed}`])
@@ -225,31 +144,6 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
     await helper.call('insert', { text: 'ls -la', submit: true })
     await until('the commands', () => expect(readFileSync(typed, 'utf8')).toBe('echo one two\nls -la\n'))
     terminal.kill()
-  })
-
-  it('reads the selection, the text around it, and later corrections', async () => {
-    const box = await openBox('Draft')
-    await helper.call('insert', { text: 'See you on Thursday' })
-    const watch = { id: 'dictation', pasted: 'See you on Thursday', windowMs: 9000, pollMs: 20, idleMs: 100 }
-    await helper.call('watchPostPaste', watch)
-    await desktop.run('xdotool', 'key', '22')
-    expect(await helper.next('postPasteEdited')).toMatchObject({
-      id: 'dictation',
-      before: '',
-      after: '',
-      current: 'See you on Thursda',
-    })
-    expect(await helper.call('selection', { maxChars: 7, fallbackToField: true })).toMatchObject({
-      text: 'See you',
-      editable: true,
-      wholeField: true,
-    })
-    expect(await helper.call('focus', { maxChars: 4 })).toMatchObject({
-      app: { bundleId: 'zenity' },
-      windowTitle: 'Draft',
-      text: { before: 'rsda', after: '', selected: '' },
-    })
-    box.close()
   })
 
   it('copies the selection out of applications that describe nothing', async () => {
@@ -301,56 +195,11 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
     expect(await helper.call('selection')).toMatchObject({ text, editable: false })
   })
 
-  it('keeps away from passwords', async () => {
-    const box = await openBox('Password', '--password')
-    expect(await helper.call('focus', { maxChars: 200 })).toMatchObject({ secure: true })
-    expect(await helper.call('focus', { maxChars: 200 })).not.toHaveProperty('text')
-    expect(await helper.call('insert', { text: 'hello' })).toMatchObject({
-      event: 'error',
-      code: 'secureField',
-    })
-    expect(await helper.call('selection')).toMatchObject({ event: 'error', code: 'secureField' })
-    box.close()
-  })
-
-  it('leaves the text on the clipboard when the window is gone', async () => {
-    await until('an empty desktop', async () => expect(await helper.call('focus')).not.toHaveProperty('app'))
-    expect(await helper.call('insert', { text: 'not lost' })).toMatchObject({ route: 'copy', read: false })
-    expect(await desktop.run('xclip', '-o', '-selection', 'clipboard')).toBe('not lost')
-  })
-
-  it('keeps what was said when the microphone is unplugged, and says when there is none', async () => {
-    const path = join(desktop.folder, 'unplugged.wav')
-    const recording = { path, maxSeconds: 60, startCue: false }
-    await helper.call('startRecording', recording)
-    await desktop.speak('hello')
+  it('says when there is no microphone', async () => {
     await desktop.unplugMicrophone()
-    const stopped = await helper.next('recordingStopped')
-    expect(stopped).toMatchObject({ path, reason: 'deviceLost' })
-    expect(stopped.speechMs).toBeGreaterThan(0)
-    expect(await helper.call('stopRecording')).toMatchObject({ code: 'notRecording' })
-    expect(await helper.call('startRecording', recording)).toMatchObject({ code: 'noDevice' })
+    const path = join(desktop.folder, 'nothing.wav')
+    expect(await helper.call('startRecording', { path })).toMatchObject({ code: 'noDevice' })
     await desktop.plugInMicrophone()
-    expect(await helper.call('startRecording', recording)).toMatchObject({
-      event: 'startRecording',
-    })
-    await helper.call('cancelRecording')
-    expect(existsSync(path)).toBe(false)
-  })
-
-  it('records a meeting with the person left and the others right', async () => {
-    const dir = join(desktop.folder, 'meeting')
-    await helper.call('startMeeting', { dir, prefix: 'm', segmentSeconds: 1, quietSeconds: 20, system: true })
-    await desktop.speak('good morning everybody, nice to see you')
-    await desktop.run('paplay', '--device=speaker', join(desktop.folder, 'words.wav'))
-    const stopped = await helper.call('stopMeeting')
-    const chunks = helper.events.filter(({ event }) => event === 'meetingSegment')
-    expect(stopped.chunks).toBe(chunks.length)
-    expect(chunks.map(({ startMs }) => startMs)).toEqual(chunks.map((_, index) => index * 1000))
-    const total = chunks.reduce((sum, { seconds }) => sum + Number(seconds), 0)
-    expect(total).toBeCloseTo(Number(stopped.recordedSeconds), 3)
-    const heard = chunks.map(({ path }) => lanesOf(String(path))).filter((lanes) => lanes !== 'silence')
-    expect([heard[0], heard.at(-1)]).toEqual(['left', 'right'])
   })
 
   it('loses no sound while the computer is busy', async () => {
@@ -384,51 +233,17 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
     }
   })
 
-  it('goes on with a meeting that was paused for a moment', async () => {
-    await helper.call('startMeeting', { dir: join(desktop.folder, 'paused') })
-    await Promise.all([helper.call('pauseMeeting'), helper.call('resumeMeeting')])
-    helper.events.length = 0
-    await helper.next('meetingLevel')
-    await helper.call('stopMeeting')
-  })
-
-  it('notices a call by its use of the microphone, and a browser’s by its window', async () => {
-    /** A copy of a program under another name. */
-    const disguise = async (program: string, name: string) => {
-      const path = join(mkdtempSync(join(desktop.folder, 'as-')), name)
-      copyFileSync(await desktop.run('which', program), path)
-      return path
-    }
-    const listen = async (name: string) => {
-      const call = desktop.spawn(await disguise('pacat', name), ['--record', '--device=mic'])
-      call.stdout!.resume()
-      return call
-    }
-    const zoom = await listen('zoom')
-    const apps = [{ bundleId: 'zoom', platform: 'zoom', presence: 'in_call' }]
-    expect(await helper.next('meetingApps')).toMatchObject({ apps })
-    zoom.kill()
-    expect(await helper.next('meetingApps')).toMatchObject({ apps: [] })
-
+  it('notices a browser’s call by its window', async () => {
     const title = 'Meet - abc-defg-hij'
     const look = ['-class', 'Google-chrome', '-T', title, '-e', 'sleep', '60']
     const browser = desktop.spawn(await disguise('xterm', 'chrome'), look)
     onTestFinished(() => void browser.kill())
     await desktop.windowInFront(title)
-    const tab = await listen('chrome')
+    const tab = await listenAs('chrome')
     const page = { bundleId: 'google-chrome', platform: 'google_meet', meetingId: 'abc-defg-hij' }
     expect(await helper.next('meetingApps')).toMatchObject({ apps: [page] })
-    tab.kill()
+    tab.stop()
     expect(await helper.next('meetingApps')).toMatchObject({ apps: [] })
-  })
-
-  it('answers every command', async () => {
-    expect(await helper.call('ping')).toMatchObject({ event: 'ping' })
-    expect(await helper.call('dance')).toMatchObject({ event: 'error', code: 'unknownCommand' })
-    expect(await helper.call('toString')).toMatchObject({ event: 'error', code: 'unknownCommand' })
-    expect(await helper.call('insert')).toMatchObject({ event: 'error', code: 'badCommand' })
-    helper.process.stdin!.write('{"id":"nameless"}\n')
-    expect(await helper.next('error')).toMatchObject({ id: 'nameless', code: 'badCommand' })
   })
 
   it('runs on the application’s own runtime, since people have no Node', async () => {
@@ -473,31 +288,4 @@ describe.skipIf(missing.length > 0)('the helper on a real desktop', () => {
     expect(await helper.call('startRecording', { path: full })).toMatchObject({ code: 'diskFull' })
     expect(await openMicrophones()).toBe(before)
   })
-
-  it('leaves a playable recording behind, and nothing else, when it is killed or told to end', async () => {
-    for (const end of [() => helper.process.kill('SIGKILL'), () => helper.end()]) {
-      const path = join(desktop.folder, 'cut-off.wav')
-      await helper.call('startRecording', { path, maxSeconds: 60 })
-      await desktop.speak('hello')
-      await end()
-      await until('its programs to end', async () => {
-        const running = await desktop.run('pactl', 'list', 'short', 'clients')
-        expect(running).not.toMatch(/parec|pacat|Ravvel/)
-      })
-      expect(readSpeech(path).some((sample) => Math.abs(sample) > 3000)).toBe(true)
-      await start()
-    }
-  })
 })
-
-/** In which of its two channels a recording has a voice. */
-function lanesOf(path: string): string {
-  const samples = readFileSync(path).subarray(44)
-  const isLoud = (lane: number) => {
-    for (let at = lane * 2; at < samples.length; at += 4)
-      if (Math.abs(samples.readInt16LE(at)) > 1000) return true
-    return false
-  }
-  const loud = ['left', 'right'].filter((_, lane) => isLoud(lane))
-  return loud.join(' and ') || 'silence'
-}

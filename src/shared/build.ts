@@ -7,6 +7,9 @@ export const SUPPORT_EMAIL =
 
 export const WEB_DOMAIN = typeof BUILD_WEB_DOMAIN === 'string' ? BUILD_WEB_DOMAIN : 'ravvel.app'
 
+/** What macOS and Windows know the application by, as its packages say. */
+export const APP_ID = 'inc.ostrel.voice.mac'
+
 /** Where the released application speaks, and where every other build finds the service on its own computer. */
 export const RELEASE_SERVICE_URL = `https://api.${WEB_DOMAIN}`
 export const DEVELOPMENT_SERVICE_URL = 'http://127.0.0.1:8790'

@@ -65,8 +65,10 @@ export class WavFile {
 export const isDiskFull = (error: unknown): boolean =>
   ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException | null)?.code ?? '')
 
-export function writeWav(path: string, samples: Int16Array): void {
-  writeFileSync(path, Buffer.concat([wavHeader(samples.byteLength, 1), bytesOf(samples)]), { mode: 0o600 })
-}
+export const wavOf = (samples: Int16Array): Buffer =>
+  Buffer.concat([wavHeader(samples.byteLength, 1), bytesOf(samples)])
+
+export const writeWav = (path: string, samples: Int16Array): void =>
+  writeFileSync(path, wavOf(samples), { mode: 0o600 })
 
 export const readSpeech = (path: string): Int16Array => samplesOfWav(readFileSync(path))

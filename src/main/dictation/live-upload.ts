@@ -186,9 +186,9 @@ async function sessionMeta(
   }
 }
 
-/** Linux has no AAC encoder that every desktop brings. */
+/** Only a Mac's helper has an AAC encoder. */
 const formatOf = ({ segmentFormat }: Tuning) =>
-  segmentFormat ?? (process.platform === 'linux' ? 'wav' : 'm4a')
+  segmentFormat ?? (process.platform === 'darwin' ? 'm4a' : 'wav')
 
 /** What the service is told of a dictation whose sound it gets live. */
 async function metaOf({ deps }: Desk, context: DictationContext) {

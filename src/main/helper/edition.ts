@@ -1,8 +1,8 @@
+import { APP_ID } from '../../shared/build'
 import { t } from '../../shared/i18n'
 import type { HelperManager } from './manager'
 
-/** The two editions for macOS, by bundle identifier. */
-const DIRECT = 'inc.ostrel.voice.mac'
+/** The other edition for macOS, by its bundle identifier. */
 const APP_STORE = 'inc.ostrel.voice'
 
 /** Decides which of two installed editions owns the key: the one that had it first keeps it. */
@@ -43,7 +43,7 @@ export class EditionWatch {
   private poll: NodeJS.Timeout | undefined
 
   constructor(private readonly deps: EditionDeps) {
-    this.other = deps.storeEdition ? DIRECT : APP_STORE
+    this.other = deps.storeEdition ? APP_ID : APP_STORE
   }
 
   get blocked(): boolean {

@@ -35,6 +35,8 @@ it('finds the helper of this copy', () => {
   expect(resolveHelperBinary({ ...place, platform: 'darwin' })).toBe(join(root, 'MacOS/ravvel-helper'))
   const forWindows = { ...place, platform: 'win32', packaged: false }
   expect(resolveHelperBinary(forWindows)).toBe(join(root, 'app/helper-win/target/release/ravvel-helper.exe'))
+  const ownForWindows = touch('app/out/helper-win/ravvel-helper.exe')
+  expect(resolveHelperBinary(forWindows)).toBe(ownForWindows)
 })
 
 it('finds a small icon for the tray of Linux and a large one for its windows', () => {

@@ -28,7 +28,7 @@ function helperPaths({ platform, packaged, resourcesDir, appDir, homeDir }: AppP
   const name = platform === 'win32' ? 'ravvel-helper.exe' : 'ravvel-helper'
   const built = ['release', 'debug'].map((kind) => join(appDir, folder, 'target', kind, name))
   // This repository's own helper; one that is built elsewhere wins, as it was put there on purpose.
-  if (platform === 'linux') built.push(join(appDir, 'out/helper', name))
+  built.push(join(appDir, platform === 'linux' ? 'out/helper' : 'out/helper-win', name))
   return packaged ? [join(resourcesDir, name), ...built] : built
 }
 

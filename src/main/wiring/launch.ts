@@ -1,5 +1,6 @@
 import { chmodSync, mkdirSync } from 'node:fs'
 import { app } from 'electron'
+import { APP_ID } from '../../shared/build'
 import { type Launch, readLaunch } from '../launch/launch'
 import { useReleaseDefaults } from '../settings'
 import { haunt } from '../windows/ghost-windows'
@@ -32,6 +33,8 @@ export function settleLaunch(): Launch {
     // The store fails on it, too, where the person hears of it.
   }
   app.setPath('userData', launch.dataDir)
+  // Windows shows the notifications of programs that say who they are.
+  if (platform === 'win32') app.setAppUserModelId(APP_ID)
 
   if (launch.ghostWindows) haunt()
   if (launch.headless) hideFromTheSystem(launch)

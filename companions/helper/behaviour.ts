@@ -1,0 +1,303 @@
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest'
+import { readSpeech } from './audio/wav'
+import { type HelperProcess, until, type VirtualDesktop } from './testing'
+
+/** What these cases need of a desktop; whatever else they do goes the same way on all. */
+export interface Bench {
+  desktop: VirtualDesktop
+  startHelper(): HelperProcess
+  /** Ends the helper as a crash does. */
+  killHelper(): void
+  /** A window with a text field, which has the keyboard. */
+  openBox(title: string, kind?: 'password'): Promise<Box>
+  /** What the person has copied in some program. */
+  copy(text: string): Promise<unknown>
+  clipboard(): Promise<string>
+  /** A program of this name that listens to the microphone. */
+  listenAs(name: string): Promise<{ stop(): void }>
+}
+
+export interface Box {
+  /** What was in the field when Return or Escape closed the window; Escape leaves nothing. */
+  written: Promise<string>
+  close(): void
+  hang(ms: number): void
+}
+
+const RIGHT_ALT = '108'
+const CAPS_LOCK = '66'
+
+/** The person who changes from one system to another notices nothing: every helper shows all of this. */
+export function behaves(open: () => Promise<Bench>): {
+  showBox(title: string, kind?: 'password'): Promise<Box>
+} {
+  let bench: Bench
+  let desktop: VirtualDesktop
+  let helper: HelperProcess
+
+  const start = async () => {
+    helper = bench.startHelper()
+    await helper.next('ready')
+    await helper.call('startHotkey')
+  }
+
+  const showBox = async (title: string, kind?: 'password') => {
+    const box = await bench.openBox(title, kind)
+    onTestFinished(() => box.close())
+    await desktop.windowInFront(title)
+    await until('the field to have the focus', async () => {
+      if (!(await helper.call('focus')).textField) throw new Error('it has not')
+    })
+    return box
+  }
+
+  beforeAll(async () => {
+    bench = await open()
+    desktop = bench.desktop
+    await start()
+  })
+
+  afterAll(() => desktop?.close())
+
+  beforeEach(() => {
+    helper.events.length = 0
+  })
+
+  it('hears the key, records the voice and writes the text where the person is', async () => {
+    await helper.call('setHotkey', { key: 'rightAlt' })
+    expect(await helper.call('startHotkey')).toMatchObject({ state: 'active' })
+    const box = await showBox('Letter')
+
+    await desktop.run('xdotool', 'keydown', RIGHT_ALT)
+    expect(await helper.next('key')).toMatchObject({ name: 'rightAlt', down: true })
+    expect(await helper.next('gesture')).toMatchObject({ kind: 'pressStart' })
+    const path = join(desktop.folder, 'dictation.wav')
+    const dir = join(desktop.folder, 'dictation-seg')
+    const segments = { dir, prefix: 'seg', format: 'wav' }
+    const recording = { path, maxSeconds: 60, streamFrames: true, segments }
+    expect(await helper.call('startRecording', recording)).toMatchObject({ streamEncoding: 'pcm16' })
+    await desktop.speak('hello there')
+    expect(await helper.next('gesture')).toMatchObject({ kind: 'holdStart' })
+    await desktop.run('xdotool', 'keyup', RIGHT_ALT)
+    expect(await helper.next('key')).toMatchObject({ name: 'rightAlt', down: false })
+    expect(await helper.next('gesture')).toMatchObject({ kind: 'release' })
+    expect(await helper.next('gesture')).toMatchObject({ kind: 'holdEnd' })
+
+    const stopped = await helper.call('stopRecording', { tailMs: 100 })
+    expect(stopped).toMatchObject({ path, reason: 'stopped' })
+    expect(stopped.speechMs).toBeGreaterThan(200)
+    const recorded = readSpeech(path).length
+    const frames = helper.events.filter(({ event }) => event === 'audioFrame')
+    expect(frames.reduce((sum, frame) => sum + Number(frame.samples), 0)).toBe(recorded)
+    const segment = await helper.next('segment')
+    expect(segment).toMatchObject({ index: 0, final: true, startMs: 0 })
+    expect(readSpeech(String(segment.path)).length).toBe(recorded)
+
+    const inserted = await helper.call('insert', { text: 'Hello there – 你好 €', submit: true })
+    expect(inserted).toMatchObject({ read: true, verified: true, lengthBefore: 0, lengthAfter: 18 })
+    expect(await box.written).toBe('Hello there – 你好 €')
+  })
+
+  it('keeps what is dictated apart from the words around it, and away from open menus', async () => {
+    const box = await showBox('Sentences')
+    for (const text of ['Thank you.', 'See you soon.']) await helper.call('insert', { text })
+    await desktop.run('xdotool', 'key', 'Home')
+    await helper.call('insert', { text: 'Hi Ada.', route: 'type' })
+    const windows = () => desktop.run('xdotool', 'search', '--onlyvisible', '--name', '')
+    const withoutMenu = await windows()
+    await desktop.run('xdotool', 'key', 'Menu')
+    await until('the menu', async () => expect(await windows()).not.toBe(withoutMenu))
+    const intoMenu = { text: 'Select all, delete.', route: 'type' }
+    expect(await helper.call('insert', intoMenu)).toMatchObject({ route: 'copy', read: false })
+    await desktop.run('xdotool', 'key', 'Escape', 'Return')
+    expect(await box.written).toBe('Hi Ada. Thank you. See you soon.')
+  })
+
+  it('keeps Escape from the dialog that the person dictates into', async () => {
+    const box = await showBox('Kept')
+    await helper.call('insert', { text: 'still here' })
+    await helper.call('keepEscape', { on: true })
+    await desktop.run('xdotool', 'keydown', 'Escape')
+    await helper.next('escape')
+    await helper.call('keepEscape', { on: false })
+    // Held a little longer, the key repeats itself.
+    await new Promise((resolve) => setTimeout(resolve, 900))
+    await desktop.run('xdotool', 'keyup', 'Escape')
+    await desktop.run('xdotool', 'key', 'Return')
+    expect(await box.written).toBe('still here')
+
+    const other = await showBox('Closed')
+    await desktop.run('xdotool', 'key', 'Escape')
+    expect(await other.written).toBe('')
+  })
+
+  it('keeps a shortcut from the field, and loses no letter after it', async () => {
+    await helper.call('setShortcuts', { shortcuts: [{ name: 'edit', keyCode: 69, modifiers: ['rightAlt'] }] })
+    const box = await showBox('Shortcut')
+    await desktop.run('xdotool', 'key', `${RIGHT_ALT}+26`)
+    expect(await helper.next('shortcut')).toMatchObject({ name: 'edit', down: true })
+    expect(await helper.next('shortcut')).toMatchObject({ name: 'edit', down: false })
+    await helper.call('setShortcuts', { shortcuts: [] })
+    await desktop.run('xdotool', 'key', RIGHT_ALT, '26', 'Return')
+    expect(await box.written).toBe('e')
+  })
+
+  it('gives the person their own copy back after a paste', async () => {
+    const box = await showBox('Note')
+    await bench.copy('my own copy')
+    await until('the copy', async () => expect(await bench.clipboard()).toBe('my own copy'))
+    expect(await helper.call('insert', { text: 'dictated' })).toMatchObject({ read: true })
+    await until('the copy to come back', async () => expect(await bench.clipboard()).toBe('my own copy'))
+    box.close()
+  })
+
+  it('waits for an application that hangs, because the text lands once it goes on', async () => {
+    const box = await showBox('Busy')
+    box.hang(5000)
+    expect(await helper.call('insert', { text: 'once', submit: true })).toMatchObject({ read: true })
+    expect(await box.written).toBe('once')
+  })
+
+  it('types what it is told to type, whatever the keyboard has keys for', async () => {
+    const box = await showBox('Typed')
+    await desktop.run('xdotool', 'key', CAPS_LOCK)
+    const typed = await helper.call('insert', { text: 'Größe: 5 € (Ω)', route: 'type', submit: true })
+    expect(typed).toMatchObject({ route: 'type', steps: 14, lengthAfter: 14 })
+    expect(await box.written).toBe('Größe: 5 € (Ω)')
+    await desktop.run('xdotool', 'key', CAPS_LOCK)
+  })
+
+  it('reads the selection, the text around it, and later corrections', async () => {
+    const box = await showBox('Draft')
+    await helper.call('insert', { text: 'See you on Thursday' })
+    const watch = { id: 'dictation', pasted: 'See you on Thursday', windowMs: 9000, pollMs: 20, idleMs: 100 }
+    await helper.call('watchPostPaste', watch)
+    await desktop.run('xdotool', 'key', '22')
+    expect(await helper.next('postPasteEdited')).toMatchObject({
+      id: 'dictation',
+      before: '',
+      after: '',
+      current: 'See you on Thursda',
+    })
+    expect(await helper.call('selection', { maxChars: 7, fallbackToField: true })).toMatchObject({
+      text: 'See you',
+      editable: true,
+      wholeField: true,
+    })
+    expect(await helper.call('focus', { maxChars: 4 })).toMatchObject({
+      windowTitle: 'Draft',
+      text: { before: 'rsda', after: '', selected: '' },
+    })
+    box.close()
+  })
+
+  it('keeps away from passwords', async () => {
+    const box = await showBox('Password', 'password')
+    expect(await helper.call('focus', { maxChars: 200 })).toMatchObject({ secure: true })
+    expect(await helper.call('focus', { maxChars: 200 })).not.toHaveProperty('text')
+    expect(await helper.call('insert', { text: 'hello' })).toMatchObject({
+      event: 'error',
+      code: 'secureField',
+    })
+    expect(await helper.call('selection')).toMatchObject({ event: 'error', code: 'secureField' })
+    box.close()
+  })
+
+  it('leaves the text on the clipboard when the window is gone', async () => {
+    await until('an empty desktop', async () => expect(await helper.call('focus')).not.toHaveProperty('app'))
+    expect(await helper.call('insert', { text: 'not lost' })).toMatchObject({ route: 'copy', read: false })
+    expect(await bench.clipboard()).toBe('not lost')
+  })
+
+  it('keeps what was said when the chosen microphone is unplugged, and hears it again later', async () => {
+    const { devices } = await helper.call('listDevices')
+    const chosen = (devices as Array<{ uid: string; name: string }>).find(({ name }) => name === 'Microphone')
+    await helper.call('selectDevice', { uid: chosen!.uid })
+    const path = join(desktop.folder, 'unplugged.wav')
+    const recording = { path, maxSeconds: 60, startCue: false }
+    await helper.call('startRecording', recording)
+    await desktop.speak('hello')
+    await desktop.unplugMicrophone()
+    const stopped = await helper.next('recordingStopped')
+    expect(stopped).toMatchObject({ path, reason: 'deviceLost' })
+    expect(stopped.speechMs).toBeGreaterThan(0)
+    expect(await helper.call('stopRecording')).toMatchObject({ code: 'notRecording' })
+    await desktop.plugInMicrophone()
+    expect(await helper.call('startRecording', recording)).toMatchObject({ event: 'startRecording' })
+    await helper.call('cancelRecording')
+    expect(existsSync(path)).toBe(false)
+    await helper.call('selectDevice', { uid: null })
+  })
+
+  it('records a meeting with the person left and the others right', async () => {
+    const dir = join(desktop.folder, 'meeting')
+    await helper.call('startMeeting', { dir, prefix: 'm', segmentSeconds: 1, quietSeconds: 20, system: true })
+    await desktop.speak('good morning everybody, nice to see you')
+    await desktop.run('paplay', '--device=speaker', join(desktop.folder, 'words.wav'))
+    const stopped = await helper.call('stopMeeting')
+    const chunks = helper.events.filter(({ event }) => event === 'meetingSegment')
+    expect(stopped.chunks).toBe(chunks.length)
+    expect(chunks.map(({ startMs }) => startMs)).toEqual(chunks.map((_, index) => index * 1000))
+    const total = chunks.reduce((sum, { seconds }) => sum + Number(seconds), 0)
+    expect(total).toBeCloseTo(Number(stopped.recordedSeconds), 3)
+    const heard = chunks.map(({ path }) => lanesOf(String(path))).filter((lanes) => lanes !== 'silence')
+    expect([heard[0], heard.at(-1)]).toEqual(['left', 'right'])
+  })
+
+  it('goes on with a meeting that was paused for a moment', async () => {
+    await helper.call('startMeeting', { dir: join(desktop.folder, 'paused') })
+    await Promise.all([helper.call('pauseMeeting'), helper.call('resumeMeeting')])
+    helper.events.length = 0
+    await helper.next('meetingLevel')
+    await helper.call('stopMeeting')
+  })
+
+  it('notices a call by its use of the microphone', async () => {
+    const call = await bench.listenAs('zoom')
+    expect(await helper.next('meetingApps')).toMatchObject({
+      apps: [{ platform: 'zoom', presence: 'in_call' }],
+    })
+    call.stop()
+    expect(await helper.next('meetingApps')).toMatchObject({ apps: [] })
+  })
+
+  it('answers every command', async () => {
+    expect(await helper.call('ping')).toMatchObject({ event: 'ping' })
+    expect(await helper.call('dance')).toMatchObject({ event: 'error', code: 'unknownCommand' })
+    expect(await helper.call('toString')).toMatchObject({ event: 'error', code: 'unknownCommand' })
+    expect(await helper.call('insert')).toMatchObject({ event: 'error', code: 'badCommand' })
+    helper.process.stdin!.write('{"id":"nameless"}\n')
+    expect(await helper.next('error')).toMatchObject({ id: 'nameless', code: 'badCommand' })
+  })
+
+  it('leaves a playable recording behind, and nothing else, when it is killed or told to end', async () => {
+    for (const end of [() => bench.killHelper(), () => helper.end()]) {
+      const path = join(desktop.folder, 'cut-off.wav')
+      await helper.call('startRecording', { path, maxSeconds: 60 })
+      await desktop.speak('hello')
+      await end()
+      await until('its programs to end', async () => {
+        const running = await desktop.run('pactl', 'list', 'short', 'clients')
+        expect(running).not.toMatch(/parec|pacat|Ravvel/)
+      })
+      expect(readSpeech(path).some((sample) => Math.abs(sample) > 3000)).toBe(true)
+      await start()
+    }
+  })
+
+  return { showBox }
+}
+
+/** In which of its two channels a recording has a voice. */
+function lanesOf(path: string): string {
+  const samples = readFileSync(path).subarray(44)
+  const isLoud = (lane: number) => {
+    for (let at = lane * 2; at < samples.length; at += 4)
+      if (Math.abs(samples.readInt16LE(at)) > 1000) return true
+    return false
+  }
+  const loud = ['left', 'right'].filter((_, lane) => isLoud(lane))
+  return loud.join(' and ') || 'silence'
+}

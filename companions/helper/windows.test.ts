@@ -1,0 +1,187 @@
+import { copyFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { behaves } from './behaviour'
+import { HelperProcess, missingPrograms, until, VirtualDesktop } from './testing'
+import { hasWine, Windows } from './windows/wine/wine'
+
+const missing = missingPrograms()
+if (!hasWine()) missing.push('wine64')
+if (missing.length > 0)
+  console.warn(`The helper for Windows is not tested: ${missing.join(', ')} not installed`)
+
+const PERSON = 0x8000_0001
+const COMPUTER = 0x8000_0002
+const TEXT = '13'
+const utf16 = (text: string) => Buffer.from(`${text}\0`, 'utf16le').toString('base64')
+const CONSENT =
+  'Software\\Microsoft\\Windows\\CurrentVersion\\CapabilityAccessManager\\ConsentStore\\microphone'
+
+const PASSWORD = 0x20
+
+describe.skipIf(missing.length > 0)('the helper on Windows', () => {
+  let desktop: VirtualDesktop
+  let windows: Windows
+  let helper: HelperProcess
+
+  const { showBox } = behaves(async () => {
+    desktop = await VirtualDesktop.start()
+    windows = await Windows.start(desktop)
+    return {
+      desktop,
+      startHelper() {
+        helper = new HelperProcess(desktop.spawn(windows.helper, []))
+        return helper
+      },
+      killHelper: () => void windows.ask('kill'),
+      async openBox(title, kind) {
+        await windows.ask('open', { title, style: kind ? PASSWORD : 0 })
+        return {
+          written: windows.closed(title),
+          close: () => void windows.ask('close', { title }),
+          hang: (ms) => void windows.ask('hang', { ms }),
+        }
+      },
+      copy: (text) => windows.ask('copy', { formats: [[TEXT, utf16(text)]] }),
+      async clipboard() {
+        const data = await windows.ask<string>('copied', { format: TEXT })
+        return Buffer.from(data, 'base64').toString('utf16le').split('\0', 1)[0]!
+      },
+      async listenAs(name) {
+        const program = join(desktop.folder, `${name}.exe`)
+        copyFileSync(join(windows.drive, 'windows/notepad.exe'), program)
+        const running = windows.run(program)
+        await desktop.windowInFront('Untitled - Notepad')
+        const path = `${CONSENT}\\NonPackaged\\${`Z:${program}`.replaceAll('/', '#')}`
+        const tell = (stopped: number) =>
+          windows.ask('setting', { root: PERSON, path, name: 'LastUsedTimeStop', value: stopped })
+        await tell(0)
+        return {
+          stop() {
+            void tell(1)
+            running.kill()
+          },
+        }
+      },
+    }
+  })
+
+  const press = (...keys: string[]) => desktop.run('xdotool', 'key', '--delay', '50', ...keys)
+  /** What the helper tells, until it has told the last of these. */
+  const gestures = async (...kinds: string[]) => {
+    for (const kind of kinds) expect(await helper.next('gesture')).toMatchObject({ kind })
+  }
+
+  describe('hears the keyboard', () => {
+    // Wine hears no keys while none of its windows has them.
+    beforeAll(() => windows.ask('open', { title: 'Keys' }))
+    beforeEach(async () => {
+      await windows.ask('focus', { title: 'Keys' })
+      await desktop.windowInFront('Keys')
+      await helper.call('setHotkey', { key: 'rightAlt' })
+    })
+    afterEach(() => windows.ask('ungrab'))
+    afterAll(() => windows.ask('close', { title: 'Keys' }))
+
+    it.each([
+      ['rightAlt', '108'],
+      ['leftAlt', '64'],
+      ['rightCtrl', '105'],
+      ['leftCtrl', '37'],
+      ['rightShift', '62'],
+      ['leftShift', '50'],
+    ])('%s', async (key, code) => {
+      await helper.call('setHotkey', { key })
+      await press(code)
+      expect(await helper.next('key')).toMatchObject({ name: key, down: true })
+      expect(await helper.next('key')).toMatchObject({ name: key, down: false })
+    })
+
+    it('Ctrl and Win, whichever is let go first', async () => {
+      await helper.call('setHotkey', { key: 'ctrlWin' })
+      for (const [first, last] of [
+        ['37', '133'],
+        ['133', '37'],
+      ] as const) {
+        await desktop.run('xdotool', 'keydown', '37', 'keydown', '133')
+        await gestures('pressStart', 'holdStart')
+        await desktop.run('xdotool', 'keyup', first, 'keyup', last)
+        await gestures('release', 'holdEnd')
+      }
+    })
+
+    it('and takes AltGr for the one key that it is', async () => {
+      const ctrl = { key: 0xa2, scanCode: 0x21d }
+      const alt = { key: 0xa5, scanCode: 0x38, isRight: true }
+      await windows.ask('keys', { moves: [ctrl, alt] })
+      await gestures('pressStart', 'holdStart')
+      await windows.ask('keys', {
+        moves: [
+          { ...ctrl, up: true },
+          { ...alt, up: true },
+        ],
+      })
+      await gestures('release', 'holdEnd')
+    })
+
+    it('and a button of the mouse, which no program gets', async () => {
+      await helper.call('setMouseButton', { button: 'back' })
+      await desktop.run('xdotool', 'mousemove', '300', '240', 'mousedown', '8')
+      await gestures('pressStart', 'holdStart')
+      await desktop.run('xdotool', 'mouseup', '8')
+      await gestures('release', 'holdEnd')
+      await helper.call('setMouseButton', { button: 'off' })
+    })
+
+    it('and lets go of a key whose release Windows never told', async () => {
+      await desktop.run('xdotool', 'keydown', '108')
+      await gestures('pressStart', 'holdStart')
+      const other = desktop.spawn('xterm', ['-title', 'Linux'])
+      await desktop.windowInFront('Linux')
+      await desktop.run('xdotool', 'keyup', '108')
+      other.kill()
+      await gestures('release', 'holdEnd')
+    })
+
+    it('again after another program has taken it', async () => {
+      await windows.ask('grab')
+      await press('38', '38', '38')
+      await press('108')
+      await gestures('pressStart', 'release', 'tap')
+    })
+  })
+
+  it('gives back all that was copied, and keeps dictations out of the clipboard’s history', async () => {
+    const formats = [
+      [TEXT, utf16('cells')],
+      ['HTML Format', Buffer.from('<b>cells</b>\0').toString('base64')],
+      ['PNG', Buffer.alloc(300_000, 'picture').toString('base64')],
+    ] as const
+    const copied = (format: string) => windows.ask<string>('copied', { format })
+    await showBox('Table')
+    await windows.ask('copy', { formats })
+    expect(await helper.call('insert', { text: 'dictated' })).toMatchObject({ read: true })
+    expect(await copied('ExcludeClipboardContentFromMonitorProcessing')).toBe('AAAAAA==')
+    for (const [format, data] of formats) {
+      await until(`the ${format}`, async () => expect((await copied(format)).startsWith(data)).toBe(true))
+    }
+    expect(await copied('ExcludeClipboardContentFromMonitorProcessing')).toBe('')
+  })
+
+  it('tells at once when Windows’ settings forbid the microphone', async () => {
+    const set = (root: number, below: string, value: string) =>
+      windows.ask('setting', { root, path: `${CONSENT}${below}`, name: 'Value', value })
+    const told = (microphone: string) =>
+      expect(helper.next('permissions')).resolves.toMatchObject({ microphone })
+    await set(PERSON, '\\NonPackaged', 'Deny')
+    await told('denied')
+    const recording = { path: join(desktop.folder, 'denied.wav') }
+    expect(await helper.call('startRecording', recording)).toMatchObject({ code: 'permissionDenied' })
+    await set(COMPUTER, '', 'Deny')
+    await told('restricted')
+    await set(COMPUTER, '', 'Allow')
+    await told('denied')
+    await set(PERSON, '\\NonPackaged', 'Allow')
+    await told('granted')
+  })
+})

@@ -1,0 +1,38 @@
+// What is on the screen during a test in Wine: the helper, and beside it programs as a person has them. Runs in Windows'
+// own Node. The file named by the first argument gets the port for each.
+const { spawn } = require('node:child_process')
+const { openSync, renameSync, writeFileSync } = require('node:fs')
+const { createServer } = require('node:net')
+const { createInterface } = require('node:readline')
+const { Worker } = require('node:worker_threads')
+
+const [, , portsFile, koffiFile, helper] = process.argv
+
+// Ours is a pipe of Linux, which Windows can't open. Whatever pipes something looks at it.
+Object.defineProperty(process, 'stdout', { value: null })
+
+const helpers = createServer({ allowHalfOpen: true }, (socket) => {
+  const child = spawn(helper, { stdio: ['pipe', 'pipe', openSync(`${portsFile}.log`, 'a')] })
+  socket.pipe(child.stdin).on('error', () => {})
+  child.stdout.pipe(socket).on('error', () => child.kill())
+  programs.on('message', ({ kill }) => kill && child.kill())
+})
+
+/** In a thread of their own, so that they can hang. */
+const programs = new Worker(require.resolve('./programs.cjs'), {
+  workerData: koffiFile,
+  stdout: true,
+  stderr: true,
+})
+const asked = createServer((socket) => {
+  createInterface({ input: socket }).on('line', (line) => programs.postMessage(JSON.parse(line)))
+  programs.on('message', (message) => socket.write(`${JSON.stringify(message)}\n`))
+})
+
+const listen = (server) =>
+  new Promise((resolve) => server.listen(0, '127.0.0.1', () => resolve(server.address().port)))
+
+Promise.all([helpers, asked].map(listen)).then((ports) => {
+  writeFileSync(`${portsFile}.new`, JSON.stringify(ports))
+  renameSync(`${portsFile}.new`, portsFile)
+})
