@@ -7,7 +7,7 @@ type Argument = number | string | { file: number }
 export type Listener = (opcode: number, read: Reader) => void
 
 /** Reads the arguments of an event, in order. */
-export class Reader {
+class Reader {
   private at = 0
   constructor(
     private readonly data: Buffer,
