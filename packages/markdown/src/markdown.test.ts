@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import {
   type Block,
   docToMarkdown,
+  looksLikeCode,
   looksLikeMarkdown,
   markdownToDoc,
   markdownToHtml,
@@ -176,6 +177,21 @@ it('knows pasted Markdown from plain text', () => {
   const markdown = ['# a', '  * a', '3) a', '>a', '~~~', 'a **b** c', 'a `b`', 'a __b__', '[a](mailto:b@c.d)']
   const plain = ['', ' \n', '#a', '-a', 'a ** b ** c', 'a *b* c', 'https://a.b', '[a](ftp://b)', 'a\n---']
   expect([...markdown, ...plain].filter(looksLikeMarkdown)).toEqual(markdown)
+})
+
+it('knows a pasted program from a note', () => {
+  const programs = [
+    '# total\ndef total(prices):\n    # add up\n    return sum(prices)',
+    'if (a) {\n\tb()\n}',
+    '$ ls | wc\n      3       3      42\n$ cat a.txt > b.txt',
+  ]
+  const notes = [
+    '# Plan\n\n- call Ann (today)\n  at her desk; not later\n  - [ ] ask',
+    'Agenda:\n  Coffee with Bob\n  Lunch',
+    '  An indented beginning.\n  And another.',
+    'x = 1',
+  ]
+  expect([...programs, ...notes].filter(looksLikeCode)).toEqual(programs)
 })
 
 it.each([

@@ -1,6 +1,7 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type GalleryBrowser, openGalleryBrowser } from './browser'
+import { CLIPBOARDS } from './clipboards'
 
 let gallery: GalleryBrowser
 let page: Page
@@ -8,6 +9,13 @@ beforeAll(async () => {
   gallery = await openGalleryBrowser()
   page = await gallery.open('only=note text&platform=linux')
   await page.waitForSelector('.ProseMirror')
+  // As in the application's windows, styles that come with a text count for nothing.
+  await page.evaluate(() => {
+    const policy = document.createElement('meta')
+    policy.httpEquiv = 'Content-Security-Policy'
+    policy.content = "style-src-attr 'none'"
+    document.head.append(policy)
+  })
 })
 afterAll(() => gallery?.close())
 
@@ -102,6 +110,14 @@ test('a pasted text keeps its signs', async () => {
   await write('')
   await paste({ 'text/plain': 'a * b * c', 'text/html': '<p>a *.b *.c and https://example.com</p>' })
   expect(await stored()).toBe('a *.b *.c and https://example.com')
+})
+
+test('what was copied in another program looks as it did there', async () => {
+  for (const { from, html = '', text = '', markdown } of CLIPBOARDS) {
+    await write('')
+    await paste({ 'text/html': html, 'text/plain': text })
+    expect.soft(await stored(), from).toBe(markdown)
+  }
 })
 
 test('the bar formats what is selected, and the caret stays', async () => {

@@ -1,8 +1,9 @@
-import { looksLikeMarkdown, markdownToDoc } from '@ravvel/markdown'
+import { looksLikeCode, looksLikeMarkdown, markdownToDoc } from '@ravvel/markdown'
 import { Editor } from '@tiptap/core'
-import { Slice } from '@tiptap/pm/model'
+import { Fragment, Slice } from '@tiptap/pm/model'
 import type { EditorView } from '@tiptap/pm/view'
 import { markdownEditorExtensions } from './extensions'
+import { isColouredText, plainTags } from './pasted-html'
 
 interface Options {
   value: string
@@ -35,20 +36,32 @@ export function createEditor({ value, readOnly, autoFocus, placeholder, label, o
         'aria-label': label(),
         ...(editor.options.editable ? {} : { 'aria-readonly': 'true' }),
       }),
-      handlePaste: pasteMarkdown,
+      handlePaste: pasteText,
+      transformPastedHTML: plainTags,
     },
   })
   return editor
 }
 
-/** Plain text that is meant as Markdown becomes what it means. */
-function pasteMarkdown(view: EditorView, { clipboardData }: ClipboardEvent): boolean {
-  const text = clipboardData?.getData('text/plain') ?? ''
+/** Plain text that is meant as Markdown becomes what it means, and program text keeps its lines as they are. */
+function pasteText(view: EditorView, { clipboardData }: ClipboardEvent): boolean {
+  const text = (clipboardData?.getData('text/plain') ?? '').replace(/\r\n?/g, '\n')
+  const html = clipboardData?.getData('text/html')
   const { tr, schema, selection } = view.state
-  if (clipboardData?.getData('text/html') || !looksLikeMarkdown(text)) return false
-  if (selection.$from.parent.type.spec.code) return false
-  const { content } = schema.nodeFromJSON(markdownToDoc(text))
-  view.dispatch(tr.replaceSelection(Slice.maxOpen(content)).scrollIntoView())
+  if (!text || selection.$from.parent.type.spec.code) return false
+  const isColoured = !!html && isColouredText(html)
+  if (html && !isColoured) return false
+
+  const isMarkdown = looksLikeMarkdown(text)
+  const lines = text.replace(/^\n+|\s+$/g, '')
+  if (looksLikeCode(text) || (isColoured && !isMarkdown && lines.includes('\n'))) {
+    const code = schema.nodes.codeBlock!.create(null, schema.text(lines))
+    view.dispatch(tr.replaceSelection(new Slice(Fragment.from(code), 0, 0)).scrollIntoView())
+  } else if (isMarkdown) {
+    const { content } = schema.nodeFromJSON(markdownToDoc(text))
+    view.dispatch(tr.replaceSelection(Slice.maxOpen(content)).scrollIntoView())
+  } else if (isColoured) view.pasteText(text)
+  else return false
   view.focus()
   return true
 }

@@ -1,5 +1,13 @@
 import { isSafeHref } from '@ravvel/markdown'
-import { type Editor, Extension, type Extensions, InputRule, Mark, markInputRule } from '@tiptap/core'
+import {
+  type Editor,
+  Extension,
+  type Extensions,
+  InputRule,
+  Mark,
+  markInputRule,
+  type Node,
+} from '@tiptap/core'
 import { Link } from '@tiptap/extension-link'
 import { TaskItem, TaskList } from '@tiptap/extension-list'
 import { Placeholder } from '@tiptap/extensions'
@@ -14,9 +22,16 @@ const TYPED_MARKS: Record<string, RegExp[]> = {
   code: [/(?<!`)(`(?!\s)([^`]*[^`\s])`)$/],
 }
 
+/** The lines of a pasted table keep their tabs. */
+const tabbedParagraph = (paragraph: Node) =>
+  paragraph.extend({
+    parseHTML: () => [{ tag: 'p[data-tabs]', preserveWhitespace: 'full' }, { tag: 'p' }],
+  })
+
 const Kit = StarterKit.extend({
   addExtensions() {
     return this.parent!().map((extension) => {
+      if (extension.name === 'paragraph') return tabbedParagraph(extension as Node)
       const signs = TYPED_MARKS[extension.name]
       if (!signs || !(extension instanceof Mark)) return extension
       return extension.extend({
