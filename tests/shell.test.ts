@@ -32,7 +32,7 @@ describe('the test control', () => {
 
   it('keeps pages in their place, and hands their links to the browser', async () => {
     const address = await app.eval('app', 'location.href')
-    await app.eval('app', `window.open('https://example.com/a'), window.open('file:///etc/passwd')`)
+    await app.eval('app', `void [window.open('https://example.com/a'), window.open('file:///etc/passwd')]`)
     await app.eval('app', `location.assign('https://example.com/b')`)
     const links = ['https://example.com/a', 'https://example.com/b']
     await until('the links', async () => expect(await app.opened()).toEqual(links))

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { EventEmitter } from 'node:events'
-import { mkdirSync, readlinkSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -48,6 +48,11 @@ const FLAGS = [
   '--allow-file-access-from-files',
 ]
 
+/**
+ * Where nobody sees its windows, a Chromium without any starts faster. Debian's; the one on the PATH is a script that
+ * stands between us and its process.
+ */
+const SHELL = '/usr/lib/chromium/chromium-headless-shell'
 const HEADLESS = ['--headless', '--screen-info={1440x900}']
 
 /** The host places windows by the X protocol, on Wayland through its bridge, and counts in the server's pixels. */
@@ -102,15 +107,16 @@ export class Chromium extends EventEmitter<{ gone: [code: number | null, signal:
   private constructor(private readonly options: ChromiumOptions) {
     super()
     const page = prepareProfile(options.profile)
+    const isShell = options.headless && !process.env.RAVVEL_CHROMIUM && existsSync(SHELL)
     this.#process = spawn(
-      process.env.RAVVEL_CHROMIUM || 'chromium',
+      process.env.RAVVEL_CHROMIUM || (isShell ? SHELL : 'chromium'),
       [
         ...FLAGS,
         `--user-data-dir=${options.profile}`,
         ...(options.headless ? HEADLESS : ON_DISPLAY),
         ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []),
         ...options.switches,
-        `--app=${page}`,
+        isShell ? page : `--app=${page}`,
       ],
       // A group of its own: what a terminal tells this process, Chromium hears from it alone.
       { detached: true, stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'] },

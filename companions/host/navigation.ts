@@ -2,7 +2,7 @@ import type { Session } from './chromium'
 import { allowOrigin } from './content-policy'
 import type { WebContents } from './contents'
 import { refusable } from './event'
-import { server } from './platform'
+import { headless, server } from './platform'
 import { schemes } from './protocol'
 
 declare const anyPage: Session
@@ -100,6 +100,8 @@ export class Navigation {
       // Chromium only asks before it closes a page that the person has touched.
       page.send('Runtime.evaluate', { expression: '0', userGesture: true }).catch(() => {})
       contents.emit('did-finish-load')
+      // Where nobody sees a page, not every Chromium tells when it has drawn it.
+      if (headless) contents.emit('first-paint')
       this.#stopped()
     })
     page.on('Fetch.requestPaused', (request) => {
