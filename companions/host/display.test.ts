@@ -1,11 +1,15 @@
 import { type ChildProcess, spawn } from 'node:child_process'
 import { once } from 'node:events'
+import { mkdtempSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { has } from './programs'
 import { buildHost, cleanUp, type Running, start } from './testing/run'
 
 /** A display of its own, with a window manager where there is one. */
 let display: ChildProcess
+let displayName: string
 let manager: ChildProcess | undefined
 let folder: string
 let app: Running
@@ -13,7 +17,8 @@ let app: Running
 beforeAll(async () => {
   const opening = openDisplay()
   folder = await buildHost()
-  const env = { DISPLAY: await opening, RAVVEL_HOST_HEADLESS: '' }
+  displayName = await opening
+  const env = { DISPLAY: displayName, RAVVEL_HOST_HEADLESS: '' }
   if (has('openbox')) {
     manager = spawn('openbox', [], { env: { ...process.env, ...env }, stdio: 'ignore' })
     await new Promise((resolve) => setTimeout(resolve, 500))
@@ -56,6 +61,27 @@ const helpers = `
   globalThis.press = () => pointer.FakeInput(pointer.ButtonPress, 1, 0, root, 0, 0)
   globalThis.release = () => pointer.FakeInput(pointer.ButtonRelease, 1, 0, root, 0, 0)
   globalThis.window = electron.BrowserWindow.getAllWindows()[0]
+  const asked = (request, id) => new Promise((resolve) => client[request](id, (_error, answer) => resolve(answer ?? {})))
+  /** How many windows of a person's size stand on the display. */
+  globalThis.shown = async () => {
+    let count = 0
+    for (const id of (await asked('QueryTree', root)).children) {
+      const { width, height } = await asked('GetGeometry', id)
+      if (width > 20 && height > 20 && (await asked('GetWindowAttributes', id)).mapState === 2) count++
+    }
+    return count
+  }
+  /** Stops the process that makes the next window for as long as it takes others to give up waiting. */
+  globalThis.delayNext = (findMaker) => {
+    client.ChangeWindowAttributes(root, { eventMask: x11.eventMask.SubstructureNotify })
+    client.on('event', function made({ name, width }) {
+      if (name !== 'CreateNotify' || width <= 20) return
+      client.off('event', made)
+      const maker = findMaker()
+      process.kill(maker, 'SIGSTOP')
+      setTimeout(() => process.kill(maker, 'SIGCONT'), 1000)
+    })
+  }
   await until(() => window.isFocused())`
 
 test('a floating window shows only what it draws, above all others, and a click in it leaves the focus alone', async () => {
@@ -126,4 +152,20 @@ test('a window takes no commands that are meant for a browser', async () => {
     return page.executeJavaScript(\`["body", "input"].map((where) => document.querySelector(where).dispatchEvent(
       new MouseEvent("contextmenu", { bubbles: true, cancelable: true })))\`)`)
   expect(answer).toEqual([false, true])
+})
+
+test('no window but the application’s own appears, however long Chromium takes for its first one', async () => {
+  const data = mkdtempSync(join(tmpdir(), 'host-data-'))
+  const before = await app.run<number>(`
+    const findMaker = () => Number(require('node:child_process').execFileSync('pgrep',
+      ['-o', '-f', 'remote-debugging-pipe.*user-data-dir=${data}']))
+    delayNext(findMaker)
+    return shown()`)
+  const slow = await start(folder, { data, env: { DISPLAY: displayName, RAVVEL_HOST_HEADLESS: '' } })
+  await slow.line('loaded')
+  await slow.run('await new Promise((resolve) => setTimeout(resolve, 300))')
+  expect(await app.run<number>('return shown()')).toBe(before + 1)
+  slow.process.kill('SIGTERM')
+  await slow.ended
+  cleanUp(data)
 })

@@ -13,6 +13,8 @@ export class XDesktop {
   /** A server without a window manager leaves focus, places and sizes to the applications. */
   hasManager = false
   #caught = new Set<number>()
+  /** Windows that the application hasn't shown yet, whatever Chromium does with them. */
+  #hidden = new Set<number>()
   #floating = new Set<number>()
   #raising?: NodeJS.Timeout
 
@@ -28,6 +30,7 @@ export class XDesktop {
       readTheme(),
     ])
     display.on('event', desktop.#raiseFloating)
+    display.on('event', desktop.#keepHidden)
     const workArea = await display.atom('_NET_WORKAREA')
     display.on('event', ({ name, atom }) => {
       if (name === 'PropertyNotify' && atom === workArea) void desktop.#readMonitors()
@@ -55,6 +58,7 @@ export class XDesktop {
           return
         }
         this.#caught.add(wid)
+        this.#hidden.add(wid)
         display.off('event', follow)
         await this.#takeBack(wid)
         resolve(wid)
@@ -79,12 +83,22 @@ export class XDesktop {
    * just be about to show it, so once isn't enough.
    */
   async #takeBack(window: number): Promise<void> {
-    for (let tries = 0; tries < 200; tries++) {
+    for (let tries = 0; tries < 200 && this.#hidden.has(window); tries++) {
       this.display.do('UnmapWindow', window)
       const { parent } = await this.display.ask<{ parent: number }>('QueryTree', window)
       if (parent === this.display.root) return
       await pause(10)
     }
+  }
+
+  /** From now on the window may be seen. */
+  release(window: number): void {
+    this.#hidden.delete(window)
+  }
+
+  /** A Chromium that starts slowly shows a window long after it was caught. */
+  #keepHidden = ({ name, wid }: XEvent): void => {
+    if (/^(Map|Reparent)Notify$/.test(name) && this.#hidden.has(wid)) void this.#takeBack(wid).catch(() => {})
   }
 
   /** Floating windows are raised again whenever another one comes up. */

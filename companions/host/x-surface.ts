@@ -70,6 +70,7 @@ export class XSurface extends Surface {
         await this.#display.setNumbers(id, '_NET_WM_USER_TIME', 'CARDINAL', focus ? [] : [NEVER_FOCUSED])
       }
       this.#mapped = true
+      this.desktop.release(id)
       this.#display.do('MapWindow', id)
       if (!this.#managed) this.#display.do('RaiseWindow', id)
       if (!this.build.focusable) this.desktop.keepOnTop(id)
@@ -191,6 +192,7 @@ export class XSurface extends Surface {
   override destroy(): void {
     this.#display.off('event', this.#follow)
     this.desktop.letGo(this.#id)
+    this.desktop.release(this.#id)
   }
 
   get #managed(): boolean {
