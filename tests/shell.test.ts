@@ -148,7 +148,7 @@ describe('a start as people make it', () => {
     await until('the setup', async () => expect(await pages()).toContain('app/index.html?view=setup'))
   })
 
-  it('at login stays in the tray; a second launch hands its link and its PDF over', async () => {
+  it('at login stays in the tray, until that isn’t wanted; a second launch hands its link and its PDF over', async () => {
     app = await startApp({ testing: false, args: ['--hidden'] })
     await until('the bar', async () => expect(await pages()).toEqual(['bar/index.html']))
     await app.logged(/helper .* ready/)
@@ -162,13 +162,18 @@ describe('a start as people make it', () => {
     expect(await app.launchAgain(['a.pdf'], folder)).toBe(0)
     rmSync(folder, { recursive: true })
 
-    const closeApp = `electron.BrowserWindow.getAllWindows().find((it) => it.webContents.getURL().includes('/app/')).close()`
-    await app.inMain(closeApp)
+    const appWindow = `electron.BrowserWindow.getAllWindows().find((it) => it.webContents.getURL().includes('/app/'))`
+    await app.inMain(`${appWindow}.close()`)
     expect(await pages()).toEqual(['bar/index.html'])
 
     const processes = app.processes()
     expect(processes.length).toBeGreaterThan(2)
-    expect(await app.quit()).toBe(0)
+    const dontStay = JSON.stringify('ravvel.settings.set({ minimizeToTray: false })')
+    await app.inMain(
+      `const it = ${appWindow}; it.show(); await it.webContents.executeJavaScript(${dontStay})`,
+    )
+    await app.inMain(`setTimeout(() => ${appWindow}.close())`)
+    expect(await app.exited()).toBe(0)
     expect(processes.filter(isAlive)).toEqual([])
   })
 })

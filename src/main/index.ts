@@ -57,6 +57,7 @@ const parts = emptyParts()
 parts.launch = settleLaunch()
 parts.smoke = new SmokeRun(parts.launch.smokeReport)
 if (!claimInstance(parts.launch)) {
+  log('Ravvel is open already, and comes to the front')
   parts.smoke.fail('loading', 'another copy of the application is running')
   process.exit(parts.launch.smokeReport ? 1 : 0)
 }

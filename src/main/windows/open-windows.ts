@@ -20,8 +20,9 @@ export interface OpenWindowsDeps {
   isSettled(): boolean
   setupDone(): boolean
   isQuitting(): boolean
-  /** Whether closing the app window leaves it in the tray. */
-  hidesOnClose(): boolean
+  /** What follows when the person closes the app window. Hidden, it stays in the tray. */
+  onClose(): 'hide' | 'quit' | 'stay'
+  quit(): void
   onAppWindow(event: AppWindowEvent): void
   beforeSetup(): void
   /** Its page is gone: the window was closed, or the page begins anew. */
@@ -169,9 +170,12 @@ export class OpenWindows {
       if (details.isMainFrame && !details.isSameDocument) this.deps.onAppWindow('leaving')
     })
     window.on('close', (event) => {
-      if (this.deps.isQuitting() || !this.deps.hidesOnClose()) return
+      if (this.deps.isQuitting()) return
+      const then = this.deps.onClose()
+      if (then === 'stay') return
       event.preventDefault()
-      window.hide()
+      if (then === 'hide') window.hide()
+      else this.deps.quit()
     })
     window.on('closed', () => {
       if (this.app === window) this.app = null

@@ -1,4 +1,4 @@
-import { type BrowserWindow, screen, shell } from 'electron'
+import { app, type BrowserWindow, screen, shell } from 'electron'
 import { Outside } from '../launch/outside'
 import { log } from '../log'
 import { type AppWindowEvent, OpenWindows } from '../windows/open-windows'
@@ -16,8 +16,10 @@ export const wireOutside = ({ launch }: Parts): Outside =>
 
 export function wireWindows(parts: Parts): OpenWindows {
   const { launch, settings } = parts
-  const staysInTray = () =>
-    process.platform !== 'darwin' && !launch.testing && settings.get().minimizeToTray !== false
+  const onClose = () => {
+    if (process.platform === 'darwin' || launch.testing) return 'stay'
+    return settings.get().minimizeToTray === false ? 'quit' : 'hide'
+  }
   return new OpenWindows({
     testing: launch.testing,
     windowMode: process.env.RAVVEL_WINDOW,
@@ -25,7 +27,8 @@ export function wireWindows(parts: Parts): OpenWindows {
     isSettled: () => parts.links.isSettled,
     setupDone: () => settings.get().setupDone,
     isQuitting: () => parts.isQuitting,
-    hidesOnClose: staysInTray,
+    onClose,
+    quit: () => app.quit(),
     onAppWindow: (event) => followAppWindow(parts, event),
     beforeSetup: () => void parts.microphoneTest.stop(),
     onSetupLeft: () => void parts.setupSteps.dispose(),
