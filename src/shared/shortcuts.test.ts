@@ -28,6 +28,8 @@ test.each([
   ['darwin', ['⌘', '⇧'], { modifiers: ['shift', 'cmd'] }],
   ['darwin', ['⌥'], null],
   ['linux', ['E'], null],
+  ['linux', ['Shift', 'A'], null],
+  ['linux', ['Shift', 'F5'], { keyCode: 116, modifiers: ['shift'] }],
   ['win32', ['Ctrl', 'Up'], null],
   ['win32', ['fn', 'L'], null],
 ])('on %s the helper watches %j as %j', (platform, keys, spec) => {

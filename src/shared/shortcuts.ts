@@ -389,7 +389,7 @@ export function normalKeys(keys: string[], platform = 'darwin'): string[] {
   return [...order.filter((mod) => caps.includes(mod)), ...(other === undefined ? [] : [other])]
 }
 
-/** Null when the keys can't be watched: one key or modifier alone, or a key without a code. */
+/** Null when the keys can't be watched: one key or modifier alone, a capital letter, or a key without a code. */
 export function helperSpec(name: string, keys: string[], platform = 'darwin'): HelperShortcut | null {
   const { mods, codes } = keyTables(platform)
   const row = normalKeys(keys, platform)
@@ -397,7 +397,8 @@ export function helperSpec(name: string, keys: string[], platform = 'darwin'): H
   const key = row.find((cap) => own(mods, cap) === undefined)
   if (key === undefined) return modifiers.length > 1 ? { name, modifiers } : null
   const keyCode = own(codes, key)
-  return keyCode === undefined || modifiers.length === 0 ? null : { name, keyCode, modifiers }
+  const types = modifiers.every((modifier) => modifier === 'shift') && !/^F\d+$/.test(key)
+  return keyCode === undefined || modifiers.length === 0 || types ? null : { name, keyCode, modifiers }
 }
 
 /** Whether every key of the dictation key occurs in one shortcut; left and right count as the same key. */

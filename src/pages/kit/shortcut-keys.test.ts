@@ -64,13 +64,9 @@ test.each([
   ['darwin', '⌃ ⌥', null],
   ['darwin', 'K', 'Ravvel can’t watch K. Use fn, ⌘, ⌥ or ⌃ with a letter or a number.'],
   ['win32', 'Ctrl Win', null],
-  ['win32', 'fn K', 'Ravvel can’t watch Ctrl + Win. Use Ctrl, Win, Alt or Shift with a letter or a number.'],
+  ['win32', 'fn K', 'Ravvel can’t watch Ctrl + Win. Use Ctrl, Win or Alt with a letter or a number.'],
   ['linux', 'Super L', 'Super L already locks the screen on Linux. Pick other keys.'],
-  [
-    'linux',
-    'Ctrl Del',
-    'Ravvel can’t watch Ctrl Del. Use Ctrl, Super, Alt or Shift with a letter or a number.',
-  ],
+  ['linux', 'Ctrl Del', 'Ravvel can’t watch Ctrl Del. Use Ctrl, Super or Alt with a letter or a number.'],
 ])('on %s the keys %s: %s', (platform, keys, wanted) => {
   const row = keys.split(' ').map((key) => key.replace('right⌥', 'right ⌥'))
   expect(shortcutProblem('edit', row, SHORTCUTS, 'right ⌥', platform)).toBe(wanted)

@@ -323,11 +323,11 @@ export default {
   'settings.shortcuts.mouseButton.title': 'Mouse button',
   'settings.shortcuts.noFnPreset': 'Switch fn shortcuts to ⌃ ⌥',
   'settings.shortcuts.problem.cannotWatch.linux':
-    'Ravvel can’t watch {keys}. Use Ctrl, Super, Alt or Shift with a letter or a number.',
+    'Ravvel can’t watch {keys}. Use Ctrl, Super or Alt with a letter or a number.',
   'settings.shortcuts.problem.cannotWatch.mac':
     'Ravvel can’t watch {keys}. Use fn, ⌘, ⌥ or ⌃ with a letter or a number.',
   'settings.shortcuts.problem.cannotWatch.win':
-    'Ravvel can’t watch {keys}. Use Ctrl, Win, Alt or Shift with a letter or a number.',
+    'Ravvel can’t watch {keys}. Use Ctrl, Win or Alt with a letter or a number.',
   'settings.shortcuts.problem.dictationKeyAlone': '{keys} alone is the dictation key. Add another key.',
   'settings.shortcuts.problem.inUse.ask': '{keys} already opens Ask. Pick other keys.',
   'settings.shortcuts.problem.inUse.edit': '{keys} already starts Edit by voice. Pick other keys.',
