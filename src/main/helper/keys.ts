@@ -155,9 +155,10 @@ export class HelperKeys {
     if (typeof layout?.altGr !== 'boolean') return false
     const before = settings.get()
     const { shortcuts, moves } = avoidAltGrLetters(before.shortcuts, layout, platform)
-    // A recorded move is forgotten once the person gives its shortcut other keys.
-    const kept = Object.entries(before.shortcutMoves ?? {}).filter(([name, move]) =>
-      isSame(move.keys, before.shortcuts[name as ShortcutName]),
+    // A move is forgotten once the shortcut has other keys, or the keyboard types nothing with its old letter.
+    const kept = Object.entries(before.shortcutMoves ?? {}).filter(
+      ([name, { keys, letter }]) =>
+        isSame(keys, before.shortcuts[name as ShortcutName]) && layout.altGrLetters?.[letter],
     )
     const shortcutMoves = { ...Object.fromEntries(kept), ...moves }
     if (isSame(shortcuts, before.shortcuts) && isSame(shortcutMoves, before.shortcutMoves ?? {})) return false

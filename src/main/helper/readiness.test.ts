@@ -151,7 +151,7 @@ describe('a helper that has started', () => {
     expect(log).toContain('configuring the helper failed: no such key')
   })
 
-  it('moves shortcuts off the letters that AltGr types, and forgets moves that the person undid', async () => {
+  it('moves shortcuts off the letters that AltGr types, and forgets moves that mean nothing any more', async () => {
     const { ready, answers, settings, keys, log, onSettingsChanged } = build('win32')
     answers.keyboardLayout = { altGr: true, altGrLetters: { E: '€', D: 'ð' } }
     ready()
@@ -163,7 +163,12 @@ describe('a helper that has started', () => {
     expect(log).toContain('AltGr layout: moved shortcuts edit')
     expect(onSettingsChanged).toHaveBeenCalledTimes(1)
 
-    const before = settings.get()
+    const moved = settings.get().shortcutMoves
+    answers.keyboardLayout = { altGr: false }
+    await keys.followLayout()
+    expect(settings.get()).toMatchObject({ shortcuts: { edit: ['right Alt', 'R'] }, shortcutMoves: {} })
+
+    const before = settings.set({ shortcutMoves: moved })
     const now = settings.set({ shortcuts: { ...before.shortcuts, edit: ['Ctrl', 'J'] }, hotkey: 'rightCtrl' })
     await keys.applySettings(before, now)
     expect(settings.get().shortcutMoves).toEqual({})
