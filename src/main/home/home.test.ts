@@ -1,7 +1,8 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import type { AccountView } from '../../shared/records/account'
 import type { HistoryItem } from '../../shared/records/history'
 import { decodeStoredRange, Home, type HomeDeps } from './home'
+import { Remembered } from './remembered'
 
 const MINUTE = 60_000
 
@@ -97,6 +98,21 @@ it('shows nobody the meeting of the person before them, even when its answer was
   await expect.poll(() => state.asked.filter((path) => path === '/v1/calendar/next')).toHaveLength(3)
   answer(null)
   expect((await bens).nextMeeting).toBeNull()
+})
+
+it('waits once for a silent service, and takes its late answer', async () => {
+  let now = 0
+  const figures = new Remembered<string>({ keepMs: 30, waitMs: 5, now: () => now })
+  let answer = (_value: string) => {}
+  const ask = vi.fn(() => new Promise<string>((resolve) => (answer = resolve)))
+  expect(await figures.get('amy', ask)).toBeNull()
+  expect(await figures.get('amy', ask)).toBeNull()
+  answer('late')
+  await expect.poll(() => figures.get('amy', ask)).toBe('late')
+  expect(ask).toHaveBeenCalledTimes(1)
+  now = 30
+  void figures.get('amy', ask)
+  expect(ask).toHaveBeenCalledTimes(2)
 })
 
 it('keeps a picked range, here and for the other devices', async () => {

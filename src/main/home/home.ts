@@ -46,7 +46,7 @@ export class Home {
 
   constructor(private readonly deps: HomeDeps) {
     this.now = deps.now ?? Date.now
-    this.meeting = new Remembered({ keepMs: 60_000, waitMs: 2000, keepsFailures: true, now: this.now })
+    this.meeting = new Remembered({ keepMs: 60_000, waitMs: 2000, now: this.now })
     this.remote = new Remembered({ keepMs: 30_000, waitMs: 4000, now: this.now })
   }
 

@@ -106,6 +106,38 @@ test('Escape closes what was opened last, and a text survives the menu over it',
   await page.close()
 })
 
+test('Home stands still while somebody is at its practice field, and a second visit begins with what it showed', async () => {
+  const page = await gallery.open('show=app&page=home&home=new')
+  const field = page.locator('[data-test="home-step-field"]')
+  const top = async () => (await field.boundingBox())!.y
+  await field.focus()
+  const before = await top()
+  await page.evaluate(() => {
+    const { answers, push } = window.fake
+    const { homeGet } = answers
+    answers.homeGet = async () => ({
+      ...(await homeGet!()),
+      dictated: true,
+      greeting: 'Well said',
+      step: 'listen',
+    })
+    push('historyChanged')
+  })
+  await field.fill('My first words.')
+  await expect.poll(async () => (await calls(page, 'homeGet')).length).toBe(2)
+  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
+  expect(await top()).toBe(before)
+  await field.blur()
+  await page.getByText('Well said').waitFor()
+
+  await page.evaluate(() => {
+    window.fake.answers.homeGet = () => new Promise(() => {})
+  })
+  await page.click('[data-test="nav-history"]')
+  await page.click('[data-test="nav-home"]')
+  await page.getByText('Well said').waitFor()
+})
+
 test('a dictation is found by a word, opened, reported and deleted', async () => {
   const page = await gallery.open('show=app&page=history&platform=linux')
   const rows = page.locator('[data-testid="history-row"]')

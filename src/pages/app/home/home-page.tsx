@@ -53,7 +53,10 @@ interface Props {
   mobile: ReactNode
 }
 
-export function HomePage(props: Props) {
+export function HomePage(newest: Props) {
+  // While somebody is at the practice field, nothing moves it: the news waits until they leave.
+  const [held, hold] = useState<Props | null>(null)
+  const props = held ?? newest
   const { view, insights, go, permission, hotkeyKeys, listenKeys, mobile } = props
   const [practiceText, setPracticeText] = useState('')
   const [range, pickRange] = useTimeRange(view.preferredRange, props.onTimeRangeChange)
@@ -64,7 +67,12 @@ export function HomePage(props: Props) {
       key={name}
       step={name}
       wide={wide}
-      field={{ value: practiceText, onChange: setPracticeText }}
+      field={{
+        value: practiceText,
+        onChange: (event) => setPracticeText(event.target.value),
+        onFocus: () => hold(newest),
+        onBlur: () => hold(null),
+      }}
       {...{ go, hotkeyKeys, listenKeys }}
     />
   )

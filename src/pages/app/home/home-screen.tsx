@@ -1,7 +1,7 @@
-import { lazy, Suspense, useEffect, useRef, useState } from 'react'
+import { lazy, Suspense, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { hotkeyDisplayName, hotkeyKeycaps } from '../../../shared/hotkey-texts'
 import { t } from '../../../shared/i18n'
-import type { HomeView, NextThing } from '../../../shared/records/home'
+import type { HomeView, InsightsView, NextThing } from '../../../shared/records/home'
 import {
   defaultHotkeyForPlatform,
   defaultShortcutsForPlatform,
@@ -15,6 +15,7 @@ import { useShortcutRecorder } from '../../kit/shortcut-recorder'
 import { useSettings } from '../../kit/use-settings'
 import type { App, ScreenProps } from '../app'
 import { Frame } from '../frame'
+import { scopeOf } from '../use-account'
 import { type HomeGo, HomePage } from './home-page'
 import type { HomePlace } from './place'
 import { dismissResume, isResumeDismissed, readResumeDismissals } from './resume-dismissals'
@@ -42,15 +43,26 @@ const news = {
   ],
 }
 
+/** What Home last showed, and of whom: the next visit begins with it. */
+let last: { scope: string | null; view: HomeView; insights: InsightsView | null } | null = null
+
 const ShareDialog = lazy(async () => ({ default: (await import('./share/share-dialog')).ShareDialog }))
 
 export function HomeScreen({ app, place }: ScreenProps<HomePlace>) {
   const home = useLive(ravvel.home.get, news)
-  const insights = useLive(ravvel.insights.get, news)
+  const newInsights = useLive(ravvel.insights.get, news).value
+  const scope = scopeOf(app.account)
+  const [before] = useState(() => (last?.scope === scope ? last : null))
+  const view = home.value ?? before?.view
+  const insights = newInsights ?? before?.insights ?? null
+  const remember = useEffectEvent(() => {
+    if (home.value) last = { scope, view: home.value, insights }
+  })
+  useEffect(() => remember(), [home.value, insights])
   const settings = useSettings()
   const permission = usePermissionNotice()
   const [dismissals, setDismissals] = useState(readResumeDismissals)
-  const next = useKeptMilestone(home.value?.next ?? null)
+  const next = useKeptMilestone(view?.next ?? null)
   const go = ways(app)
   const { platform } = ravvel
   const { hotkey = defaultHotkeyForPlatform(platform), shortcuts = defaultShortcutsForPlatform(platform) } =
@@ -68,10 +80,10 @@ export function HomeScreen({ app, place }: ScreenProps<HomePlace>) {
 
   return (
     <Frame {...app.frame} active="home">
-      {home.value ? (
+      {view ? (
         <HomePage
-          view={{ ...home.value, next, resume: stillOffered(home.value, dismissals) }}
-          insights={insights.value}
+          view={{ ...view, next, resume: stillOffered(view, dismissals) }}
+          insights={insights}
           hotkeyKeys={hotkeyKeycaps(hotkey, platform)}
           listenKeys={formatKeycaps(shortcuts.listen, platform)}
           go={go}
@@ -93,10 +105,10 @@ export function HomeScreen({ app, place }: ScreenProps<HomePlace>) {
           me={app.account}
           onAccount={() => app.go('settings', 'account')}
           onTimeRangeChange={(range) => {
-            home.take({ ...home.value!, preferredRange: range })
+            home.take({ ...view, preferredRange: range })
             ravvel.home.setTimeRange(range).catch(() => {})
           }}
-          onShare={insights.value ? () => setSharing(true) : undefined}
+          onShare={insights ? () => setSharing(true) : undefined}
           shortcuts={
             <ShortcutsCard
               settings={{ hotkey, shortcuts }}
@@ -114,9 +126,9 @@ export function HomeScreen({ app, place }: ScreenProps<HomePlace>) {
           </div>
         )
       )}
-      {sharing && insights.value && (
+      {sharing && insights && (
         <Suspense>
-          <ShareDialog view={insights.value} onClose={() => setSharing(false)} />
+          <ShareDialog view={insights} onClose={() => setSharing(false)} />
         </Suspense>
       )}
     </Frame>

@@ -1,5 +1,5 @@
 import './steps.css'
-import type { ReactNode } from 'react'
+import type { ComponentProps, ReactNode } from 'react'
 import { t, tParts } from '../../../shared/i18n'
 import { Button, KeyCap } from '../../kit/controls'
 import { Icon, type IconName } from '../../kit/icons'
@@ -79,7 +79,7 @@ export const AppTile = ({ icon }: { icon: IconName }) => (
 interface CardProps extends Keys {
   step: Step
   wide: boolean
-  field: { value: string; onChange: (text: string) => void }
+  field: Pick<ComponentProps<'textarea'>, 'value' | 'onChange' | 'onFocus' | 'onBlur'>
   go: HomeGo
 }
 
@@ -126,8 +126,7 @@ function DictateCard({ hotkeyKeys, wide, field, go }: Omit<CardProps, 'step'>) {
         aria-label={t('home.step.dictate.fieldAria')}
         placeholder={t('home.step.dictate.field')}
         data-test="home-step-field"
-        value={field.value}
-        onChange={(event) => field.onChange(event.target.value)}
+        {...field}
       />
       <footer>
         <small>{t('home.step.dictate.note')}</small>
