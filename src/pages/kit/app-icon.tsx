@@ -1,33 +1,44 @@
 import './app-icon.css'
+import {
+  siFigma,
+  siGithub,
+  siGmail,
+  siGooglecalendar,
+  siGoogledocs,
+  siGooglemeet,
+  siLinear,
+  siNotion,
+  siZoom,
+} from 'simple-icons'
 import { Icon, type IconName } from './icons'
 
-/** Applications that people know by a colour: how they are recognised, and a letter to stand for them. */
+/** Applications that people know by their logo: how they are recognised, and what stands for them. */
 const BRANDS = {
-  slack: { name: 'Slack', pattern: /slack/i, letter: 'S', color: '#611f69' },
-  gmail: { name: 'Gmail', pattern: /gmail|mail\.google\.com/i, letter: 'M', color: '#d93025' },
-  notion: { name: 'Notion', pattern: /notion/i, letter: 'N', color: '#2f2f2f' },
-  linear: { name: 'Linear', pattern: /linear/i, letter: 'L', color: '#5e6ad2' },
-  github: { name: 'GitHub', pattern: /github/i, letter: 'G', color: '#24292f' },
-  zoom: { name: 'Zoom', pattern: /zoom\.us|\bzoom\b/i, letter: 'Z', color: '#0b5cff' },
+  slack: { name: 'Slack', pattern: /slack/i, mark: 'S', color: '#611f69' },
+  gmail: { name: 'Gmail', pattern: /gmail|mail\.google\.com/i, mark: siGmail, color: '#d93025' },
+  notion: { name: 'Notion', pattern: /notion/i, mark: siNotion, color: '#2f2f2f' },
+  linear: { name: 'Linear', pattern: /linear/i, mark: siLinear, color: '#5e6ad2' },
+  github: { name: 'GitHub', pattern: /github/i, mark: siGithub, color: '#24292f' },
+  zoom: { name: 'Zoom', pattern: /zoom\.us|\bzoom\b/i, mark: siZoom, color: '#0b5cff' },
   googleMeet: {
     name: 'Google Meet',
     pattern: /meet\.google\.com|google meet/i,
-    letter: 'M',
+    mark: siGooglemeet,
     color: '#00832d',
   },
   googleCalendar: {
     name: 'Google Calendar',
     pattern: /calendar\.google\.com|google calendar/i,
-    letter: 'C',
+    mark: siGooglecalendar,
     color: '#1a73e8',
   },
   googleDocs: {
     name: 'Google Docs',
     pattern: /docs\.google\.com|google docs/i,
-    letter: 'D',
+    mark: siGoogledocs,
     color: '#4285f4',
   },
-  figma: { name: 'Figma', pattern: /figma/i, letter: 'F', color: '#a259ff' },
+  figma: { name: 'Figma', pattern: /figma/i, mark: siFigma, color: '#a259ff' },
 }
 
 export type Brand = keyof typeof BRANDS
@@ -42,17 +53,18 @@ function brandOf(name?: string | null, bundleId?: string | null): Brand | null {
 export const brandName = (brand: Brand): string => BRANDS[brand].name
 
 export function BrandTile({ brand, size }: { brand: Brand; size: number }) {
-  return <LetterTile {...BRANDS[brand]} size={size} />
+  return <MarkTile {...BRANDS[brand]} size={size} />
 }
 
-interface LetterProps {
+interface MarkProps {
   name: string
-  letter: string
+  /** A logo, or letters where there is none. */
+  mark: string | { path: string }
   color: string
   size: number
 }
 
-export const LetterTile = ({ name, letter, color, size }: LetterProps) => (
+export const MarkTile = ({ name, mark, color, size }: MarkProps) => (
   <span
     className="app-icon"
     aria-hidden="true"
@@ -60,7 +72,13 @@ export const LetterTile = ({ name, letter, color, size }: LetterProps) => (
     title={name}
     style={{ ...tile(size), background: color }}
   >
-    {letter}
+    {typeof mark === 'string' ? (
+      mark
+    ) : (
+      <svg width={size * 0.6} height={size * 0.6} viewBox="0 0 24 24" fill="currentColor" aria-hidden="true">
+        <path d={mark.path} />
+      </svg>
+    )}
   </span>
 )
 

@@ -1,24 +1,25 @@
 import type { ToolConnection } from '@ravvel/contract/ai-tools'
+import { siClaude, siCursor, siGooglegemini } from 'simple-icons'
 import { t } from '../../../shared/i18n'
-import { LetterTile } from '../../kit/app-icon'
+import { MarkTile } from '../../kit/app-icon'
 
 /** The AI tools that can be connected, in the order in which they are shown. */
 export const AI_TOOLS = ['claude', 'cursor', 'chatgpt', 'gemini', 'agents'] as const
 export type AiTool = (typeof AI_TOOLS)[number]
 
 /** How each is called and recognised; the agents have no name of their own. */
-const BRANDS: Record<AiTool, { name?: string; letter: string; color: string }> = {
-  claude: { name: 'Claude', letter: 'C', color: '#c2613f' },
-  cursor: { name: 'Cursor', letter: 'C', color: '#2f2f2f' },
-  chatgpt: { name: 'ChatGPT', letter: 'G', color: '#0f8a6c' },
-  gemini: { name: 'Gemini', letter: 'G', color: '#3d6fe0' },
-  agents: { letter: '>_', color: '#55606e' },
+const BRANDS: Record<AiTool, { name?: string; mark: string | { path: string }; color: string }> = {
+  claude: { name: 'Claude', mark: siClaude, color: '#c2613f' },
+  cursor: { name: 'Cursor', mark: siCursor, color: '#2f2f2f' },
+  chatgpt: { name: 'ChatGPT', mark: 'G', color: '#0f8a6c' },
+  gemini: { name: 'Gemini', mark: siGooglegemini, color: '#3d6fe0' },
+  agents: { mark: '>_', color: '#55606e' },
 }
 
 export const aiToolName = (tool: AiTool): string => BRANDS[tool].name ?? t('settings.aiTools.agents.name')
 
 export const AiToolTile = ({ tool }: { tool: AiTool }) => (
-  <LetterTile {...BRANDS[tool]} name={aiToolName(tool)} size={28} />
+  <MarkTile {...BRANDS[tool]} name={aiToolName(tool)} size={28} />
 )
 
 /** The first pattern that a client's name matches tells the tool; every other client is an agent. */
