@@ -89,6 +89,8 @@ test('an address without a password gets one with a mailed code', async () => {
   await page.fill('[data-test="email"]', 'ada@example.com')
   await page.fill('[data-test="password"]', '1234567')
   expect(await page.isDisabled('[data-test="password-submit"]')).toBe(true)
+  await page.press('[data-test="password"]', 'Enter')
+  await page.getByText('Password must be at least 8 characters.').waitFor()
   await page.fill('[data-test="password"]', ' '.repeat(8))
   await page.keyboard.press('Enter')
 

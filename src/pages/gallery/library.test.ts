@@ -62,6 +62,8 @@ test('5,000 words stand there soon, and are searched', async () => {
   await test$(page, 'lib-search').fill('Word 4999')
   await test$(page, 'word-row').getByText('Word 4999').waitFor()
   await expect.poll(() => test$(page, 'word-row').count()).toBe(1)
+  await page.keyboard.press('Enter')
+  await page.getByRole('dialog').waitFor()
 })
 
 test('what can’t be taken is said, and nothing is saved over instructions that couldn’t be read', async () => {

@@ -142,7 +142,7 @@ export function settingsAnswers(wish: URLSearchParams, platform: string, push: F
   return {
     // `?keyboard={"kind":"apple","layout":"jis"}` is another one than usual.
     keyboardInfo: () => JSON.parse(wish.get('keyboard') ?? 'null') ?? usualKeyboard(platform),
-    settingsDevices: () => MICROPHONES,
+    settingsDevices: () => (wish.get('microphones') === 'none' ? [] : MICROPHONES),
     settingsLanguages: () => [
       { code: 'en', name: 'English', nativeName: 'English' },
       { code: 'de', name: 'German', nativeName: 'Deutsch' },

@@ -62,6 +62,15 @@ it('asks for the keys of all other windows where it hears only its own', async (
   expect(await calls('permissionsRequest')).toEqual([['inputMonitoring']])
 })
 
+it('goes on from the microphone’s step only when there is one', async () => {
+  const { page, isAt } = await open('step=1&microphone=granted&microphones=none')
+  await page.getByText('No microphone found').waitFor()
+  await page.evaluate(() => {
+    window.fake.answers.settingsDevices = () => [{ uid: 'usb', name: 'USB', default: true }]
+  })
+  await isAt(3)
+})
+
 it('says when a microphone can’t be had, and leads on all the same', async () => {
   const { page, press, isAt } = await open('step=3&state=quiet')
   await page.evaluate(() => {

@@ -32,7 +32,8 @@ export function useLayerKeys(onClose: () => void, onSubmit?: () => void): void {
 }
 
 function onKeyDown(event: KeyboardEvent) {
-  if (event.isComposing) return
+  // What has handled a key may just have opened the layer that would take it again.
+  if (event.isComposing || event.defaultPrevented) return
   const last = layers.reduce((top, layer) => (layer.order > top.order ? layer : top))
   if (event.key === 'Escape') {
     event.preventDefault()

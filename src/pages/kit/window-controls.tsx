@@ -43,13 +43,14 @@ export function WindowControls({ platform = ravvel.platform, maximizable = true 
 
 function Control({ icon, label, onClick }: { icon: IconName; label: string; onClick: () => void }) {
   return (
-    // Like the system's own, they are no stop for the Tab key.
+    // Like the system's own, they are no stop for the Tab key, and a click leaves the focus where it was.
     <button
       type="button"
       tabIndex={-1}
       data-control={icon}
       title={label}
       aria-label={label}
+      onMouseDown={(event) => event.preventDefault()}
       onClick={() => onClick()}
     >
       <Icon name={icon} />

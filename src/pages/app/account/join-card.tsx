@@ -39,7 +39,7 @@ export function WorkspaceJoinCard({ shown, onJoin, onClose }: Props) {
       onClose={onClose}
       cancel={t('workspace.join.notNow')}
       footer={
-        <Button look="primary" test="ws-join-go" disabled={requested} busy={busy} onClick={onJoin}>
+        <Button autoFocus look="primary" test="ws-join-go" disabled={requested} busy={busy} onClick={onJoin}>
           {buttonText(card, name, requested)}
         </Button>
       }
@@ -131,6 +131,7 @@ function EndedInvitation({ card, onClose }: { card: Ended; onClose: () => void }
       cancel={t('common.close')}
       footer={
         <Button
+          autoFocus
           look="primary"
           test="ws-ask-new"
           disabled={asked !== null}

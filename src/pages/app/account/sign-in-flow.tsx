@@ -1,5 +1,12 @@
 import './sign-in-flow.css'
-import { type ComponentProps, type ReactNode, type SubmitEvent, useEffect, useRef } from 'react'
+import {
+  type ComponentProps,
+  type KeyboardEvent,
+  type ReactNode,
+  type SyntheticEvent,
+  useEffect,
+  useRef,
+} from 'react'
 import { type MessageKey, t, tParts } from '../../../shared/i18n'
 import type { SignInProvider } from '../../../shared/records/account'
 import { ravvel } from '../../kit/bridge'
@@ -286,12 +293,17 @@ interface FormProps {
 }
 
 function Form({ onSubmit, test, children }: FormProps) {
-  const submit = (event: SubmitEvent) => {
+  const submit = (event: SyntheticEvent) => {
     event.preventDefault()
     onSubmit()
   }
+  // The browser's own Enter does nothing while the button is grey, and then nobody says why it is.
+  const enter = (event: KeyboardEvent) => {
+    if (event.key !== 'Enter' || event.nativeEvent.isComposing) return
+    if (event.target instanceof HTMLInputElement) submit(event)
+  }
   return (
-    <form className="sign-in-group" data-test={test} noValidate onSubmit={submit}>
+    <form className="sign-in-group" data-test={test} noValidate onSubmit={submit} onKeyDown={enter}>
       {children}
     </form>
   )

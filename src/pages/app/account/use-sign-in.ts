@@ -89,8 +89,15 @@ export function useSignIn(onSignedIn: () => void) {
     reset: code.length === CODE_LENGTH && newPassword.length >= MIN_PASSWORD,
   }
 
+  /** Says why a password is too short to be tried; answers whether it is. */
+  function isTooShort(typed: string, ofPassword: boolean): boolean {
+    const short = typed !== '' && typed.length < MIN_PASSWORD
+    if (short) change({ ...QUIET, error: { message: t('workspace.auth.error.passwordWeak'), ofPassword } })
+    return short
+  }
+
   async function signInWithPassword() {
-    if (!allowed.password || busy) return
+    if (busy || !allowed.address || isTooShort(password, true) || !allowed.password) return
     const answer = await ask(
       ravvel.account.passwordSignIn(email.trim(), password),
       t('setup.signIn.error.signIn'),
@@ -127,7 +134,7 @@ export function useSignIn(onSignedIn: () => void) {
   }
 
   async function setNewPassword() {
-    if (!allowed.reset || busy) return
+    if (busy || !allowed.code || isTooShort(newPassword, false) || !allowed.reset) return
     const call = ravvel.account.passwordResetComplete(sentTo, code, newPassword)
     const answer = await ask(call, t('setup.signIn.error.setPassword'), showError)
     if (answer.ok) signedIn('password')

@@ -11,6 +11,7 @@ import {
   useState,
 } from 'react'
 import { t } from '../../../shared/i18n'
+import { useCaughtFocus } from '../../kit/focus'
 import { smoothly } from '../../kit/motion'
 import { ListenArt } from './art'
 import type { Heard } from './playback'
@@ -43,6 +44,7 @@ export function ListenReader({
 }: Props) {
   const paragraphs = useMemo(() => paragraphWords(text), [text])
   const words = useMemo(() => paragraphs.flat(), [paragraphs])
+  const article = useCaughtFocus<HTMLElement>()
   const body = useRef<HTMLDivElement>(null)
   const marks = marksOf(words, heard)
   useMarkedWords(body, marks)
@@ -55,7 +57,7 @@ export function ListenReader({
     if (word) onWord(words[Number(word.dataset.word)]!.at)
   }
   return (
-    <article className="reader" data-test="listen-reader">
+    <article ref={article} className="reader" tabIndex={-1} data-test="listen-reader">
       <ReaderTitle title={title} onRename={onRename} />
       <p className="reader-source">
         <ListenArt kind={kind} bookId={bookId} sourceUrl={sourceUrl} host={source} size={22} />

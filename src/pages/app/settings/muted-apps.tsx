@@ -100,7 +100,11 @@ export function MutedApps({ muted, disabled, onChange }: Props) {
             apps={matching(apps, query)}
             muted={muted}
             onToggle={toggle}
-            onClose={() => setOpen(false)}
+            onClose={() => {
+              // The option that has the focus goes. In this order: the field opens the list when it gets the focus.
+              input.current?.focus()
+              setOpen(false)
+            }}
           />
         )}
       </div>

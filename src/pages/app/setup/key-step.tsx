@@ -9,6 +9,7 @@ import { useMicrophones } from '../settings/use-microphones'
 import { KeyChip } from './key-chip'
 import { CaptureMiss, DictationKeyHint, useKeyCapture } from './key-hint'
 import { isTwoKeys, whereIsKey } from './key-texts'
+import { microphoneName } from './microphone-name'
 import { SkipButton } from './microphone-step'
 import { KeyAndMicTest } from './pictures/key-and-mic-test'
 import { Pieces } from './pieces'
@@ -134,7 +135,13 @@ export function KeyStep({ go, permissions, dictationKey, setBusy }: StepProps) {
         <>
           {state === 'quiet' && (
             <p data-test="mic-silent">
-              <Pieces>{tParts('setup.test.body.silentNext', { key })}</Pieces>
+              {probe.keyDown || probe.toggledOn ? (
+                <Pieces>{tParts('setup.test.body.silentNext', { key })}</Pieces>
+              ) : (
+                t('setup.test.body.silent', {
+                  mic: microphoneName(microphones, settings?.microphone ?? null),
+                })
+              )}
             </p>
           )}
           {isStuck && (

@@ -2,6 +2,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { t } from '../../../shared/i18n'
 import { ravvel } from '../../kit/bridge'
 import { Button } from '../../kit/controls'
+import { onWindowFocus, useLive } from '../../kit/live'
 import { PrivacySettingsPane } from '../../kit/privacy-settings-pane'
 import { MicPermissionAlert } from './pictures/alerts'
 import { type StepProps, StepView } from './step-view'
@@ -9,6 +10,17 @@ import { STEP } from './steps'
 
 /** How long a step that is done stays, before the next one comes by itself. */
 const MOVING_ON_MS = 1300
+
+/** One may be plugged in at any moment. */
+const devicesNews = {
+  changes: [
+    onWindowFocus,
+    (again: () => void) => {
+      const timer = setInterval(again, 2000)
+      return () => clearInterval(timer)
+    },
+  ],
+}
 
 const OS = { darwin: 'mac', win32: 'win', linux: 'linux' } as const
 const osOf = (platform: string) => OS[platform as keyof typeof OS] ?? 'mac'
@@ -19,8 +31,11 @@ export function MicrophoneStep({ go, permissions }: StepProps) {
   const [isAsking, setAsking] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const microphone = permissions.value?.microphone
+  const devices = useLive(ravvel.settings.devices, devicesNews)
+  const isKnown = devices.value !== null || devices.error !== null
+  const granted = !isKnown ? 'waiting' : devices.value?.length === 0 ? 'none' : 'ok'
   const state =
-    microphone === 'granted' ? 'ok' : microphone === 'denied' ? 'denied' : isAsking ? 'waiting' : 'ask'
+    microphone === 'granted' ? granted : microphone === 'denied' ? 'denied' : isAsking ? 'waiting' : 'ask'
   useMovingOn(state === 'ok', () => go(next))
 
   async function allow() {
@@ -44,14 +59,20 @@ export function MicrophoneStep({ go, permissions }: StepProps) {
     <StepView
       view={`1-${state}`}
       isDone={state === 'ok'}
-      title={t(`setup.mic.title.${state === 'waiting' ? 'ask' : state}`)}
+      title={
+        state === 'none' ? t('bar.toast.noMic') : t(`setup.mic.title.${state === 'waiting' ? 'ask' : state}`)
+      }
       actions={
-        (state === 'ask' || state === 'denied') && (
+        (state === 'ask' || state === 'denied' || state === 'none') && (
           <>
-            <Button autoFocus look="primary" test="next" onClick={allow}>
-              {state === 'ask' ? t('setup.permissions.mic.allowAction') : openSettings}
+            <Button autoFocus look="primary" test="next" onClick={state === 'none' ? devices.again : allow}>
+              {state === 'none'
+                ? t('setup.mic.denied.checkLinux')
+                : state === 'ask'
+                  ? t('setup.permissions.mic.allowAction')
+                  : openSettings}
             </Button>
-            {(state === 'denied' || error) && <SkipButton onClick={() => go(next)} />}
+            {(state !== 'ask' || error) && <SkipButton onClick={() => go(next)} />}
           </>
         )
       }
@@ -78,6 +99,7 @@ export function MicrophoneStep({ go, permissions }: StepProps) {
 
 const BODIES = {
   ok: () => t('setup.continuing'),
+  none: () => t('setup.permissions.mic.notDetermined.default'),
   denied: (os: 'mac' | 'win' | 'linux') => t(`setup.mic.denied.${os}`),
   waiting: (os: 'mac' | 'win' | 'linux') => t(`setup.mic.waiting.${os}`),
   ask: () => t('setup.mic.ask.default'),

@@ -92,7 +92,7 @@ const MeetingPromptMock = ({ phase }: { phase: Phase }) => (
       <strong>{t('notes.prompt.preview.title')}</strong>
       <small>{t('notes.prompt.subtitle.activeCall', { app: 'Zoom' })}</small>
     </p>
-    <span data-test="walk-cta" data-pressed={phase === 'press' || undefined}>
+    <span className="walk-cta" data-test="walk-cta" data-pressed={phase === 'press' || undefined}>
       <small>{t('notes.prompt.cta.openRavvel')}</small>
       {t('notes.prompt.cta.startTakingNotes')}
       {phase !== 'prompt' && <MockPointer />}
