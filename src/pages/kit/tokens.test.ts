@@ -1,3 +1,5 @@
+import { readdirSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, test } from 'vitest'
 import { designTokens, tokenStylesheet } from './tokens'
 
@@ -20,6 +22,19 @@ test.each([
     ),
   )
   expect(weak).toEqual([])
+})
+
+test('no style asks for a variable that nothing sets', () => {
+  const pages = join(import.meta.dirname, '..')
+  const files = readdirSync(pages, { recursive: true, encoding: 'utf8' }).filter((it) =>
+    /\.(css|tsx?)$/.test(it),
+  )
+  const texts = files.map((file) => readFileSync(join(pages, file), 'utf8'))
+  const find = (pattern: RegExp) =>
+    texts.flatMap((text) => [...text.matchAll(pattern)].map(([, name]) => name!))
+  const set = new Set([...find(/(--[\w-]+)['"]?\]?\s*:/g), ...find(/setProperty\(\s*['"](--[\w-]+)/g)])
+  // A name that goes on after the hyphen is put together when the page is drawn.
+  expect(find(/var\((--[\w-]*\w)\)/g).filter((name) => !set.has(name))).toEqual([])
 })
 
 function contrast(front: string, ground: string): number {

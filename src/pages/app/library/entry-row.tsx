@@ -83,7 +83,7 @@ export function EntryRow({
         title={tip}
         data-test={`${kind}-source-${isLearned ? 'learned' : 'manual'}`}
       >
-        <Icon name={isLearned ? 'sparkle' : 'pencil'} size={13} />
+        <Icon name={isLearned ? 'sparkle' : 'plus'} size={13} />
       </span>
       <span className="entry-text" dir="auto">
         {children}
