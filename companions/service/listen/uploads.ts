@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { pipeline } from 'node:stream/promises'
 import {
   CompleteListenUpload,
+  LISTEN_MAX_FILE_MB,
   ListenFileDraft,
   ListenUpload,
   StartListenUpload,
@@ -16,8 +17,6 @@ import type { Call, SignedIn } from '../router'
 import type { Service } from '../service'
 
 const PART_BYTES = 8 * 1024 * 1024
-/** Reading takes the whole file into memory. */
-const MOST_BYTES = 400 * 1024 * 1024
 const DAY_MS = 24 * 60 * 60_000
 
 interface Upload {
@@ -60,8 +59,8 @@ export function uploads({ now, onClose, route }: Service, addFile: AddFile): voi
     'POST /v1/listen/uploads',
     { body: StartListenUpload, answer: ListenUpload },
     async ({ body: { size }, caller }) => {
-      if (size > MOST_BYTES)
-        refuse('payload_too_large', 'This file is over 400 MB, more than Listen reads.', {
+      if (size > LISTEN_MAX_FILE_MB * 1024 * 1024)
+        refuse('payload_too_large', `This file is over ${LISTEN_MAX_FILE_MB} MB, more than Listen reads.`, {
           reason: 'too_large',
         })
       for (const [id, { startedAt }] of open) if (now() - startedAt > DAY_MS) await end(id)

@@ -64,6 +64,9 @@ export type ListenBookSearch = z.infer<typeof ListenBookSearch>
 
 const fileName = text(0, 400)
 
+/** No larger file is read. */
+export const LISTEN_MAX_FILE_MB = 400
+
 /** Starts sending a large file in parts. */
 export const StartListenUpload = record(() => ({ name: fileName, size: z.int().positive() }))
 export type StartListenUpload = z.infer<typeof StartListenUpload>

@@ -1,3 +1,6 @@
+import { mkdtempSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type GalleryBrowser, openGalleryBrowser } from './browser'
@@ -36,6 +39,14 @@ test('a link, a text and a dropped book are added; what is refused stays in the 
   })
   await page.keyboard.press('Meta+Enter')
   await test$(page, 'listen-error').getByText('No text there.').waitFor()
+  // It is as long as a film, and takes no room on the disk.
+  const folder = mkdtempSync(join(tmpdir(), 'ravvel-film-'))
+  const film = join(folder, 'film.pdf')
+  writeFileSync(film, '')
+  truncateSync(film, 500 * 1024 * 1024)
+  await test$(page, 'listen-file').setInputFiles(film)
+  await test$(page, 'listen-error').getByText('File exceeds the 400 MB limit.').waitFor()
+  rmSync(folder, { recursive: true })
   await test$(page, 'listen-add-go').click()
   await page.locator('[data-test="listen-add-dialog"]').waitFor({ state: 'detached' })
   await page.getByText('example.org is down').waitFor()

@@ -1,4 +1,5 @@
 import './add-dialog.css'
+import { LISTEN_MAX_FILE_MB } from '@ravvel/contract/listen-books'
 import { type DragEvent, useEffect, useRef, useState } from 'react'
 import { t } from '../../../shared/i18n'
 import { extractWebHost, looksLikeLink } from '../../../shared/listen/links'
@@ -94,8 +95,12 @@ export function ListenAddDialog({ onClose, onAdded, inbox }: Props) {
   )
 }
 
-export const addFile = async (file: File) =>
-  ravvel.listen.addFile(file.name, new Uint8Array(await file.arrayBuffer()))
+/** One that is too large is refused before it is read: it would be in the memory several times. */
+export async function addFile(file: File): Promise<Result<{ id: string }>> {
+  if (file.size > LISTEN_MAX_FILE_MB * 1024 * 1024)
+    return { ok: false, message: t('listen.add.error.tooLarge', { mb: String(LISTEN_MAX_FILE_MB) }) }
+  return ravvel.listen.addFile(file.name, new Uint8Array(await file.arrayBuffer()))
+}
 
 /** The website of a link. It shows once the typing pauses, and goes with the link. */
 function useLinkHost(text: string): string | null {

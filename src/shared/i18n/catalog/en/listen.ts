@@ -7,6 +7,7 @@ export default {
   'listen.add.error.connection': 'Could not add this item. Check your connection and try again.',
   'listen.add.error.fileRead': 'Could not read that file. Try again.',
   'listen.add.error.generic': 'Could not add this item to Listen.',
+  'listen.add.error.tooLarge': 'File exceeds the {mb} MB limit.',
   'listen.add.fieldLabel': 'Link or text',
   'listen.add.formats':
     'EPUB, MOBI, AZW3, PDF, Word, OpenDocument, RTF, Markdown, HTML, text, or a photo of a page.',
