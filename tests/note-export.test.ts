@@ -37,6 +37,8 @@ it('a note becomes a file of every kind, and leaves none behind', async () => {
       'text/plain',
       'text/html',
     ])
+    await ask('notes.copyText', '- 5\\*3 **now**')
+    expect(await app.inMain('return electron.clipboard.readText()')).toBe('- 5*3 now')
   } finally {
     await app.quit()
     await service.close()

@@ -252,6 +252,7 @@ export const BRIDGE = {
     updateShare: invoke('notesUpdateShare'),
     rotateShare: invoke('notesRotateShare'),
     copyEnhanced: invoke('notesCopyEnhanced'),
+    copyText: invoke('notesCopyText'),
     retry: invoke('notesRetry'),
     rename: invoke('notesRename'),
     nameThem: invoke('notesNameThem'),

@@ -287,6 +287,7 @@ export const CH = {
   notesUpdateShare: 'notes:updateShare',
   notesRotateShare: 'notes:rotateShare',
   notesCopyEnhanced: 'notes:copyEnhanced',
+  notesCopyText: 'notes:copyText',
   notesOpenExternal: 'notes:openExternal',
   notesAllowAudio: 'notes:allowAudio',
   notesAsk: 'notes:ask',
@@ -560,6 +561,8 @@ export interface Invokes {
   notesRotateShare(id: string): Result<{ share: NoteShareState }>
   /** `message` says what was copied. */
   notesCopyEnhanced(id: string): Result<{ message: string }>
+  /** Copies Markdown as it is read. */
+  notesCopyText(markdown: string): void
   notesOpenExternal(url: string): void
   /** Asks for the permission, or opens the system's settings for it; answers how it stands then. */
   notesAllowAudio(state: SystemAudioNeed['state']): PermissionState

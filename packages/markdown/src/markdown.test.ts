@@ -2,6 +2,7 @@ import { expect, it } from 'vitest'
 import {
   type Block,
   docToMarkdown,
+  docToText,
   looksLikeCode,
   looksLikeMarkdown,
   markdownToDoc,
@@ -171,6 +172,14 @@ it('keeps only the words for titles and search', () => {
   const note = '# Plan\n\n- [x] call [Ann](https://a.b)\n  > **soon**\n\n---\n\n```js\na\nb\n```'
   expect(stripMarkdown(note)).toBe('Plan\ncall Ann\nsoon\n\na\nb')
   expect(stripMarkdown(null)).toBe('')
+})
+
+it('copies what is read, with the signs of lists', () => {
+  const note =
+    '## Plan\n\n5\\*3 of **a\\_b** at https\\://example.org\n- one\n- two\n\n  more\n  3. [x](https://a.b)\n  4. y\n\n- [x] done\n\n> said\n\n---\n\n```\n  *\n```'
+  expect(docToText(markdownToDoc(note))).toBe(
+    'Plan\n\n5*3 of a_b at https://example.org\n- one\n- two\n\n  more\n  3. x\n  4. y\n\n- [x] done\n\nsaid\n\n---\n\n  *',
+  )
 })
 
 it('knows pasted Markdown from plain text', () => {

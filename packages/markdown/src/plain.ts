@@ -1,5 +1,5 @@
 import { markdownToDoc } from './blocks'
-import type { Block, Inline, Item } from './document'
+import { type Block, type Doc, type Inline, type Item, isList, type List } from './document'
 
 /** What a reader sees of a note, without marks: for titles, previews and search. */
 export function stripMarkdown(markdown: string | null | undefined): string {
@@ -21,6 +21,36 @@ function linesOf(block: Block | Item): string[] {
     default:
       return (block.content as Array<Block | Item>).flatMap(linesOf)
   }
+}
+
+/** What a reader sees of a document, for programs that take only text: lists keep their signs, marks have none. */
+export const docToText = (doc: Doc): string => blocksText(doc.content).replace(/\n+$/, '')
+
+function blocksText(blocks: Block[]): string {
+  return blocks
+    .map((block, place) => {
+      const before = blocks[place - 1]
+      if (!before) return blockText(block)
+      return (isList(block) && before.type === 'paragraph' ? '\n' : '\n\n') + blockText(block)
+    })
+    .join('')
+}
+
+function blockText(block: Block): string {
+  if (block.type === 'horizontalRule') return '---'
+  if (block.type === 'blockquote') return blocksText(block.content)
+  return isList(block) ? listText(block) : textOf(block.content)
+}
+
+function listText(list: List): string {
+  return list.content
+    .map((item, place) => {
+      const sign = list.type === 'orderedList' ? `${(list.attrs.start ?? 1) + place}. ` : '- '
+      const box = item.type === 'taskItem' ? `[${item.attrs.checked ? 'x' : ' '}] ` : ''
+      const text = blocksText(item.content).replace(/\n(?=.)/g, `\n${' '.repeat(sign.length)}`)
+      return `${sign}${box}${text}`.trimEnd()
+    })
+    .join('\n')
 }
 
 const textOf = (nodes: Inline[] = []) =>

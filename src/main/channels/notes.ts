@@ -337,6 +337,7 @@ export function notesAnswers(deps: NotesChannelDeps) {
         message: t(hasLink ? 'main.notes.enhancedCopiedWithLink' : 'main.notes.enhancedCopied'),
       }
     },
+    notesCopyText: (_asker, markdown) => copyNote(String(markdown)),
     notesFollowUpEmail: (_asker, id) => sharing.followUpEmail(String(id)),
     notesAsk: (_asker, id, question) => sharing.ask(String(id), String(question)),
     notesAskAll: (_asker, question, folderId) =>

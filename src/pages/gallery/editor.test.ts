@@ -120,6 +120,23 @@ test('what was copied in another program looks as it did there', async () => {
   }
 })
 
+test('copying gives what is read, and its look to those who take it', async () => {
+  const copied = () =>
+    page.evaluate(() => {
+      const clipboardData = new DataTransfer()
+      const event = new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true })
+      document.querySelector('.ProseMirror')!.dispatchEvent(event)
+      return [clipboardData.getData('text/plain'), clipboardData.getData('text/html')]
+    })
+  await write('See https\\://example.org, 5\\*3\n\n3. **one**\n4. two')
+  await page.keyboard.press('Control+a')
+  const [text, html] = await copied()
+  expect(text).toBe('See https://example.org, 5*3\n3. one\n4. two')
+  expect(html).toContain('<strong>one</strong>')
+  await page.locator('.ProseMirror').getByText('two').dblclick()
+  expect((await copied())[0]).toBe('two')
+})
+
 test('the bar formats what is selected, and the caret stays', async () => {
   await write('one two\n\n```\ncode\n```')
   const bar = page.getByRole('toolbar', { name: 'Format' })

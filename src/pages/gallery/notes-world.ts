@@ -278,6 +278,7 @@ export function notesAnswers({
     notesAttendeeSendCancel: () => null,
     notesAttendeeLinksOff: () => ({ ...SENT, linksOn: false }),
     notesCopyEnhanced: () => ({ ...OK, message: 'Notes copied.' }),
+    notesCopyText: () => {},
     notesOpenExternal: () => {},
     notesAllowAudio: () => 'granted',
     notesAsk: async () => {

@@ -73,7 +73,7 @@ test('a quick note keeps what is typed, whatever else happens to it', async () =
   await page.evaluate(() => window.fake.bridge.notes.remove('n-7'))
   await test$(page, 'note-message').getByText('This note is gone.').waitFor()
   await test$(page, 'note-message').getByRole('button', { name: 'Copy' }).click()
-  expect(await calls(page, 'historyCopy')).toEqual([['Lamps and chairs!\n\nAnd a rug.']])
+  expect(await calls(page, 'notesCopyText')).toEqual([['Lamps and chairs!\n\nAnd a rug.']])
 })
 
 test('somebody else’s note is read, and not changed', async () => {

@@ -114,7 +114,7 @@ export function OpenNoteView({ act, show, isGone, wanted, onSeen, onOpen, ...sha
 
 /** What was typed in a note that is gone can still be taken along. */
 function goneMessage(typed: string): Message {
-  const copy = { label: t('common.copy'), run: () => ravvel.history.copy(typed) }
+  const copy = { label: t('common.copy'), run: () => ravvel.notes.copyText(typed) }
   return { text: t('notes.error.gone'), ok: false, ...(typed.trim() && { action: copy }) }
 }
 

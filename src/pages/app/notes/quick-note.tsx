@@ -114,7 +114,7 @@ function Tools({ open, dictation }: { open: OpenNote; dictation: Dictation }) {
         disabled={isBlank}
         test="quick-copy"
         onClick={() =>
-          ravvel.history.copy(text.value).then(
+          ravvel.notes.copyText(text.value).then(
             () => showCopied(true),
             () => {},
           )

@@ -1,4 +1,4 @@
-import { looksLikeCode, looksLikeMarkdown, markdownToDoc } from '@ravvel/markdown'
+import { type Block, docToText, looksLikeCode, looksLikeMarkdown, markdownToDoc } from '@ravvel/markdown'
 import { Editor } from '@tiptap/core'
 import { Fragment, Slice } from '@tiptap/pm/model'
 import type { EditorView } from '@tiptap/pm/view'
@@ -38,9 +38,22 @@ export function createEditor({ value, readOnly, autoFocus, placeholder, label, o
       }),
       handlePaste: pasteText,
       transformPastedHTML: plainTags,
+      clipboardTextSerializer: readText,
     },
   })
   return editor
+}
+
+/** What other programs get that take only text. */
+function readText({ content }: Slice): string {
+  let lines = 0
+  content.descendants(({ isTextblock }) => {
+    if (isTextblock) lines++
+    return !isTextblock
+  })
+  // A few words of an item are no list.
+  if (lines <= 1) return content.textBetween(0, content.size, '', () => '\n')
+  return docToText({ type: 'doc', content: content.toJSON() as Block[] })
 }
 
 /** Plain text that is meant as Markdown becomes what it means, and program text keeps its lines as they are. */
