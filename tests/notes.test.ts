@@ -241,6 +241,7 @@ describe.skipIf(missing.length > 0)('a meeting', () => {
     await expect
       .poll(shown, PATIENCE)
       .toMatch(/^Oat Milk\s+We decided to meet on Friday\..*\s+Can you send me the numbers\?/)
+    expect((await ask<NotesPage>('notes.page', {})).rows[0]!.title).toBe('Oat Milk')
   })
 
   it('goes on in the same note after the disk was full', async () => {

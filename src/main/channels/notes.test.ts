@@ -16,12 +16,14 @@ let dataDir: string
 let store: NotesStore
 let answers: ReturnType<typeof notesAnswers>
 const called: string[] = []
+const changed: string[] = []
 
 beforeEach(() => {
   dataDir = mkdtempSync(join(tmpdir(), 'ravvel-channels-'))
   store = new NotesStore(dataDir)
   store.open('ada')
   called.length = 0
+  changed.length = 0
   /** Stands for the parts that only act: it notes what is asked of them. */
   const acting = (name: string): never =>
     new Proxy({}, { get: (_target, method) => () => void called.push(`${name}.${String(method)}`) }) as never
@@ -35,7 +37,7 @@ beforeEach(() => {
       quickNotes: acting('quickNotes'),
       panel: acting('panel'),
       offers: acting('offers'),
-      changed() {},
+      changed: (id: string) => changed.push(id),
       filed: (id: string) => called.push(`filed ${id}`),
     },
     account: () => ({ person: () => ADA, activeWorkspaceId: () => ADA.workspaceId }),
@@ -89,6 +91,23 @@ it('a text that doesn’t fit is refused, and a longer one that is there can sti
   const imported = keep({ typed: `${long}yz` })
   expect(answers.notesType(NOBODY, imported, long, `${long}yz`)).toEqual({ ok: true, typed: long })
   expect(store.get(imported)?.typed).toBe(long)
+})
+
+it('a typed note is called after its first words until a person names it, and lists are told', () => {
+  const id = keep({ typed: '', title: 'Quick note' })
+  let from = ''
+  const type = (typed: string) => {
+    changed.length = 0
+    answers.notesType(NOBODY, id, typed, from)
+    from = typed
+    return [store.get(id)!.title, changed.length]
+  }
+  expect(type('Oat')).toEqual(['Oat', 1])
+  expect(type('**Oat milk**. And bread')).toEqual(['Oat milk', 1])
+  expect(type('**Oat milk**. And bread\n\none\n\ntwo')).toEqual(['Oat milk', 1])
+  expect(type('**Oat milk**. And bread\n\none\n\ntwo\n\nthree')).toEqual(['Oat milk', 0])
+  answers.notesRename(NOBODY, id, 'Shopping')
+  expect(type('Bread')).toEqual(['Shopping', 1])
 })
 
 it('a note moves into a folder by its id or its name, and out of one that is gone', () => {

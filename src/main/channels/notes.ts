@@ -10,7 +10,7 @@ import { type MessageKey, t } from '../../shared/i18n'
 import { suggestFolder } from '../../shared/notes/folders'
 import { cleanCalendarEvent } from '../../shared/notes/note-event'
 import { foundRow, listRows, rowOf } from '../../shared/notes/rows'
-import { cleanSpeakerName, titleOf } from '../../shared/notes/titles'
+import { cleanSpeakerName, prosePreview, titleOf } from '../../shared/notes/titles'
 import { effectiveShareVisibility, enhancedMarkdown, shareUrlOf } from '../../shared/notes/writeup'
 import type { NoteCalendarEvent } from '../../shared/records/calendar'
 import type { LocalNote, NoteFolder, NoteKind } from '../../shared/records/notes'
@@ -21,7 +21,7 @@ import type { Outside } from '../launch/outside'
 import { messageOf } from '../message-of'
 import { notesSentence, parseVisibility } from '../notes/api'
 import type { Notes } from '../notes/notes'
-import { tooLong } from '../notes/quick-notes'
+import { tooLong, withText } from '../notes/quick-notes'
 import type { SettingsFile } from '../settings'
 import type { MicrophoneTestHost } from '../setup/microphone-test'
 import type { Answers } from './answer'
@@ -202,7 +202,8 @@ export function notesAnswers(deps: NotesChannelDeps) {
           if (refusal) return refuse(refusal)
           // Whatever came of others since is kept, also where both together are longer than one person may write.
           const typed = mergeTexts(String(from ?? note.typed), text, note.typed)
-          store.update(note.id, (it) => ({ ...it, typed }), { typing: true })
+          const saved = store.update(note.id, (it) => withText(it, typed), { typing: true })
+          if (saved && looksNew(note, saved)) notes.changed(note.id)
           return { ok: true as const, typed }
         }),
       ),
@@ -427,6 +428,11 @@ export function notesAnswers(deps: NotesChannelDeps) {
     },
   } satisfies Answers
 }
+
+/** Whether lists show another name or another beginning. */
+const looksNew = (before: LocalNote, now: LocalNote): boolean =>
+  now.status === 'done' &&
+  (before.title !== now.title || prosePreview(before.typed) !== prosePreview(now.typed))
 
 const textOrNull = (value: unknown): string | null => (typeof value === 'string' && value ? value : null)
 const cut = (value: unknown, length: number): string =>

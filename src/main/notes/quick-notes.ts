@@ -26,6 +26,14 @@ export function newQuickNote(
   }
 }
 
+/** The note with another text. Its name follows the first words, unless a person or a write-up gave it one. */
+export function withText(note: LocalNote, typed: string): LocalNote {
+  const { kind, status, writeup, transcript, title } = note
+  const isQuick = kind === 'voice' && status === 'done' && !writeup && transcript.length === 0
+  const made = ['', 'Quick note', defaultQuickNoteTitle(), quickNoteTitle(note.typed)]
+  return { ...note, typed, ...(isQuick && made.includes(title) && { title: quickNoteTitle(typed) }) }
+}
+
 /**
  * The sentence that refuses a text; null when it fits. Imported notes may be longer: those can still be changed, as
  * long as they don't grow.
@@ -84,8 +92,7 @@ export class QuickNotes {
     const typed = appendParagraph(note.typed, text)
     const refusal = tooLong(typed)
     if (refusal) throw new Error(refusal)
-    const isUnnamed = ['', 'Quick note', defaultQuickNoteTitle()].includes(note.title)
-    const saved = store.put({ ...note, typed, ...(isUnnamed && { title: quickNoteTitle(typed) }) })
+    const saved = store.put(withText(note, typed))
     changed(id)
     return saved
   }
