@@ -19,7 +19,7 @@ import type { AccountManager } from '../account/manager'
 import type { HelperManager } from '../helper/manager'
 import type { Outside } from '../launch/outside'
 import { messageOf } from '../message-of'
-import { notesSentence, parseVisibility } from '../notes/api'
+import { parseVisibility, requestSentence } from '../notes/api'
 import type { Notes } from '../notes/notes'
 import { tooLong, withText } from '../notes/quick-notes'
 import type { SettingsFile } from '../settings'
@@ -96,7 +96,7 @@ export function notesAnswers(deps: NotesChannelDeps) {
     try {
       return { ok: true, ...(await ask(workspaceId)) }
     } catch (error) {
-      return refuse(notesSentence(error))
+      return refuse(requestSentence(error))
     }
   }
 
@@ -242,7 +242,7 @@ export function notesAnswers(deps: NotesChannelDeps) {
           }))
         } catch (error) {
           log(`naming a voice of note ${note.id}: ${messageOf(error)}`)
-          return refuse(notesSentence(error) || t('notes.nameThem.error.save'))
+          return refuse(requestSentence(error) || t('notes.nameThem.error.save'))
         }
       }),
     notesAddAttendee: (_asker, id, attendee) =>

@@ -3,7 +3,7 @@ import { AccountFailure } from '@ravvel/contract/errors'
 import { afterEach, describe, expect, it } from 'vitest'
 import { cleanGuests, parseAttendeeSend } from '../../shared/attendee-send'
 import { startService, testAccess } from '../service/test-service'
-import { HttpNotesApi, isEnhanceFallbackError, missingChunks, notesSentence } from './api'
+import { HttpNotesApi, isEnhanceFallbackError, missingChunks, notesSentence, requestSentence } from './api'
 
 let service: Awaited<ReturnType<typeof startService>>
 
@@ -101,6 +101,7 @@ it('says what went wrong, and where the recording is', () => {
   expect(notesSentence(failure('x', 'meeting_limit'), 'darwin')).toContain('kept on this Mac')
   expect(notesSentence(failure('x', 'storage_limit', 3600), 'win32')).toMatch(/this PC — try again after /)
   expect(notesSentence(new Error('boom'))).toBeTruthy()
+  expect(requestSentence(failure('offline'))).toBe('Could not reach Ravvel right now.')
 })
 
 it('keeps only guests that mail can reach, each once', () => {

@@ -371,7 +371,13 @@ const DEVICES: Partial<Record<string, Device>> = { win32: 'win', linux: 'other' 
 
 const key = (name: string, device: Device) => `notes.error.${name}.${device}` as MessageKey
 
-/** What went wrong, in one sentence that says where the recording is. */
+const isOffline = (error: unknown) => error instanceof AccountFailure && error.code === 'offline'
+
+/** Why something that was asked of the service didn't happen; nothing of it is kept to be sent later. */
+export const requestSentence = (error: unknown): string =>
+  isOffline(error) ? t('notes.ask.error.unreachable') : notesSentence(error)
+
+/** What went wrong with a recording, in one sentence that says where it is. */
 export function notesSentence(error: unknown, platform: string = process.platform): string {
   if (!(error instanceof AccountFailure)) return sentenceFor(error)
   const device = DEVICES[platform] ?? 'mac'

@@ -4,7 +4,7 @@ import { enhancedMarkdown, shareUrlOf } from '../../shared/notes/writeup'
 import type { Autosent, LocalNote } from '../../shared/records/notes'
 import type { Result } from '../../shared/records/result'
 import { messageOf } from '../message-of'
-import { type NotesApi, notesSentence } from './api'
+import { type NotesApi, requestSentence } from './api'
 import type { NoteSharing } from './sharing'
 
 export interface SendDeps {
@@ -38,7 +38,7 @@ export async function autosendNote(deps: SendDeps, id: string): Promise<void> {
     const { send } = await api.folderSend(workspaceId, folderId).catch(() => ({ send: null }))
     if (!send) return
     const { provider, targetName } = send
-    autosent({ id, provider, targetName, url: null, error: notesSentence(error) })
+    autosent({ id, provider, targetName, url: null, error: requestSentence(error) })
   }
 }
 

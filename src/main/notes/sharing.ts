@@ -13,7 +13,7 @@ import type { LocalNote } from '../../shared/records/notes'
 import type { Refusal, Result } from '../../shared/records/result'
 import { sentenceFor } from '../account/sentences'
 import { messageOf } from '../message-of'
-import { isEnhanceFallbackError, type NotesApi, notesSentence, TYPED_LENGTH } from './api'
+import { isEnhanceFallbackError, type NotesApi, requestSentence, TYPED_LENGTH } from './api'
 import type { MeetingController } from './meeting'
 import type { NotesStore } from './store'
 import type { NoteUploads } from './uploads'
@@ -187,7 +187,7 @@ export class NoteSharing {
 
   private refused(what: string, id: string, error: unknown): Refusal {
     this.deps.log(`${what} of ${id}: ${messageOf(error)}`)
-    return { ok: false, message: notesSentence(error) }
+    return { ok: false, message: requestSentence(error) }
   }
 }
 

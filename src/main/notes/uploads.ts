@@ -20,6 +20,7 @@ import {
   missingChunks,
   type NotesApi,
   notesSentence,
+  requestSentence,
 } from './api'
 import { hasChunkFiles, unreportedChunks } from './chunk-files'
 import { chunkCount, withChunk } from './machine'
@@ -341,7 +342,7 @@ export class NoteUploads {
       return null
     } catch (error) {
       if (isOutdated()) return null
-      const problem = notesSentence(error)
+      const problem = isFirst ? notesSentence(error) : requestSentence(error)
       log(`writing up note ${id}: ${messageOf(error)}`)
       const missing = missingChunks(error)
       if (missing && isFirst) tell({ done: true })
