@@ -164,6 +164,32 @@ test('an answer about one note never shows in another', async () => {
   expect(await test$(page, 'ask-window').getByText('400 copies').count()).toBe(0)
 })
 
+test('a quick note is shared from its menu in the list', async () => {
+  const page = await gallery.open('show=app&page=notes')
+  await row(page, 'reading room').hover()
+  await row(page, 'reading room').getByRole('button', { name: 'Note menu' }).click()
+  await test$(page, 'menu-share').click()
+  await test$(page, 'share-popover').waitFor()
+  await test$(page, 'share-vis-workspace').click()
+  await expect
+    .poll(() => calls(page, 'notesUpdateShare'))
+    .toEqual([['n-made-1', { visibility: 'workspace' }]])
+  await page.close()
+})
+
+test('a new folder opens, and takes the next note', async () => {
+  const page = await gallery.open('show=app&page=notes')
+  await row(page, 'autumn').waitFor()
+  await test$(page, 'folders-toggle').click()
+  await test$(page, 'folder-new').click()
+  await page.keyboard.type('Lamps')
+  await press(page, 'Enter')
+  await test$(page, 'page-heading').getByText('Lamps').waitFor()
+  await test$(page, 'notes-quick').click()
+  await expect.poll(() => calls(page, 'notesCreateQuick')).toEqual([[{ folderId: 'f-Lamps' }]])
+  await page.close()
+})
+
 test('a folder that was deleted elsewhere gives way to all notes', async () => {
   const page = await gallery.open('show=app&page=notes')
   await test$(page, 'folders-toggle').click()

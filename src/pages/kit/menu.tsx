@@ -161,12 +161,15 @@ interface MenuButtonProps {
   open: boolean
   onOpen: (open: boolean) => void
   at?: Point | null
+  /** For whatever else hangs under the button. */
+  button?: RefObject<HTMLButtonElement | null>
   children: (choose: Choose) => ReactNode
 }
 
 /** The button with the three dots, and the menu that it opens. */
-export function MenuButton({ label, test, open, onOpen, at, children }: MenuButtonProps) {
-  const trigger = useRef<HTMLButtonElement>(null)
+export function MenuButton({ label, test, open, onOpen, at, button, children }: MenuButtonProps) {
+  const own = useRef<HTMLButtonElement>(null)
+  const trigger = button ?? own
   return (
     <>
       <IconButton

@@ -49,7 +49,7 @@ export function NotesScreen({ app, place, move }: ScreenProps<NotesPlace>) {
     )
   }, [])
   const scopeIsGone =
-    folderOf(scope) !== null && list.head !== null && !folders.some(({ id }) => id === scope)
+    folderOf(scope) !== null && list.head?.scope === scope && !folders.some(({ id }) => id === scope)
   useEffect(() => {
     if (scopeIsGone) move({ folder: ALL_NOTES })
   }, [scopeIsGone])

@@ -1,5 +1,5 @@
 import './quick-note.css'
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { t } from '../../../shared/i18n'
 import { defaultQuickNoteTitle } from '../../../shared/notes/titles'
 import type { QuickDictation } from '../../../shared/records/notes'
@@ -11,6 +11,7 @@ import { useFading } from '../../kit/use-fading'
 import { MarkdownEditor } from './editor/markdown-editor'
 import { NotePage } from './note/note-page'
 import { ProblemBanner } from './note/problem'
+import { ShareUnder } from './note/share-control'
 import { NoteFrame } from './note-frame'
 import { OrganizeItems } from './note-menu'
 import { FolderTag } from './note-row'
@@ -20,6 +21,7 @@ import type { OpenNote } from './open-note'
 export function QuickNote({ open }: { open: OpenNote }) {
   const { text, mine, note, folders, act } = open
   const dictation = useDictation(open)
+  const more = useRef<HTMLButtonElement>(null)
   const folder = folders.find(({ id }) => id === note.folderId)
   return (
     <NoteFrame
@@ -27,9 +29,12 @@ export function QuickNote({ open }: { open: OpenNote }) {
       canvas
       actions={
         mine && (
-          <MoreMenu label={t('notes.menu.ariaLabel')} test="note-more">
-            {(choose) => <OrganizeItems on={(action) => choose(() => act(action))} />}
-          </MoreMenu>
+          <>
+            <MoreMenu label={t('notes.menu.ariaLabel')} test="note-more" button={more}>
+              {(choose) => <OrganizeItems on={(action) => choose(() => act(action))} />}
+            </MoreMenu>
+            {open.sharing && <ShareUnder open={open} trigger={more} />}
+          </>
         )
       }
     >

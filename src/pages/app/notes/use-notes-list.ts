@@ -8,7 +8,10 @@ import { ALL_NOTES, type FolderScope, UNFILED } from './place'
 export type NoteFilter = 'all' | NoteKind
 
 /** What the first page says about all of them. */
-type Head = Pick<NotesPage, 'signedIn' | 'folders' | 'counts' | 'scopeCounts'>
+interface Head extends Pick<NotesPage, 'signedIn' | 'folders' | 'counts' | 'scopeCounts'> {
+  /** What it was asked about: a folder that has just been made is missing in an older one. */
+  scope: FolderScope
+}
 
 /** The notes of a folder or of all of them, as they were searched. `account` says whose they are. */
 export function useNotesList(account: string | null, typed: string, kind: NoteFilter, scope: FolderScope) {
@@ -27,7 +30,7 @@ export function useNotesList(account: string | null, typed: string, kind: NoteFi
           folderId: scope === ALL_NOTES || scope === UNFILED ? null : scope,
           unfiled: scope === UNFILED,
         })
-        if (!cursor && current.current === key) setHead(page)
+        if (!cursor && current.current === key) setHead({ ...page, scope })
         return { items: page.rows, nextCursor: page.nextCursor }
       },
       // The main process orders them: a row keeps its place whatever happens to the note.

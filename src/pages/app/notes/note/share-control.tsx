@@ -1,6 +1,6 @@
 import './share.css'
 import type { ShareVisibility } from '@ravvel/contract/notes'
-import { useRef } from 'react'
+import { type RefObject, useRef } from 'react'
 import { t } from '../../../../shared/i18n'
 import { RadioGroup } from '../../../kit/choice'
 import { Button, IconButton, Toggle } from '../../../kit/controls'
@@ -15,7 +15,6 @@ const ICONS: Record<ShareVisibility, IconName> = { private: 'lock', workspace: '
 export function ShareControl({ open }: { open: OpenNote }) {
   const sharing = useSharing(open)
   const trigger = useRef<HTMLButtonElement>(null)
-  const close = () => open.setSharing(false)
   const { visibility, copied } = sharing
   return (
     <div className="share-split" data-test="share-split" data-visibility={visibility}>
@@ -36,19 +35,35 @@ export function ShareControl({ open }: { open: OpenNote }) {
         test="share-quick-link"
         onClick={sharing.copyLink}
       />
-      {open.sharing && (
-        <Popover
-          trigger={trigger}
-          label={t('notes.share.heading')}
-          align="end"
-          width={340}
-          test="share-popover"
-          onClose={close}
-        >
-          <ShareSettings open={open} sharing={sharing} onClose={close} />
-        </Popover>
-      )}
+      {open.sharing && <SharePopover open={open} sharing={sharing} trigger={trigger} />}
     </div>
+  )
+}
+
+/** For a note without the control: hangs under another button as soon as the person wants to share. */
+export const ShareUnder = ({ open, trigger }: { open: OpenNote; trigger: RefObject<HTMLElement | null> }) => (
+  <SharePopover open={open} sharing={useSharing(open)} trigger={trigger} />
+)
+
+interface PopoverProps {
+  open: OpenNote
+  sharing: Sharing
+  trigger: RefObject<HTMLElement | null>
+}
+
+function SharePopover({ open, sharing, trigger }: PopoverProps) {
+  const close = () => open.setSharing(false)
+  return (
+    <Popover
+      trigger={trigger}
+      label={t('notes.share.heading')}
+      align="end"
+      width={340}
+      test="share-popover"
+      onClose={close}
+    >
+      <ShareSettings open={open} sharing={sharing} onClose={close} />
+    </Popover>
   )
 }
 
