@@ -8,6 +8,7 @@ import { DEFAULT_SETTINGS } from '../src/main/settings'
 import { PROFILE_SETTING_KEYS, type ProfileField } from '../src/main/store/profile-sync'
 import type { HistoryPage } from '../src/shared/records/history'
 import type { LibraryView } from '../src/shared/records/library'
+import type { LocalNote } from '../src/shared/records/notes'
 import type { PublicSettings, Settings } from '../src/shared/records/settings'
 import { type RunningApp, startApp } from './control'
 import { SpeakingService } from './service'
@@ -46,6 +47,22 @@ class Computer {
   async signIn(email: string): Promise<void> {
     const { devCode } = await this.ask<{ devCode: string }>('account.emailStart', email)
     expect(await this.ask('account.emailVerify', email, devCode)).toMatchObject({ ok: true })
+  }
+
+  /** The only one. */
+  async openNote(): Promise<void> {
+    await this.app.openApp('notes')
+    await this.app.waitFor('app', `!!document.querySelector('[data-test=note-row]')`)
+    await this.app.eval('app', `document.querySelector('[data-test=note-row]').click()`)
+    await this.app.waitFor('app', `!!document.querySelector('.ProseMirror[contenteditable=true]')`)
+  }
+
+  /** At the end of the open note. */
+  async writeParagraph(text: string): Promise<void> {
+    await this.app.eval('app', `document.querySelector('.ProseMirror').focus()`)
+    await this.app.key('End', ['control'])
+    await this.app.key('Enter')
+    await this.app.type(text)
   }
 
   command = <T>(name: string, args?: Record<string, unknown>) => this.app.command<T>(name, args)
@@ -138,6 +155,22 @@ describe('what belongs to a person', () => {
 
     await office.signIn('ada@example.com')
     await office.has(ADAS)
+  })
+
+  it('has every word of a note that they write at both at once', async () => {
+    const { id } = await home.ask<LocalNote>('notes.createQuickNote', { title: 'Trip', typed: 'Pack' })
+    const note = (computer: Computer) => computer.ask<LocalNote | null>('notes.get', id)
+    await expect.poll(() => note(office)).toMatchObject({ typed: 'Pack' })
+    for (const computer of [home, office]) await computer.openNote()
+
+    await home.ask('notes.rename', id, 'Lisbon')
+    for (let turn = 0; turn < 4; turn++) {
+      await Promise.all([home.writeParagraph(`home${turn}`), office.writeParagraph(`office${turn}`)])
+    }
+    const written = ['Pack', ...[0, 1, 2, 3].flatMap((turn) => [`home${turn}`, `office${turn}`])]
+    await expect.poll(async () => (await note(home))!.typed.split('\n\n').sort()).toEqual(written.sort())
+    await expect.poll(() => note(office)).toMatchObject({ title: 'Lisbon', typed: (await note(home))!.typed })
+    await home.ask('notes.remove', id)
   })
 
   it('is hidden from the next person, who inherits nothing', async () => {
