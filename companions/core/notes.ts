@@ -66,6 +66,8 @@ export function noteCalls(file: DataFile): Required<NoteCalls> {
 
     deleteNote: (id) => file.remove('note', id),
 
+    deletedNotes: (ids) => ids.filter((id) => typeof file.stored('note', id)?.deleted_at === 'number'),
+
     addFolder: (scope, name, visibility) =>
       record(
         file.add('folder', scope, {

@@ -30,3 +30,7 @@ export async function replaceLongFile(path: string, pieces: Iterable<string | Ui
     throw error
   }
 }
+
+/** Also where the person has used up their own share of it. */
+export const isDiskFull = (error: unknown): error is Error =>
+  ['ENOSPC', 'EDQUOT'].includes((error as NodeJS.ErrnoException | null)?.code ?? '')

@@ -249,6 +249,8 @@ export interface NoteCalls {
   ): CorePage<CoreNoteHead>
   countNotes?(scope: Scope, kind: string | null, folderId: string | null): number
   deleteNote(id: string): void
+  /** Those of them that were deleted, on whatever device. */
+  deletedNotes?(ids: string[]): string[]
 
   addFolder(scope: Scope, name: string, visibility: Visibility): FolderRow
   listFolders(scope: Scope, page: CorePageRequest): CorePage<FolderRow>

@@ -292,6 +292,7 @@ export class MeetingController {
       store.record(id, (note) => ({ ...note, status: 'writing', endedAt: note.endedAt ?? clock.now() }))
     }
     this.sendWaiting()
+    void this.deps.uploads.removeDeleted()
   }
 
   dispose(): void {
@@ -349,7 +350,7 @@ export class MeetingController {
       await helper.call('stopMeeting', {}, HELPER_MS).catch(() => {})
       if (store.get(id)) store.remove(id)
       await undo()
-      return { ok: false, message: t('notes.meeting.error.startFailed') }
+      return startRefusal(error, platform, bundleChanged)
     }
     this.setAutoStopped(null)
     this.begin({

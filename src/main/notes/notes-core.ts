@@ -6,6 +6,7 @@ const READS = [
   'listNotesFiltered',
   'listNoteHeads',
   'countNotes',
+  'deletedNotes',
   'listFolders',
 ] as const
 const WRITES = ['addNote', 'updateNote', 'deleteNote', 'addFolder', 'renameFolder', 'deleteFolder'] as const

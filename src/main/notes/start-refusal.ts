@@ -1,5 +1,6 @@
 import { type MessageKey, t } from '../../shared/i18n'
 import type { StartNoteAnswer } from '../../shared/records/meeting'
+import { isDiskFull } from '../files'
 
 const AUDIO_STATES: Partial<Record<string, 'notDetermined' | 'denied' | 'unknown'>> = {
   systemAudioNotDetermined: 'notDetermined',
@@ -7,7 +8,7 @@ const AUDIO_STATES: Partial<Record<string, 'notDetermined' | 'denied' | 'unknown
   systemAudioUnknown: 'unknown',
 }
 
-/** Why the helper doesn't record, in a sentence, and what the person can allow. */
+/** Why nothing is recorded, in a sentence, and what the person can allow. */
 export function startRefusal(
   error: unknown,
   platform: string,
@@ -22,6 +23,7 @@ export function startRefusal(
   if (code === 'permissionDenied') {
     return refuse(bundleChanged() ? 'bar.toast.updating' : 'notes.meeting.error.micDenied')
   }
+  if (isDiskFull(error)) return refuse('bar.toast.diskFull')
   if (code === 'unsupportedOS') {
     return refuse(`notes.meeting.error.unsupportedOs.${platform === 'darwin' ? 'mac' : 'other'}`)
   }

@@ -5,6 +5,7 @@ import type { CoreNoteHead, CoreNoteRow, CorePage, FolderRow, Scope } from '@rav
 import { search } from '@ravvel/contract/search'
 import { t } from '../../shared/i18n'
 import type { LocalNote, NoteCounts, NoteFolder, NoteKind, NoteScopeCounts } from '../../shared/records/notes'
+import { isDiskFull } from '../files'
 import { messageOf } from '../message-of'
 import { readAll } from '../store/core'
 import { openPart, type UnfinishedNote, withNews } from './elsewhere'
@@ -225,7 +226,7 @@ export class NotesStore {
         this.content.pending = this.withoutId(note.id)
         this.refused.delete(note.id)
       }
-      throw error
+      throw isDiskFull(error) ? Object.assign(error, { message: t('bar.toast.diskFull') }) : error
     }
   }
 
@@ -368,6 +369,12 @@ export class NotesStore {
     }
     if (settled > 0) this.attempt('saving the notes', () => this.save())
     return settled
+  }
+
+  /** Those of them that were deleted, here or on another computer. */
+  deleted(ids: string[]): string[] {
+    const gone = this.core()?.deletedNotes?.(ids) ?? []
+    return gone.filter((id) => !this.content.pending.some((note) => note.id === id))
   }
 
   /** Takes in what other computers changed in the notes that are still in the making here. */

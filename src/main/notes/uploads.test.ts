@@ -119,6 +119,20 @@ it('sound that the service can’t use costs nothing but itself, and is kept for
   expect(rig.uploads.hasLeftOut(rig.store.get(id)!)).toBe(false)
 })
 
+it('sound that is kept for another try goes when the note is deleted on another computer', async () => {
+  rig.service.refuse = { 'upload m0.wav': refused(400) }
+  const id = await rig.record(2)
+  await rig.meeting.stop()
+  await rig.until(id)
+  await rig.uploads.removeDeleted()
+  await rig.uploads.removed
+  expect(rig.hasRecording(id)).toBe(true)
+  rig.core.deleteNote(id)
+  await rig.uploads.removeDeleted()
+  await rig.uploads.removed
+  expect(rig.hasRecording(id)).toBe(false)
+})
+
 it('nothing recorded and nothing said is no reason to ask the service', async () => {
   const id = await rig.record(0, 'voice')
   await rig.meeting.stop()

@@ -1,4 +1,5 @@
-import { rm } from 'node:fs/promises'
+import { readdir, rm } from 'node:fs/promises'
+import { dirname } from 'node:path'
 import { AccountFailure } from '@ravvel/contract/errors'
 import type {
   EnhancedLine,
@@ -111,6 +112,12 @@ export class NoteUploads {
   /** Whether a finished note lacks a part of its recording, which is still here. */
   hasLeftOut({ id, status }: LocalNote): boolean {
     return status === 'done' && !this.writing.has(id) && hasChunkFiles(this.deps.dirOf(id))
+  }
+
+  /** Sound that was left out goes with its note, wherever that was deleted. */
+  async removeDeleted(): Promise<void> {
+    const ids = await readdir(dirname(this.deps.dirOf('any'))).catch(() => [])
+    for (const id of this.deps.store.deleted(ids)) this.removeRecording(id)
   }
 
   /** The person tries again. */

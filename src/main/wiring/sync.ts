@@ -34,6 +34,7 @@ function cloudChanged(parts: Parts): void {
   dataChanged(parts)
   windows.broadcast('listenChanged')
   notes.store.takeIn()
+  void notes.uploads.removeDeleted()
   windows.broadcast('notesChanged', '')
   refreshes.refreshMeSoon()
 }
