@@ -12,7 +12,7 @@ describe.skipIf(missingPrograms().length > 0)('what people see of a dictation', 
   beforeAll(async () => {
     desktop = await VirtualDesktop.start()
     app = await startApp({ desktop, env: { RAVVEL_FAKE_DELAY_MS: '600' } })
-    await app.logged(/hotkey tap active/, 15_000)
+    await app.logged(/hotkey tap active/)
   })
   afterAll(async () => {
     await app?.quit()

@@ -1,5 +1,5 @@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
-import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
+import { missingPrograms, until, VirtualDesktop } from '../companions/helper/testing'
 import { type RunningApp, startApp } from './control'
 import { SpeakingService } from './service'
 
@@ -47,7 +47,7 @@ describe.skipIf(missing.length > 0)('the first run', () => {
     ;[desktop, service] = await Promise.all([VirtualDesktop.start(), SpeakingService.start()])
     const settings = { serviceUrl: service.address, setupDone: false }
     app = await startApp({ desktop, fake: false, settings })
-    await app.logged(/hotkey tap active/, 15_000)
+    await app.logged(/hotkey tap active/)
   })
   afterAll(async () => {
     await app?.quit()
@@ -67,8 +67,11 @@ describe.skipIf(missing.length > 0)('the first run', () => {
     await isAt(3)
     await press(RIGHT_ALT)
     await shows('key-detected')
-    await desktop.speak('hello this is a test')
-    await shows('next')
+    // Whoever isn't heard says it again.
+    await until('the voice', async () => {
+      await desktop.speak('hello this is a test')
+      expect(await app.eval('setup', `!!${find('next')}`)).toBe(true)
+    })
     await press(RIGHT_ALT)
     await click('next')
   })
@@ -113,7 +116,7 @@ describe.skipIf(missing.length > 0)('a first run that is disturbed', () => {
   beforeAll(async () => {
     desktop = await VirtualDesktop.start()
     app = await startApp({ desktop, settings: { setupDone: false } })
-    await app.logged(/hotkey tap active/, 15_000)
+    await app.logged(/hotkey tap active/)
   })
   afterAll(async () => {
     await app?.quit()

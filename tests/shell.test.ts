@@ -100,7 +100,7 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
   beforeAll(async () => {
     desktop = await VirtualDesktop.start()
     app = await startApp({ desktop })
-    await app.logged(/hotkey tap active/, 15_000)
+    await app.logged(/hotkey tap active/)
   })
   afterAll(async () => {
     await app?.quit()
