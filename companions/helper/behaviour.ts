@@ -26,6 +26,9 @@ export interface Box {
   hang(ms: number): void
 }
 
+/** A system that is played by another one has to be fetched and set up once. */
+const FIRST_MS = 300_000
+
 const RIGHT_ALT = '108'
 const CAPS_LOCK = '66'
 
@@ -57,7 +60,7 @@ export function behaves(open: () => Promise<Bench>): {
     bench = await open()
     desktop = bench.desktop
     await start()
-  })
+  }, FIRST_MS)
 
   afterAll(() => desktop?.close())
 
@@ -104,6 +107,9 @@ export function behaves(open: () => Promise<Bench>): {
     const box = await showBox('Sentences')
     for (const text of ['Thank you.', 'See you soon.']) await helper.call('insert', { text })
     await desktop.run('xdotool', 'key', 'Home')
+    await until('the cursor', async () =>
+      expect(await helper.call('focus', { maxChars: 9 })).toMatchObject({ text: { before: '' } }),
+    )
     await helper.call('insert', { text: 'Hi Ada.', route: 'type' })
     const windows = () => desktop.run('xdotool', 'search', '--onlyvisible', '--name', '')
     const withoutMenu = await windows()

@@ -1,6 +1,8 @@
 import { copyFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
+import { startApp } from '../../tests/control'
+import { SpeakingService } from '../../tests/service'
 import { behaves } from './behaviour'
 import { HelperProcess, missingPrograms, until, VirtualDesktop } from './testing'
 import { hasWine, Windows } from './windows/wine/wine'
@@ -79,6 +81,8 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
       await windows.ask('focus', { title: 'Keys' })
       await desktop.windowInFront('Keys')
       await helper.call('setHotkey', { key: 'rightAlt' })
+      // So that the first tap is no second one.
+      for (const on of [true, false]) await helper.call('setShortcutRecording', { on })
     })
     afterEach(() => windows.ask('ungrab'))
     afterAll(() => windows.ask('close', { title: 'Keys' }))
@@ -168,6 +172,21 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
     expect(await copied('ExcludeClipboardContentFromMonitorProcessing')).toBe('')
   })
 
+  it('reads the fields of programs that describe themselves, and the page around them', async () => {
+    const title = 'https://example.com/letter'
+    await windows.ask('open', { title, kind: 'Letter' })
+    await desktop.windowInFront(title)
+    const focus = () => helper.call('focus', { maxChars: 100 })
+    await until('the field', async () => expect(await focus()).toMatchObject({ textField: true, url: title }))
+    expect(await helper.call('insert', { text: 'See you soon' })).toMatchObject({ verified: true })
+    await press('shift+Left', 'shift+Left')
+    await until('the selection', async () =>
+      expect(await focus()).toMatchObject({ text: { before: 'See you so', selected: 'on', after: '' } }),
+    )
+    expect(await helper.call('selection')).toMatchObject({ text: 'on', editable: true })
+    await windows.ask('close', { title })
+  })
+
   it('tells at once when Windows’ settings forbid the microphone', async () => {
     const set = (root: number, below: string, value: string) =>
       windows.ask('setting', { root, path: `${CONSENT}${below}`, name: 'Value', value })
@@ -183,5 +202,32 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
     await told('denied')
     await set(PERSON, '\\NonPackaged', 'Allow')
     await told('granted')
+  })
+
+  it('has the application write a spoken sentence into Notepad', async () => {
+    await helper.end()
+    const service = await SpeakingService.start()
+    onTestFinished(() => service.close())
+    const settings = { serviceUrl: service.address }
+    const app = await startApp({ desktop, fake: false, settings, env: { RAVVEL_HELPER: windows.helper } })
+    onTestFinished(async () => void (await app.quit()))
+    await app.logged(/hotkey tap active/)
+    await app.openApp('home')
+    const signIn = `ravvel.account.emailStart('ada@example.com').then(({ devCode }) =>
+      ravvel.account.emailVerify('ada@example.com', devCode))`
+    await app.eval('app', signIn)
+
+    windows.run('notepad')
+    await desktop.windowInFront('Untitled - Notepad')
+    await windows.ask('copy', { formats: [[TEXT, utf16('my own copy')]] })
+    await app.dictate(desktop, 'Thank you for your help.')
+    const [item] = await app.dictated()
+    expect(item).toMatchObject({ formatted: 'Thank you for your help.', appName: 'notepad' })
+    expect(await app.helper('focus', { maxChars: 100 })).toMatchObject({
+      text: { before: 'Thank you for your help.' },
+    })
+    await until('the copy to come back', async () => {
+      expect(await windows.ask('copied', { format: TEXT })).toBe(utf16('my own copy'))
+    })
   })
 })

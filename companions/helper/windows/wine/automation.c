@@ -62,7 +62,7 @@ ANSWERS(selection, Thing **out) {
   SendMessageW(it->field, EM_GETSEL, (WPARAM)&from, (LPARAM)&to);
   return make(list, it->field, from, to, out);
 }
-ANSWERS(document, Thing **out) { return make(range, it->field, 0, GetWindowTextLengthW(it->field), out); }
+ANSWERS(document, Thing **out) { return make(range, it->field, 0, SendMessageW(it->field, WM_GETTEXTLENGTH, 0, 0), out); }
 ANSWERS(length, int *out) { *out = 1; return S_OK; }
 ANSWERS(item, int index, Thing **out) { return make(range, it->field, it->from, it->to, out); }
 
@@ -73,7 +73,7 @@ ANSWERS(attribute, int wanted, VARIANT *out) {
   return S_OK;
 }
 ANSWERS(words, int most, BSTR *out) {
-  int size = GetWindowTextLengthW(it->field) + 1;
+  int size = SendMessageW(it->field, WM_GETTEXTLENGTH, 0, 0) + 1;
   WCHAR *all = malloc(size * sizeof(WCHAR));
   SendMessageW(it->field, WM_GETTEXT, size, (LPARAM)all);
   *out = SysAllocStringLen(all + it->from, min(most, it->to - it->from));

@@ -17,6 +17,8 @@ const CreateWindowExW = user32.func(
 const DestroyWindow = call('DestroyWindow', 'int', 'void *')
 const SetWindowLongPtrW = call('SetWindowLongPtrW', 'intptr', 'void *', 'int', 'Proc *')
 const CallWindowProcW = call('CallWindowProcW', 'intptr', 'intptr', 'void *', 'uint32', 'uintptr', 'intptr')
+const GetClassInfoW = call('GetClassInfoW', 'int', 'void *', 'str16', 'void *')
+const RegisterClassW = call('RegisterClassW', 'uint16', 'void *')
 const GetWindowTextW = call('GetWindowTextW', 'int', 'void *', 'void *', 'int')
 const SetForegroundWindow = call('SetForegroundWindow', 'int', 'void *')
 const SetFocus = call('SetFocus', 'void *', 'void *')
@@ -42,8 +44,13 @@ const RegSetKeyValueW = advapi32.func(
   'int RegSetKeyValueW(uintptr root, str16 path, str16 name, uint32 kind, void *value, uint32 length)',
 )
 
-/** The text field of office programs and mailers. */
-koffi.load('msftedit.dll')
+/** A text field under a name of its own, as large programs have them: who wants to read it must ask for a description. */
+const OWN_FIELD = koffi.alloc('char16', 16)
+koffi.encode(OWN_FIELD, 'char16', 'Letter', 16)
+const kind = Buffer.alloc(72)
+GetClassInfoW(null, 'Edit', kind)
+kind.writeBigUInt64LE(OWN_FIELD, 64)
+RegisterClassW(kind)
 
 const TITLE_AND_BORDER = 0x10c8_0000
 const CHILD = 0x5081_0080

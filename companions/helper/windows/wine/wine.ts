@@ -41,7 +41,7 @@ export class Windows {
   static async start(desktop: VirtualDesktop): Promise<Windows> {
     await run(process.execPath, [join(ROOT, 'scripts/windows-helper.mjs')])
     const { stdout } = await run(process.execPath, [join(ROOT, 'scripts/wine.mjs')])
-    const made = stdout.trim()
+    const made = stdout.trim().split('\n').at(-1)!
     const prefix = join(desktop.folder, 'windows')
     // The system's files are everybody's, its settings are ours.
     mkdirSync(join(prefix, 'dosdevices'), { recursive: true })
