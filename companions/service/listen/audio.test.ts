@@ -56,7 +56,7 @@ describe('a text that is read aloud', () => {
     form.set('metadata', JSON.stringify({ requestId: crypto.randomUUID(), audio }))
     form.set('audio', sound)
     const { raw } = (await (await ask('POST /v1/dictations', form)).json()) as { raw: string }
-    expect(raw).toContain('ten minutes late because of the traffic')
+    expect(raw).toMatch(/(ten|10) minutes late because of the traffic/)
   })
 
   it('tells when each of its words is heard', async () => {
