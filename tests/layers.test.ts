@@ -6,7 +6,7 @@ import { expect, it } from 'vitest'
 const LAYERS: Record<string, string[]> = {
   'packages/contract': [],
   'packages/i18n': [],
-  'packages/database': ['packages/contract'],
+  'packages/database': ['packages/contract', 'packages/markdown'],
   'packages/markdown': [],
   'src/shared': ['packages/contract', 'packages/i18n', 'packages/markdown'],
   'src/bridge': ['src/shared'],

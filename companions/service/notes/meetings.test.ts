@@ -130,7 +130,7 @@ describe('a write-up', () => {
 
   it('begins with what was typed, and names who does what', async () => {
     const { writeup, enhancedLines, status } = await meetings.written(anna, TALK, {
-      typedNotes: '- launch date',
+      typedNotes: '- **launch** date',
     })
     expect(status).toBe('done')
     expect(enhancedLines!.slice(1, 3)).toEqual([

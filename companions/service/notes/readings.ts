@@ -1,5 +1,6 @@
 import { setImmediate as otherWork } from 'node:timers/promises'
 import type { EnhancedLine, TranscriptLine } from '@ravvel/contract/notes'
+import { lineText } from '@ravvel/markdown'
 import { personOf } from '../accounts/me'
 import type { Reading } from '../answers/answer'
 import { type Sentence, sentencesIn } from '../answers/sentences'
@@ -34,7 +35,7 @@ export function readingOf({
   text,
   done,
 }: Omit<Note, 'folderId' | 'lines'>): NoteReading {
-  const written = text.split('\n').flatMap((line) => sentencesIn(line.replace(MARKS, '')))
+  const written = text.split('\n').flatMap((line) => sentencesIn(lineText(line.replace(MARKS, ''))))
   return {
     title: note.title,
     done,

@@ -1,4 +1,5 @@
 import type { EnhancedLine, EnhanceTemplateId, TranscriptLine, Writeup } from '@ravvel/contract/notes'
+import { lineText } from '@ravvel/markdown'
 import { capital, decisionsIn, questionsIn, tasksIn } from '../answers/findings'
 import {
   isSmallTalk,
@@ -296,13 +297,14 @@ function peopleIn(
 const sourceOf = ({ source }: Sentence<TranscriptLine | EnhancedLine>): EnhancedLine['from'] =>
   'from' in source ? source.from : 'transcript'
 
-/** The typed notes line by line, without the signs that Markdown puts before them. */
+/** The typed notes line by line, without the signs of Markdown. */
 function typedIn(typed: string): EnhancedLine[] {
   return typed.split('\n').flatMap((line): EnhancedLine[] => {
     const [, indent = '', marks = '', text = ''] =
       /^(\s*)((?:#{1,6}\s+|>\s*|(?:[-*•+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?)*)(.*)$/u.exec(line) ?? []
     const kind = marks.startsWith('#') ? 'heading' : indent.length >= 2 ? 'subbullet' : 'bullet'
-    return text.trim() ? [{ kind, text: text.trim(), from: 'typed' }] : []
+    const words = lineText(text).trim()
+    return words ? [{ kind, text: words, from: 'typed' }] : []
   })
 }
 

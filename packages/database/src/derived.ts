@@ -1,6 +1,7 @@
 import { search } from '@ravvel/contract/search'
 import type { SyncEntity } from '@ravvel/contract/sync'
 import { countWrittenNoteWords } from '@ravvel/contract/words'
+import { stripMarkdown } from '@ravvel/markdown'
 import type { Row } from './sqlite'
 
 /** The columns that follow from a row's others and never travel. */
@@ -10,7 +11,7 @@ export const DERIVED: Partial<Record<SyncEntity, (row: Row) => Row>> = {
   snippet: (row) => ({ folded: folded(row.phrase) }),
   note: (row) => ({
     written_words: row.kind === 'meeting' ? countWrittenNoteWords(text(row.body_text)) : 0,
-    search_text: searchText(row.title, row.body_text),
+    search_text: searchText(row.title, stripMarkdown(text(row.body_text))),
   }),
   listen_item: (row) => ({
     body_length: text(row.body_text).length,

@@ -53,6 +53,12 @@ function shapeOf({ db }: DataFile) {
   return [others, columns.map((names) => names.toSorted())]
 }
 
+test('notes of older files are found by what is read of them', () => {
+  const body = 'See https\\://shop.example.org\n**numbers**'
+  const file = new DataFile(fileOf(FIRST, `UPDATE note SET body_text = '${body}', search_text = 'old'`))
+  expect(file.get('note', 'note').search_text).toContain('see https://shop.example.org numbers')
+})
+
 test('a missing column comes with what other devices already sent for it', () => {
   const sent = JSON.stringify({ shared_with: ['p2'], ended_at: 900, title: 'Sent', color: 'red' })
   const missing = ['shared_with', 'ended_at', 'title'].map((name) => `ALTER TABLE note DROP COLUMN ${name};`)

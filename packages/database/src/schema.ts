@@ -1,4 +1,5 @@
 import type { SyncEntity } from '@ravvel/contract/sync'
+import { DERIVED } from './derived'
 import type { Database } from './sqlite'
 import { type ColumnType, columnsOf, ENTITIES, OTHER_COLUMNS } from './tables'
 
@@ -18,7 +19,10 @@ export function prepareSchema(db: Database): void {
     if (version > STEPS.length) refuseNewer()
     if (version > 0) for (const entity of ENTITIES) addMissingColumns(db, entity, version === STEPS.length)
     if (version === STEPS.length) return
-    for (const step of STEPS.slice(version)) db.script(step)
+    for (const step of STEPS.slice(version)) {
+      if (typeof step === 'string') db.script(step)
+      else step(db)
+    }
     db.script(`PRAGMA user_version = ${STEPS.length}`)
   })
 }
@@ -121,8 +125,16 @@ CREATE INDEX note_figures ON note (
 /** The row as the service had it before it was changed here, so that both sides' changes can be merged. */
 const ORIGINS = 'ALTER TABLE outbox ADD COLUMN origin TEXT;'
 
+/** Notes are searched by what is read of them, without the signs of their Markdown. */
+function refillNoteSearch(db: Database): void {
+  for (const { id } of db.all<{ id: string }>('SELECT id FROM note WHERE deleted_at IS NULL')) {
+    const { search_text } = DERIVED.note!(db.get('SELECT title, kind, body_text FROM note WHERE id = ?', id)!)
+    db.run('UPDATE note SET search_text = ? WHERE id = ?', search_text as string, id)
+  }
+}
+
 /** Each step runs once in every file, in order, and is never changed afterwards. The first makes a new file. */
-const STEPS = [SCHEMA, FIGURES, ORIGINS]
+const STEPS = [SCHEMA, FIGURES, ORIGINS, refillNoteSearch]
 
 function tableOf(entity: SyncEntity): string {
   const columns = Object.entries(columnsOf(entity)).map(([name, type]) => {

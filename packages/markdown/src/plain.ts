@@ -1,5 +1,6 @@
 import { markdownToDoc } from './blocks'
 import { type Block, type Doc, type Inline, type Item, isList, type List } from './document'
+import { parseInline } from './inline'
 
 /** What a reader sees of a note, without marks: for titles, previews and search. */
 export function stripMarkdown(markdown: string | null | undefined): string {
@@ -22,6 +23,9 @@ function linesOf(block: Block | Item): string[] {
       return (block.content as Array<Block | Item>).flatMap(linesOf)
   }
 }
+
+/** The same for a single line, whatever it begins with. */
+export const lineText = (line: string): string => textOf(parseInline(line))
 
 /** What a reader sees of a document, for programs that take only text: lists keep their signs, marks have none. */
 export const docToText = (doc: Doc): string => blocksText(doc.content).replace(/\n+$/, '')

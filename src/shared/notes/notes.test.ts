@@ -110,6 +110,10 @@ it('finds a note by its folder and by what was said, and shows where', () => {
     ['n2', false],
     ['n1', false],
   ])
+  const typed = note({ kind: 'voice', typed: 'Buy at https\\://shop.example.org', writeup: null })
+  expect(listRows([typed], [], 'https://shop', 'ada')).toMatchObject([
+    { preview: expect.stringContaining('Buy at https://shop.example.org') },
+  ])
   expect(rowOf(note({ status: 'writing' }), [], null)).toMatchObject({ preview: 'Writing up', mine: true })
 })
 

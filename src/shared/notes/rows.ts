@@ -1,4 +1,5 @@
 import { typedLines } from '@ravvel/contract/note-text'
+import { stripMarkdown } from '@ravvel/markdown'
 import { t } from '../i18n'
 import type { LocalNote, NoteFolder, NoteListRow } from '../records/notes'
 import { filterBy, matchLine } from '../search'
@@ -34,7 +35,7 @@ function previewOf({ status, kind, typed, enhancedLines, writeup, transcript }: 
     enhancedLines?.find((line) => line.kind !== 'heading')?.text ||
     writeup?.sections[0]?.bullets[0]?.text ||
     writeup?.decisions[0] ||
-    typedLines(typed)[0] ||
+    typedLines(stripMarkdown(typed))[0] ||
     transcript[0]?.text ||
     ''
   )
@@ -43,7 +44,7 @@ function previewOf({ status, kind, typed, enhancedLines, writeup, transcript }: 
 /** Everything that a search looks through besides the title and the folder. */
 const bodyOf = ({ typed, enhancedLines = [], writeup, transcript }: LocalNote): string =>
   [
-    typed,
+    stripMarkdown(typed),
     ...enhancedLines.map(({ text }) => text),
     ...(writeup?.sections ?? []).flatMap(({ heading, bullets }) => [
       heading,
