@@ -22,6 +22,9 @@ export function markdownToDoc(markdown: string | null | undefined): Doc {
 export const startsBlock = (line: string) =>
   MAY_START_BLOCK.test(line) && [HEADING, FENCE, RULE, QUOTE, ITEM].some((pattern) => pattern.test(line))
 
+/** Whether a line by itself draws a line across the page. */
+export const isRule = (line: string) => RULE.test(line)
+
 const isBlank = (line: string) => !/[^ \t]/.test(line)
 
 const orEmpty = (blocks: Block[]): Block[] => (blocks.length ? blocks : [{ type: 'paragraph' }])

@@ -129,6 +129,11 @@ it.each<[string, Block, string]>([
     { type: 'bulletList', content: [{ type: 'listItem', content: [paragraph(text('[ ] a'))] }] },
     '- \\[ ] a',
   ],
+  [
+    'dashes in a list',
+    { type: 'bulletList', content: [{ type: 'listItem', content: [paragraph(text('--'))] }] },
+    '- \\--',
+  ],
 ])('writes %s so that the words stay', (_, block, expected) => {
   expect(docToMarkdown(block)).toBe(expected)
 })
@@ -152,7 +157,7 @@ it('reads the same document again, whatever was written', () => {
     '# ',
     '[x](https://a.b)',
   ]
-  parts.push('  ', '\t', '\\', '[ ] ', 'https://a.b', ')', '[', '---', '.', '\n- ', '\n  ')
+  parts.push('--', '  ', '\t', '\\', '[ ] ', 'https://a.b', ')', '[', '---', '.', '\n- ', '\n  ')
   let seed = 7
   const chance = (below: number) => {
     seed = (seed * 48271) % 2147483647

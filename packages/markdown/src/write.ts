@@ -1,4 +1,4 @@
-import { startsBlock } from './blocks'
+import { isRule, startsBlock } from './blocks'
 import {
   type Block,
   type Doc,
@@ -79,16 +79,18 @@ function codeMarkdown(text: string, language: string | null): string {
 }
 
 function listMarkdown(list: List, written: Written): string {
-  const start = list.type === 'orderedList' ? (list.attrs.start ?? 1) : 0
+  const first = list.type === 'orderedList' ? (list.attrs.start ?? 1) : 0
   return list.content
     .map((item, index) => {
       const text = once(item, written, () => joined(item.content, written, true))
-      const marker = list.type === 'orderedList' ? `${start + index}. ` : '- '
+      const marker = list.type === 'orderedList' ? `${first + index}. ` : '- '
       const indent = ' '.repeat(marker.length)
       const box = item.type === 'taskItem' ? `[${item.attrs.checked ? 'x' : ' '}] ` : ''
-      // A box that was typed as text must not become one.
-      const first = !box && list.type === 'bulletList' && /^\[[ xX]\](\s|$)/.test(text) ? '\\' : ''
-      const [line = '', ...further] = `${marker}${box}${first}${text}`.split('\n')
+      const [start = '', ...further] = text.split('\n')
+      // A box or dashes that were typed as text must not become anything else beside the list's own sign.
+      const isText =
+        list.type === 'bulletList' && (/^\[[ xX]\](\s|$)/.test(start) || isRule(`${marker}${start}`))
+      const line = `${marker}${box}${isText ? '\\' : ''}${start}`
       return [line.trimEnd(), ...further.map((it) => it && indent + it)].join('\n')
     })
     .join('\n')
