@@ -43,15 +43,15 @@ function blockHtml(block: Block, interactive: boolean): string {
     case 'horizontalRule':
       return '<hr>'
     case 'blockquote':
-      return `<blockquote>${blocksHtml(block.content, interactive)}</blockquote>`
+      return `<blockquote dir="auto">${blocksHtml(block.content, interactive)}</blockquote>`
     case 'bulletList':
-      return `<ul>${itemsHtml(block.content, interactive)}</ul>`
+      return `<ul dir="auto">${itemsHtml(block.content, interactive)}</ul>`
     case 'orderedList': {
       const start = Math.trunc(block.attrs.start)
-      return `<ol${start === 1 ? '' : ` start="${start}"`}>${itemsHtml(block.content, interactive)}</ol>`
+      return `<ol dir="auto"${start === 1 ? '' : ` start="${start}"`}>${itemsHtml(block.content, interactive)}</ol>`
     }
     case 'taskList':
-      return `<ul data-type="taskList">${itemsHtml(block.content, interactive)}</ul>`
+      return `<ul dir="auto" data-type="taskList">${itemsHtml(block.content, interactive)}</ul>`
   }
 }
 

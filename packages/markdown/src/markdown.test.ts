@@ -11,8 +11,9 @@ import {
   stripMarkdown,
 } from '.'
 
-/** Read-only HTML says in one line what a document holds. */
-const html = (markdown: string) => markdownToHtml(markdown, { interactive: false })
+/** Read-only HTML says in one line what a document holds. Lists and quotes all run as their text does. */
+const html = (markdown: string) =>
+  markdownToHtml(markdown, { interactive: false }).replace(/<(ul|ol|blockquote) dir="auto"/g, '<$1')
 const link = (href: string, label = href) =>
   `<a href="${href}" target="_blank" rel="noopener noreferrer nofollow">${label}</a>`
 

@@ -51,7 +51,7 @@ it('writes what the file’s ending says, for its owner only', async () => {
     return answer.ok ? readFileSync(answer.path, 'utf8') : answer.message
   }
   expect(await written('a.md')).toBe(
-    '# Plan\n\n- one\n  - two\n\nEnd\n\n## Transcript\n\n[0:05] Them: Hello.\n[12:34] Ben: Goodbye.\n',
+    '# Plan\n\n- one\n  - two\n\nEnd\n\n## Transcript\n\n[0:05] Them: Hello.\n\n[12:34] Ben: Goodbye.\n',
   )
   expect(statSync(join(folder, 'a.md')).mode & 0o777).toBe(0o600)
   expect(await written('b.PDF')).toMatch(/<h1>Plan<\/h1>.*\[12:34] Ben: Goodbye\./s)

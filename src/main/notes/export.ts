@@ -32,7 +32,8 @@ export async function exportNote(
   const title = titleOf(note)
   const body = enhancedMarkdown(note)
   const said = (note.transcript ?? []).map(saidLine)
-  const transcript = said.length > 0 ? ['', `## ${t('main.notes.transcriptHeading')}`, '', ...said] : []
+  const transcript =
+    said.length > 0 ? ['', `## ${t('main.notes.transcriptHeading')}`, '', said.join('\n\n')] : []
   const text = `${[body, ...transcript].join('\n')}\n`
   const path = await deps.chooseFile(fileNameOf(title), format)
   if (!path) return { ok: false, message: t('main.export.cancelled') }

@@ -1,4 +1,4 @@
-import { t } from '../../../shared/i18n'
+import { localeTag, t } from '../../../shared/i18n'
 import type { MeetingContext } from '../../../shared/records/meeting'
 import type { NoteFolder } from '../../../shared/records/notes'
 import type { PlaceRules } from '../app'
@@ -11,6 +11,12 @@ export const UNFILED: FolderScope = 'unfiled'
 export function scopeName(scope: FolderScope, folders: NoteFolder[]): string {
   if (scope === UNFILED) return t('notes.scope.unfiled')
   return folders.find(({ id }) => id === scope)?.name ?? t('notes.title')
+}
+
+/** As every list of folders shows them. */
+export function byName<Folder extends Pick<NoteFolder, 'name'>>(folders: Folder[]): Folder[] {
+  const { compare } = new Intl.Collator(localeTag(), { sensitivity: 'base' })
+  return folders.toSorted((a, b) => compare(a.name, b.name))
 }
 
 /** A dialog about folders, opened by the sidebar or by the screen. */

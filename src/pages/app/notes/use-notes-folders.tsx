@@ -1,12 +1,11 @@
 import type { ReactNode } from 'react'
-import { localeTag } from '../../../shared/i18n'
 import type { NotesPage } from '../../../shared/records/notes'
 import type { Result } from '../../../shared/records/result'
 import { ravvel } from '../../kit/bridge'
 import type { Go, Move } from '../app'
 import type { NotesFolders } from '../sidebar'
 import { DeleteFolderDialog, FolderNameDialog } from './folder-dialogs'
-import { ALL_NOTES, type FolderDialog, type FolderScope, type NotesPlace } from './place'
+import { ALL_NOTES, byName, type FolderDialog, type FolderScope, type NotesPlace } from './place'
 import { FolderPostingDialog } from './send/folder-posting'
 import { useNotesOverview } from './use-notes-overview'
 
@@ -21,10 +20,11 @@ export function useNotesFolders(
   if (!overview?.signedIn) return {}
 
   const counts = overview.counts ?? countRows(overview)
-  const byName = new Intl.Collator(localeTag(), { sensitivity: 'base' })
-  const folders = overview.folders
-    .map(({ id, name }) => ({ id, name, count: counts.byFolder[id] ?? 0 }))
-    .sort((a, b) => byName.compare(a.name, b.name))
+  const folders = byName(overview.folders).map(({ id, name }) => ({
+    id,
+    name,
+    count: counts.byFolder[id] ?? 0,
+  }))
   const open = (folder: FolderScope) => {
     go('notes')
     move({ folder })

@@ -3,7 +3,7 @@ import type { NoteKind, NoteListRow, NotesPage } from '../../../shared/records/n
 import { ravvel } from '../../kit/bridge'
 import { usePagedList } from '../../kit/paged-list'
 import { useApplied, useLastLoaded } from '../../kit/searched'
-import { ALL_NOTES, type FolderScope, UNFILED } from './place'
+import { ALL_NOTES, byName, type FolderScope, UNFILED } from './place'
 
 export type NoteFilter = 'all' | NoteKind
 
@@ -30,7 +30,7 @@ export function useNotesList(account: string | null, typed: string, kind: NoteFi
           folderId: scope === ALL_NOTES || scope === UNFILED ? null : scope,
           unfiled: scope === UNFILED,
         })
-        if (!cursor && current.current === key) setHead({ ...page, scope })
+        if (!cursor && current.current === key) setHead({ ...page, folders: byName(page.folders), scope })
         return { items: page.rows, nextCursor: page.nextCursor }
       },
       // The main process orders them: a row keeps its place whatever happens to the note.

@@ -58,7 +58,19 @@ export const markdownEditorExtensions = (placeholder: () => string): Extensions 
   Placeholder.configure({ placeholder }),
   markdownShortcuts,
   listTabTrap,
+  textDirection,
 ]
+
+/** The signs of lists and quotes stand where their text begins. */
+const textDirection = Extension.create({
+  name: 'ravvelTextDirection',
+  addGlobalAttributes: () => [
+    {
+      types: ['bulletList', 'orderedList', 'taskList', 'blockquote'],
+      attributes: { dir: { default: 'auto', parseHTML: () => 'auto' } },
+    },
+  ],
+})
 
 /** A box typed at the start of a line makes it an item to tick. */
 const markdownShortcuts = Extension.create({

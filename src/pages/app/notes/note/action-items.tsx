@@ -15,7 +15,7 @@ export function ActionItemsList({ open: { note, mine, attempt } }: { open: OpenN
         {items.map(({ text, owner, from }, index) => {
           const isDone = note.ticked.includes(index)
           return (
-            <li key={index} data-done={isDone || undefined}>
+            <li key={index} dir="auto" data-done={isDone || undefined}>
               <input
                 type="checkbox"
                 checked={isDone}
@@ -25,7 +25,7 @@ export function ActionItemsList({ open: { note, mine, attempt } }: { open: OpenN
                 data-test="action-tick"
                 onChange={() => tick(index, !isDone)}
               />
-              <span className="selectable" dir="auto" data-from={from}>
+              <span className="selectable" data-from={from}>
                 {text}
               </span>
               <small dir="auto" data-test="action-owner">
