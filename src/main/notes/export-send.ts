@@ -1,3 +1,4 @@
+import { docToText, markdownToDoc } from '@ravvel/markdown'
 import { t } from '../../shared/i18n'
 import { titleOf } from '../../shared/notes/titles'
 import { enhancedMarkdown, shareUrlOf } from '../../shared/notes/writeup'
@@ -56,7 +57,9 @@ export async function sendNote(
     return { ok: true, message: t('main.notes.linkCopied') }
   }
   if (to === 'slack') {
-    await deps.copy(`*${title}*\n\n${enhancedMarkdown(note)}`)
+    // Slack has a Markdown of its own; the text begins with the title.
+    const [, ...text] = docToText(markdownToDoc(enhancedMarkdown(note))).split('\n')
+    await deps.copy([`*${title}*`, ...text].join('\n'))
     // Whoever uses it in the browser pastes it there.
     await deps.open('slack://open').catch((error) => deps.log(`opening Slack: ${messageOf(error)}`))
     return { ok: true, message: t('main.notes.copiedForSlack') }

@@ -125,6 +125,12 @@ it('tells of a note that its folder posted, and why one was not', async () => {
   expect(unfiled.told).toEqual([])
 })
 
+it('copies for Slack what is read', async () => {
+  const { deps, copied } = sender({}, { ...quick, typed: '**5\\*3**\n- one' })
+  await sendNote(deps, 'n1', 'slack')
+  expect(copied).toEqual(['*Plan*\n\n5*3\n- one'])
+})
+
 it('finds a link for every note, and keeps an issue’s address short', async () => {
   const linkFrom = async (answers: Partial<SendDeps['api']>, change: Partial<LocalNote> = {}) => {
     const { deps, copied } = sender(answers, { ...meeting, id: 'n 1', ...change })

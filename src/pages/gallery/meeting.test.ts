@@ -189,6 +189,34 @@ test('copying a private note’s link opens it to everyone, which one press undo
   await others.close()
 })
 
+test('a contact that is looked for isn’t the one who was sent to last', async () => {
+  const page = await gallery.open(FINISHED)
+  await page.evaluate(() => {
+    const { answers } = window.fake
+    const ann = { id: 'c-1', name: 'Ann Lee', private: false }
+    const connection = { provider: 'hubspot', connected: true, team: null, lastTarget: ann } as const
+    answers.notesConnections = () => ({ ok: true, list: { connections: [connection] } })
+    answers.notesSendTargets = (_provider, query) => ({
+      ok: true,
+      targets: [ann, { id: 'c-2', name: 'Bob Ray', private: false }].filter(({ name }) =>
+        name.startsWith(query ?? ''),
+      ),
+    })
+  })
+  await at(page, 'note-more').click()
+  await at(page, 'menu-send').click()
+  await at(page, 'menu-hubspot').click()
+  await page.locator('[data-test="send-to-opt-Ann Lee"][aria-checked="true"]').waitFor()
+  await page.keyboard.type('Bob')
+  await page.keyboard.press('Enter')
+  await at(page, 'send-to-opt-Ann Lee').waitFor({ state: 'detached' })
+  expect(await calls(page, 'notesSendTo')).toEqual([])
+  await at(page, 'send-to-opt-Bob Ray').click()
+  await page.keyboard.press('Enter')
+  await at(page, 'note-message').getByText('Sent to Bob Ray.').waitFor()
+  await page.close()
+})
+
 test('a note is sent only to a place that shows, and a tool that stays connected says so', async () => {
   const page = await gallery.open(FINISHED)
   await at(page, 'note-more').click()

@@ -16,7 +16,7 @@ export function CopyAnswerButton({ text }: { text: string }) {
       label={t(copied ? 'common.copied' : 'notes.ask.copyAnswer')}
       test="chat-copy"
       onClick={() =>
-        ravvel.history.copy(text).then(
+        ravvel.notes.copyText(text).then(
           () => showCopied(true),
           () => {},
         )
