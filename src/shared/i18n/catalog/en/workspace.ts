@@ -79,7 +79,7 @@ export default {
   'workspace.join.fact.peopleAtDomain':
     '{count, plural, one {# person at {domain}} other {# people at {domain}}}',
   'workspace.join.fact.sentTo': 'Sent to',
-  'workspace.join.fallbackWorkspaceName': 'This workspace',
+  'workspace.join.fallbackWorkspaceName': 'workspace',
   'workspace.join.inviteTitle': 'You are invited to {name}',
   'workspace.join.inviteTitleNamed': '{inviter} invited you to {name}',
   'workspace.join.joinNamed': 'Join {name}',
