@@ -45,6 +45,8 @@ describe.skipIf(missing.length > 0)('Home', () => {
       'app',
       `document.querySelector('[data-test="home-step-field"]')?.value.trim() === '${THANKS}'`,
     )
+    // It stays where it is until the person leaves it.
+    await app.eval('app', 'document.activeElement.blur()')
     await shows('home-step-listen')
     await shows('home-bento-practice')
   })

@@ -1,5 +1,6 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import * as core from '../../../companions/core'
+import { setLocale } from '../../shared/i18n'
 import { refused, startListenService } from '../listen/testing/listen-service'
 import { openForTest } from '../listen/testing/open'
 import { listenAnswers } from './listen'
@@ -51,6 +52,13 @@ it.each([
   const answer = refused(status, code, reason, told)
   const { ask } = await open({ 'POST /v1/listen/items': answer, 'POST /v1/listen/files': answer })
   expect(await ask(channel, 'example.com', new Uint8Array(3))).toEqual({ ok: false, message })
+})
+
+it('never answers in English where people read another language', async () => {
+  setLocale('de')
+  const { ask } = await open({ 'POST /v1/listen/files': refused(422, 'bad_request', 'drm', LOCKED) })
+  expect(await ask('listenAddFile', 'book.epub', new Uint8Array(3))).not.toMatchObject({ message: LOCKED })
+  setLocale('en')
 })
 
 it('checks what pages send', async () => {

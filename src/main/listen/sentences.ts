@@ -29,13 +29,15 @@ function listenSentence(reason = '', code = '', retryAfter?: number): string {
   return t(BY_REASON[reason] ?? BY_CODE[code] ?? 'listen.error.generic')
 }
 
-/** Only the service knows why a page or file can't be read, so that its own message says more. */
+/** Only the service knows why a page or file can't be read, so that its own message says more to those who read English. */
 export function sentenceOf(error: unknown, toldByService: readonly string[] = ['not_readable']): string {
   if (!(error instanceof AccountFailure)) return t('listen.error.generic')
   if (error instanceof NoDeviceVoice)
     return getLocale() === 'en' ? error.message : t('main.listen.noDeviceVoice')
   const { reason = '', code, message, retryAfter } = error
-  return message && toldByService.includes(reason) ? message : listenSentence(reason, code, retryAfter)
+  const isTold = toldByService.includes(reason)
+  if (isTold && message && getLocale() === 'en') return message
+  return listenSentence(isTold && !BY_REASON[reason] ? 'not_readable' : reason, code, retryAfter)
 }
 
 const TOLD_OF_FILES = ['drm', 'not_readable', 'no_text', 'too_large', 'language']

@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { t } from '../../shared/i18n'
 import type { ReadingStatus } from '../../shared/records/bar'
 import type { ListenPlayback } from '../../shared/records/listen'
-import { formatKeycaps } from '../../shared/shortcuts'
+import { formatKeycaps, RIGHT_ALT_CAP } from '../../shared/shortcuts'
 import { messageOf } from '../message-of'
 import type { MenuItems } from '../tray/menu'
 
@@ -169,6 +169,6 @@ function selectionLabel(keys: string[] | null, platform: string): MenuItems[numb
   const isMac = platform === 'darwin'
   const hint = isMac && { toolTip: t('listen.tray.shortcutHint', { shortcut: caps.join(' ') }) }
   if (accelerator) return { label, accelerator, registerAccelerator: false, ...hint }
-  const written = caps.join(' + ')
+  const written = caps.map((cap) => (cap === RIGHT_ALT_CAP ? t('keys.rightAlt') : cap)).join(' + ')
   return isMac ? { label, sublabel: written, ...hint } : { label: `${label}  (${written})` }
 }

@@ -84,7 +84,9 @@ const show = (page: Page, locale: UiLocale) =>
         const lines = new Set(Array.from(range.getClientRects(), ({ top }) => Math.round(top))).size
         const isLabel = element.closest('button') !== null && !element.closest('small')
         const wraps = lines > 1 && isLabel && !/[.。]$/.test(element.textContent!)
-        const fault = isCutOff(element, box) ? 'cut off' : wraps ? 'wraps' : null
+        // The bar below a note would cover its text.
+        const isHigh = (element.closest<HTMLElement>('.finished-bar')?.offsetHeight ?? 0) > 50
+        const fault = isCutOff(element, box) ? 'cut off' : wraps || isHigh ? 'wraps' : null
         texts.push({ place: placeOf(element), text: nodes.currentNode.textContent!.trim(), fault })
       }
       return texts

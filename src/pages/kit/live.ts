@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react'
+import { onLocaleChange } from '../../shared/i18n'
 import type { Result } from '../../shared/records/result'
 
 type End = () => void
@@ -40,7 +41,8 @@ export class LiveValue<Value> {
 
   start(): End {
     const { pushes, changes = [] } = this.news
-    const ends = changes.map((subscribe) => subscribe(this.again))
+    // What the main process has put into words, an error's sentence included, comes in another language then.
+    const ends = [...changes, onLocaleChange].map((subscribe) => subscribe(this.again))
     if (pushes) ends.push(pushes(this.take))
     this.load()
     return () => {

@@ -1,4 +1,5 @@
 import { useEffect, useEffectEvent, useMemo, useSyncExternalStore } from 'react'
+import { onLocaleChange } from '../../shared/i18n'
 
 export interface Page<Item> {
   items: Item[]
@@ -151,7 +152,12 @@ export function usePagedList<Item>(rules: ListRules<Item>, resetKey: string) {
   const list = useMemo(() => new PagedList<Item>({ ...rules, fetch: (cursor) => fetch(cursor) }), [resetKey])
   useEffect(() => {
     list.start()
-    return () => list.stop()
+    // Rows hold words, too: lengths, default titles.
+    const end = onLocaleChange(() => list.start())
+    return () => {
+      end()
+      list.stop()
+    }
   }, [list])
   const state = useSyncExternalStore(list.subscribe, () => list.state)
   const { more, refresh, remove, update } = list

@@ -1,5 +1,6 @@
 import { DEFAULT_LOCALE, formatDuration, PSEUDO_LOCALE } from '@ravvel/i18n'
 import { getLocale, localeTag, t } from '../../shared/i18n'
+import { capitalized } from './capitalized'
 
 const DAY_MS = 86_400_000
 
@@ -12,7 +13,7 @@ export function dayHeading(time: number, now = Date.now()): string {
   if (days !== 0 && days !== -1)
     return dates({ weekday: 'long', month: 'short', day: 'numeric' }).format(time)
   const name = relativeDays(undefined).format(days, 'day')
-  return name.charAt(0).toLocaleUpperCase(localeTag()) + name.slice(1)
+  return capitalized(name)
 }
 
 export const clockTime = (time: number): string => dates({ hour: 'numeric', minute: '2-digit' }).format(time)

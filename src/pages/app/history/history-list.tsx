@@ -1,6 +1,6 @@
 import './history.css'
 import { useMemo } from 'react'
-import { t, tParts } from '../../../shared/i18n'
+import { getLocale, t, tParts } from '../../../shared/i18n'
 import type { HistoryItem, HistorySources } from '../../../shared/records/history'
 import { matchLine } from '../../../shared/search'
 import { TargetAppIcon } from '../../kit/app-icon'
@@ -51,7 +51,7 @@ export function HistoryList(props: Props) {
   const example = items?.length === 0 && !query && !hasMore
   const entries = useMemo(
     () => groupHistoryByDay(example ? historyExampleItems() : (items ?? []), example),
-    [items, example],
+    [items, example, getLocale()],
   )
 
   if (!items) return <Skeleton test="history-loading" />

@@ -3,6 +3,7 @@ import type { ListenVoice, ListenVoices } from '@ravvel/contract/listen'
 import { useEffect, useMemo, useRef, useState } from 'react'
 import { t } from '../../../shared/i18n'
 import { createAudio, type Sound } from '../../kit/audio'
+import { capitalized } from '../../kit/capitalized'
 import { releaseSound } from '../../kit/chunk-sound'
 import { Button, IconButton, Spinner } from '../../kit/controls'
 import { Icon } from '../../kit/icons'
@@ -76,7 +77,8 @@ export function VoiceLibrary(props: Props) {
         {sections.map((section) => (
           <section key={section.language}>
             <h3>
-              {languageName(section.language)} <small>{formatCount(section.voices.length)}</small>
+              {capitalized(languageName(section.language))}{' '}
+              <small>{formatCount(section.voices.length)}</small>
             </h3>
             {section.voices.map((voice) => (
               <VoiceRow

@@ -22,7 +22,8 @@ function importCountsSummary(counts: Counts): string {
     const count = counts[place]!
     return count > 0 ? [t(`settings.data.import.${text}`, { count })] : []
   })
-  return new Intl.ListFormat(localeTag(), { type: 'unit', style: 'short' }).format(parts)
+  // As units, they would stand without anything between them in Chinese, Japanese and Korean.
+  return new Intl.ListFormat(localeTag(), { type: 'conjunction', style: 'narrow' }).format(parts)
 }
 
 /** What several applications hold together, for the one line that the first run has for them. */

@@ -1,7 +1,8 @@
 import { hotkeyInSentence } from '../../../shared/hotkey-texts'
-import { getLocale, localeTag, t } from '../../../shared/i18n'
+import { localeTag, t } from '../../../shared/i18n'
 import type { AccountView } from '../../../shared/records/account'
 import type { KeepHistory, Microphone, PublicSettings } from '../../../shared/records/settings'
+import { capitalized } from '../../kit/capitalized'
 import type { SettingsPageName } from './place'
 
 /** What the list tells about its pages. */
@@ -53,8 +54,6 @@ const VALUES: Record<SettingsPageName, (shown: ShownSettings) => string> = {
 }
 
 export const pageValue = (page: SettingsPageName, shown: ShownSettings): string => VALUES[page](shown)
-
-const capitalized = (text: string) => text.slice(0, 1).toLocaleUpperCase(getLocale()) + text.slice(1)
 
 /** Which notifications about meetings come; the master switch turns off both kinds. */
 export const meetingNotifications = (settings: PublicSettings) => ({

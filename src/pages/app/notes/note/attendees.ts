@@ -1,6 +1,7 @@
 import type { CalendarAttendee } from '@ravvel/contract/calendar'
 import { localeTag, t } from '../../../../shared/i18n'
 import type { LocalNote } from '../../../../shared/records/notes'
+import { capitalized } from '../../../kit/capitalized'
 
 /** Addresses there say nothing about where somebody works. */
 const FREE_MAIL_DOMAINS = new Set([
@@ -17,13 +18,11 @@ const FREE_MAIL_DOMAINS = new Set([
   'protonmail.com',
 ])
 
-const capital = (word: string) => word.charAt(0).toLocaleUpperCase() + word.slice(1)
-
 /** "Fernhill" for "ana@fernhill.example". */
 function orgFromEmail(email: string | null | undefined): string | undefined {
   const domain = email?.split('@')[1]?.trim().toLowerCase()
   if (!domain || FREE_MAIL_DOMAINS.has(domain)) return undefined
-  return capital(domain.split('.')[0]!) || undefined
+  return capitalized(domain.split('.')[0]!) || undefined
 }
 
 const ADDRESS = '[^\\s@<>]+@[^\\s@<>]+\\.[^\\s@<>]+'
@@ -46,7 +45,7 @@ const nameFromEmail = (email: string) =>
     .split('@')[0]!
     .split(/[._-]+/)
     .filter(Boolean)
-    .map(capital)
+    .map(capitalized)
     .join(' ') || email
 
 /** Who was invited, and then who else the write-up names. */
