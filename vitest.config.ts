@@ -5,7 +5,11 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node'
 /** They look at built pages in a browser, with a made-up application behind them. */
 const GALLERY = 'src/pages/gallery/*.test.ts'
 /** Each of them starts applications, desktops or services of its own; those that read our files don't. */
-const WHOLE_RUNS = ['tests/!(docs|layers).test.ts', 'companions/{helper,host}/*.test.ts']
+const WHOLE_RUNS = [
+  'tests/!(docs|layers).test.ts',
+  'companions/{helper,host}/*.test.ts',
+  'companions/service/{calendar/calendar,listen/audio,notes/word,reading/reading}.test.ts',
+]
 
 /** Whoever waits for them at the end waits alone. */
 const LONGEST = [

@@ -2,14 +2,14 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, it } from 'vitest'
-import { TestService } from '../companions/service/accounts/testing'
 import type { LocalNote } from '../src/shared/records/notes'
 import type { Result } from '../src/shared/records/result'
 import { startApp } from './control'
+import { SpeakingService } from './service'
 
 it('a note becomes a file of every kind, and leaves none behind', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'ravvel-note-export-'))
-  const service = await TestService.start()
+  const service = await SpeakingService.start()
   const env = { RAVVEL_EXPORT_PATH: join(folder, 'Plan.txt') }
   const app = await startApp({ fake: false, settings: { serviceUrl: service.address }, env })
   try {

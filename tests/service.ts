@@ -1,4 +1,4 @@
-import type { ChildProcess } from 'node:child_process'
+import { type ChildProcess, execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { mkdtempSync, renameSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import type { Session } from '@ravvel/contract/account'
 import type { DictationResult } from '@ravvel/contract/dictation'
-import { spawnBeside } from '../companions/helper/testing'
+import { spawnBeside, until } from '../companions/helper/testing'
 import type { Fault } from '../companions/service/faults'
 import { writeModel } from '../companions/service/speech/testing/model'
 import { ROOT } from './control'
@@ -50,6 +50,15 @@ export class SpeakingService {
       if (this.address) return
     }
     throw new Error('The local service ended')
+  }
+
+  /** Holds the process that the service has started for such work, as soon as it is there; answers what lets it go on. */
+  async hold(role: string): Promise<() => void> {
+    const pid = await until(`a process for ${role}`, () =>
+      Number(execFileSync('pgrep', ['-P', String(this.process.pid), '-f', '--', role])),
+    )
+    process.kill(pid, 'SIGSTOP')
+    return () => process.kill(pid, 'SIGCONT')
   }
 
   /** Ends it; killed, it is gone from one moment to the next, with every connection. */

@@ -1,7 +1,7 @@
 import { strFromU8, unzipSync } from 'fflate'
 import { expect, it } from 'vitest'
 import { SpeakingService } from '../../../tests/service'
-import { wordFile } from './word'
+import { WRITE_WORD, wordFile } from './word'
 
 it('writes a note as a Word document', async () => {
   const markdown = `# Launch & <more>
@@ -32,15 +32,12 @@ it('answers others while a long one is written', async () => {
   const session = await service.ask('POST /test/sign-in', { email: 'anna@example.com' })
   const { accessToken } = (await session.json()) as { accessToken: string }
   const headers = { Authorization: `Bearer ${accessToken}` }
-  const long = { title: 'Long', markdown: '**a** b '.repeat(20_000) }
-  let isWritten = false
-  const writing = service.ask('POST /v1/export/note.docx', long, headers).then(async (answer) => {
-    isWritten = true
-    return new Uint8Array(await answer.arrayBuffer())
-  })
-  let answered = 0
-  for (; !isWritten; answered++) await service.ask('GET /health')
-  expect(answered).toBeGreaterThan(5)
-  expect(Object.keys(unzipSync(await writing))).toContain('word/document.xml')
+  const long = { title: 'Long', markdown: '**a** b '.repeat(4000) }
+  const writing = service.ask('POST /v1/export/note.docx', long, headers)
+  const goOn = await service.hold(WRITE_WORD)
+  expect((await service.ask('GET /health')).ok).toBe(true)
+  goOn()
+  const written = new Uint8Array(await (await writing).arrayBuffer())
+  expect(Object.keys(unzipSync(written))).toContain('word/document.xml')
   await service.close()
 })
