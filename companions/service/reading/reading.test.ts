@@ -246,7 +246,9 @@ describe('a link', () => {
   const pages: Record<string, [type: string, body: string | Uint8Array]> = {
     '/article': [
       'text/html',
-      `<html><head><title>Bridges</title><link rel="icon" href="https://example.com/icon.png"></head><body>
+      `<html><head><title>Bridges</title>
+        <link rel="icon" href="https://example.com/icon.svg" type="image/svg+xml">
+        <link rel="icon" href="https://example.com/icon.png"></head><body>
       <ul>${'<li><a href="/">Something else</a></li>'.repeat(60)}</ul><article>${`<p>${first}, so they say.</p>`.repeat(9)}</article></body></html>`,
     ],
     '/file': ['application/pdf', BRIDGE_PDF],
