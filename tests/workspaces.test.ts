@@ -1,5 +1,9 @@
+import { randomUUID } from 'node:crypto'
+import { SYNC_PATHS } from '@ravvel/contract/sync'
+import { Clock } from '@ravvel/database/clock'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { TestService } from '../companions/service/accounts/testing'
+import type { AccountView } from '../src/shared/records/account'
 import { type RunningApp, startApp } from './control'
 
 /** Somebody at their own computer, who only sees and presses what the window shows. */
@@ -127,6 +131,39 @@ it('a note that one shares is read by the other, who can’t change it', async (
   expect(await ben.app.eval('app', `ravvel.notes.type('${id}', 'x')`)).toMatchObject({ ok: false })
   const typed = await ben.app.eval('app', `ravvel.notes.get('${id}').then((note) => note.typed)`)
   expect(typed).toBe('Paper samples on Friday')
+  await ben.app.openApp('home')
+})
+
+it('in a shared meeting, "You" is whoever recorded it', async () => {
+  const phone = await service.signIn(ada.email)
+  const { activeWorkspaceId: workspaceId } = await ada.app.eval<AccountView>('app', 'ravvel.account.get()')
+  const line = { startMs: 0, endMs: 900, chunk: 0 }
+  const lines = [
+    { ...line, speaker: 'You', text: 'I send the numbers.' },
+    { ...line, startMs: 5000, speaker: 'Them', text: 'Thank you.' },
+  ]
+  const actionItems = [{ text: 'Send the numbers', owner: 'You', from: 'transcript' }]
+  const writeup = { title: 'Launch', sections: [], decisions: [], actionItems, people: ['You'], model: '' }
+  const enhancedLines = [{ kind: 'bullet', text: 'Numbers are on their way', from: 'transcript' }]
+  const record = { v: 1, lines, writeup, enhancedLines, typed: '', ticked: [], recordedMs: 9000 }
+  const id = randomUUID()
+  const at = service.now()
+  const hlc = new Clock('phone', () => at).next()
+  const times = { created_at: at, updated_at: at, started_at: at, ended_at: at, deleted_at: null }
+  const texts = { kind: 'meeting', title: 'Launch', body_text: 'Launch', transcript: JSON.stringify(record) }
+  const row = { id, hlc, owner_id: phone.id, visibility: 'shared', ...times, ...texts }
+  await phone.call(`POST ${SYNC_PATHS.push}`, {
+    changes: [{ entity: 'note', id, workspaceId, op: 'upsert', hlc, row }],
+  })
+
+  await ben.app.openApp('notes')
+  await ben.comeBack()
+  await ben.sees('note-row', 'Launch')
+  await ben.app.openApp('notes', { id })
+  await ben.sees('action-owner', 'ada')
+  await ben.press('post-transcript-toggle')
+  await ben.sees('speaker-name', 'ada')
+  await ben.seesNo('speaker-you')
   await ben.app.openApp('home')
 })
 
