@@ -21,6 +21,18 @@ export function docToMarkdown(doc: Doc | Block, written: Written = new WeakMap()
   return joined(doc.type === 'doc' ? doc.content : [doc], written)
 }
 
+/** An address, without the marks of the sentence around it. */
+const ADDRESS = /(https?:\/\/[^\s<>]*[^\s<>.,;:!?)'"])/i
+
+/** Writes a line of plain text so that reading it gives the same words; addresses stay links. */
+export function textToMarkdown(line: string): string {
+  const content = line.split(ADDRESS).map((text, place): TextNode => {
+    const isAddress = place % 2 === 1
+    return { type: 'text', text, ...(isAddress && { marks: [{ type: 'link', attrs: { href: text } }] }) }
+  })
+  return docToMarkdown({ type: 'paragraph', content: content.filter(({ text }) => text) })
+}
+
 function joined(blocks: Block[], written: Written, inItem = false): string {
   const texts = blocks.map((block) => once(block, written, () => blockMarkdown(block, written)))
   while (texts.at(-1) === '') texts.pop()

@@ -100,6 +100,16 @@ describe('a write-up', () => {
   })
 })
 
+it('keeps every sign of a write-up when it becomes Markdown', () => {
+  const text = '5*3*4, see https://x.org/a_b_c.'
+  const written = note({
+    title: '2*3*4',
+    writeup: null,
+    enhancedLines: [{ kind: 'bullet', text, from: 'typed' }],
+  })
+  expect(enhancedMarkdown(written)).toBe('# 2\\*3\\*4\n- 5\\*3\\*4, see https://x.org/a_b_c.')
+})
+
 it('finds a note by its folder and by what was said, and shows where', () => {
   const folders = [{ id: 'f1', workspaceId: 'w1', name: 'Sales' }]
   const notes = [note({ folderId: 'f1' }), note({ id: 'n2', startedAt: 9, transcript: [], title: 'Later' })]

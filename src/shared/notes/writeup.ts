@@ -1,5 +1,6 @@
 import { noteText, typedLines } from '@ravvel/contract/note-text'
 import type { ActionItem, EnhancedLine, ShareVisibility, Writeup } from '@ravvel/contract/notes'
+import { textToMarkdown } from '@ravvel/markdown'
 import { WEB_DOMAIN } from '../build'
 import { t } from '../i18n'
 import type { LocalNote } from '../records/notes'
@@ -72,12 +73,14 @@ const MARKDOWN_LINE: Record<EnhancedLine['kind'], string> = { ...PLAIN_LINE, hea
 export function enhancedMarkdown(note: LocalNote, { includeShareFooter = true } = {}): string {
   const footer = includeShareFooter ? shareFooter(note) : ''
   if (!note.enhancedLines?.length) return (note.writeup ? writeupText(note) : typedMarkdown(note)) + footer
-  const lines = note.enhancedLines.map(({ kind, text }) => MARKDOWN_LINE[kind] + text)
-  return [`# ${titleOf(note)}`, ...lines, ...actionBlock(note)].join('\n') + footer
+  const lines = note.enhancedLines.map(({ kind, text }) => MARKDOWN_LINE[kind] + textToMarkdown(text))
+  return [titleLine(note), ...lines, ...actionBlock(note)].join('\n') + footer
 }
 
 /** What the person wrote is Markdown already, and keeps its lists and paragraphs. */
-const typedMarkdown = (note: LocalNote): string => `# ${titleOf(note)}\n\n${note.typed.trim()}`.trim()
+const typedMarkdown = (note: LocalNote): string => `${titleLine(note)}\n\n${note.typed.trim()}`.trim()
+
+const titleLine = (note: LocalNote): string => `# ${textToMarkdown(titleOf(note))}`
 
 /** The action items, unless the lines have them already. */
 function actionBlock({ writeup, enhancedLines = [], ticked }: LocalNote): string[] {
@@ -87,7 +90,9 @@ function actionBlock({ writeup, enhancedLines = [], ticked }: LocalNote): string
     ({ kind, text }) => kind === 'heading' && (text === heading || /^\s*action\s+items?\s*$/i.test(text)),
   )
   if (items.length === 0 || isThere) return []
-  const lines = items.map((item, index) => `- [${ticked.includes(index) ? 'x' : ' '}] ${withOwner(item)}`)
+  const lines = items.map(
+    (item, index) => `- [${ticked.includes(index) ? 'x' : ' '}] ${textToMarkdown(withOwner(item))}`,
+  )
   return [`\n## ${heading}`, ...lines]
 }
 
