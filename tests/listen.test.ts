@@ -1,6 +1,7 @@
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { ListenChunkTimings } from '@ravvel/contract/listen'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import { until } from '../companions/helper/testing'
 import type { OpenedListenItem } from '../src/shared/records/listen'
@@ -127,6 +128,56 @@ it('the page marks the word that is heard, plays a pressed one, and comes back t
     await until('the next words', async () => expect(await marked()).toBeGreaterThan(13))
     await press('back')
   }
+})
+
+it('begins with exactly the word that is gone to, spoken or not, also when play is pressed at once', async () => {
+  const text = Array.from(
+    { length: 40 },
+    (_, n) => `Boat ${n} came in with the morning tide, and the crew of it went home.`,
+  )
+  const { id } = await ask<{ id: string }>('listen.addLinkOrText', text.join(' '))
+  const { chunks, voice, entry } = await ask<OpenedListenItem>('listen.open', id)
+  /** Where the sound begins that is heard next, and when its word is. */
+  const heardFrom = async (act: string, wanted: string) => {
+    await app.eval('app', `globalThis.heard = null; ${act}`)
+    await app.waitFor('app', 'globalThis.heard?.played.length > 0')
+    const from = await app.eval<number>('app', 'heard.played.start(0) * 1000')
+    const at = entry.bodyText.indexOf(wanted)
+    const chunk = chunks.findLast(({ start }) => start <= at)!
+    const { timings } = await ask<{ timings: ListenChunkTimings }>('listen.timings', chunk.id, voice)
+    await press('listen-play')
+    return [Math.round(from), timings.words.find(({ cs }) => chunk.start + cs === at)!.s]
+  }
+  await app.eval(
+    'app',
+    `(() => {
+      const { play } = HTMLMediaElement.prototype
+      HTMLMediaElement.prototype.play = function () {
+        globalThis.heard = this
+        return play.call(this)
+      }
+    })()`,
+  )
+  const open = async () => {
+    await shows(`[data-test="listen-row-${id}"]`)
+    await press(`listen-row-${id}`)
+    await shows('[data-word]')
+  }
+  const playNow = `document.querySelector('[data-test="listen-play"]').click()`
+  await open()
+  const [pressed, word] = await heardFrom(
+    `[...document.querySelectorAll('[data-word]')].find((it) => it.textContent === '33').nextElementSibling.click(); ${playNow}`,
+    'came in with the morning tide, and the crew of it went home. Boat 34',
+  )
+  expect(pressed).toBe(word)
+  await press('back')
+
+  // Another computer left it here.
+  await ask('listen.progress', id, entry.bodyText.indexOf('home. Boat 18'), false)
+  await open()
+  const [resumed, left] = await heardFrom(playNow, 'home. Boat 18')
+  expect(resumed).toBe(left)
+  await press('back')
 })
 
 it('sound that can’t be had says why, and plays from the same word once it can', async () => {

@@ -71,7 +71,10 @@ export const books: Area = (service) => {
     const { start, end, text } = section
     const reading = readingIn(book.language, call)
     const chunks = /[\p{L}\p{N}]/u.test(text)
-      ? chunksOf(service, call.caller.person.id, text, reading, start)
+      ? chunksOf(service, call.caller.person.id, text, reading, {
+          offset: start,
+          chapters: chapterStarts(book),
+        })
       : []
     return { index: Number(call.params.index), start, end, text, chunks, ...reading.terms }
   })
@@ -153,6 +156,9 @@ function forgetRemoved({ db }: Service, personId: string): void {
     personId,
   )
 }
+
+const chapterStarts = ({ headings }: BookRow): number[] =>
+  (JSON.parse(headings) as Heading[]).map(({ start }) => start)
 
 /** Each chapter ends where the next one begins, whatever its depth. */
 const chaptersOf = (headings: Heading[], chars: number): ListenBookChapter[] =>
@@ -267,7 +273,7 @@ export function bookDraft(
     minutes: book.minutes,
     ...reading.terms,
     voice: reading.voice?.id ?? '',
-    chunks: chunksOf(service, call.caller.person.id, text, reading),
+    chunks: chunksOf(service, call.caller.person.id, text, reading, { chapters: chapterStarts(row) }),
     book,
   }
 }

@@ -37,7 +37,7 @@ export const chunks: Area = (service) => {
   route('POST /v1/listen/chunks', { body: ChunkText, answer: ListenChunks }, async (call) => {
     const { text, offset } = call.body
     const reading = await readingOf(call, text)
-    return { ...reading.terms, chunks: chunksOf(service, call.caller.person.id, text, reading, offset) }
+    return { ...reading.terms, chunks: chunksOf(service, call.caller.person.id, text, reading, { offset }) }
   })
 }
 
@@ -72,15 +72,26 @@ export function readingIn(
 export const minutesOf = (words: number, language: string): number =>
   words / (defaultVoice(language)?.wordsPerMinute ?? DEVICE_WORDS_PER_MINUTE)
 
+/** How a text lies in its book. */
+interface Cut {
+  /** Where it starts there. */
+  offset?: number
+  /** Where in the book chapters begin: each gets a chunk of its own, so that it can be gone to unheard. */
+  chapters?: readonly number[]
+}
+
 /** Cuts a text into what is spoken in one go, and remembers it for the person who will ask for the sound. */
 export function chunksOf(
   { db, now }: Service,
   personId: string,
   text: string,
   { terms: { language } }: Reading,
-  offset = 0,
+  { offset = 0, chapters = [] }: Cut = {},
 ): ListenChunk[] {
-  const spans = spansOf(text)
+  const spans = spansOf(
+    text,
+    chapters.map((at) => at - offset),
+  )
   if (spans.length === 0)
     refuse('unsupported_format', 'There are no words to read there.', { reason: 'not_readable' })
   db.write(() => {
@@ -102,16 +113,20 @@ export function chunksOf(
   })
 }
 
-/** Whole sentences, up to the length of a chunk. */
-export function spansOf(text: string): Span[] {
-  const spans: Span[] = []
-  for (const sentence of sentencesOf(text)) {
-    const last = spans.at(-1)
-    const room = spans.length === 1 ? FIRST_LENGTH : LENGTH
-    if (last && sentence.end - last.start <= room) last.end = sentence.end
-    else spans.push({ ...sentence })
-  }
-  return spans
+/** Whole sentences of one chapter, up to the length of a chunk. */
+export function spansOf(text: string, chapters: readonly number[] = []): Span[] {
+  const cuts = [0, ...chapters.filter((at) => at > 0 && at < text.length), text.length]
+  return cuts.slice(1).flatMap((end, at) => {
+    const start = cuts[at]!
+    const spans: Span[] = []
+    for (const sentence of sentencesOf(text.slice(start, end))) {
+      const last = spans.at(-1)
+      const room = spans.length === 1 ? FIRST_LENGTH : LENGTH
+      if (last && sentence.end - last.start <= room) last.end = sentence.end
+      else spans.push({ ...sentence })
+    }
+    return spans.map((span) => ({ start: span.start + start, end: span.end + start }))
+  })
 }
 
 const idOf = (spoken: string, language: string): string =>

@@ -186,7 +186,7 @@ it.each<[name: string, file: () => Uint8Array, author?: string]>([
   ['bridge.md', () => text(`# The Bridge\n${first}\n\n*${second}*\n# The River\n${third}`)],
   ['bridge.pdf', () => BRIDGE_PDF],
 ])('reads %s with its chapters', async (name, file, author = '') => {
-  const { book, text } = await add(name, file())
+  const { book, text, chunks } = await add(name, file())
   expect(text).toBe(WHOLE)
   expect(book.author).toBe(author)
   const river = WHOLE.indexOf('The River')
@@ -194,6 +194,7 @@ it.each<[name: string, file: () => Uint8Array, author?: string]>([
     { title: 'The Bridge', start: 0, end: river, depth: 0 },
     { title: 'The River', start: river, end: WHOLE.length, depth: 0 },
   ])
+  expect(chunks.map(({ start }) => start)).toEqual([0, river])
 })
 
 it.each(['png', 'heic'] as const)('reads a photo of a page as %s', async (type) => {

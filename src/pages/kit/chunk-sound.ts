@@ -17,15 +17,14 @@ export function chunkAddress(id: string, voice: string, next: readonly string[] 
 }
 
 /**
- * A chunk that is heard from its beginning is fed piece by piece: it sounds after 2,000 bytes, where an element that
- * loads the address by itself waits for 32,768. That one can be started anywhere, though: set `fromStart` to false and
- * then its time.
+ * A chunk is fed piece by piece: it sounds after 2,000 bytes, where an element that loads the address by itself waits
+ * for 32,768, and can't be started anywhere before the whole chunk has been spoken.
  */
-export function chunkSound(address: string, expectedSeconds: number, fromStart = true): Sound {
+export function chunkSound(address: string, expectedSeconds: number): Sound {
   const sound = createAudio(expectedSeconds)
   sound.preload = 'auto'
   sound.preservesPitch = true
-  if (fromStart && !isSimulated(sound) && MediaSource.isTypeSupported(MP3)) feed(sound, address)
+  if (!isSimulated(sound) && MediaSource.isTypeSupported(MP3)) feed(sound, address)
   else sound.src = address
   return sound
 }

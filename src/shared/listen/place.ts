@@ -11,6 +11,8 @@ export function seekTo(chunks: readonly { start: number; end: number }[], positi
   )
   const chunk = chunks[index]
   if (!chunk) return { index: 0, fraction: 0 }
+  // Between two chunks nothing is spoken.
+  if (position >= chunk.end && chunks[index + 1]) return { index: index + 1, fraction: 0 }
   const fraction = (position - chunk.start) / Math.max(1, chunk.end - chunk.start)
   return { index, fraction: Math.min(1, Math.max(0, fraction)) }
 }

@@ -3,6 +3,7 @@ import { warmAheadCount } from '@ravvel/contract/listen-playback'
 import { t } from '../../../shared/i18n'
 import type { Sound } from '../../kit/audio'
 import { bufferedEnd, chunkAddress, chunkSound, releaseSound, setSpeed } from '../../kit/chunk-sound'
+import type { SoundPlace, Target } from './seeking'
 
 export interface PlayerTick {
   /** The chunk that is heard, and the share of it that has been, from 0 to 1. */
@@ -32,13 +33,6 @@ interface Deps {
 interface Slot {
   index: number
   sound: Sound
-}
-
-/** Where a load begins: a share of its chunk, unless milliseconds say it exactly. */
-interface Target {
-  index: number
-  fraction: number
-  ms?: number
 }
 
 /** Seconds before a sound's end that a jump leaves to be heard. */
@@ -81,13 +75,13 @@ export class ChunkPlayer {
     if (!this.now) return this.target
     const { index, sound } = this.now
     const length = this.lengthOf(this.now)
-    return { index, fraction: length > 0 ? Math.min(1, sound.currentTime / length) : 0 }
+    const ms = sound.currentTime * 1000
+    return { index, fraction: length > 0 ? Math.min(1, ms / 1000 / length) : 0, ms }
   }
 
   async load(target: Target, play = this.wantPlay): Promise<void> {
     const mine = ++this.generation
-    const index = Math.max(0, Math.min(target.index, this.chunks.length - 1))
-    this.target = { ...target, index }
+    this.target = target
     this.dropAll()
     this.buffering = false
     this.loading = this.chunks.length > 0
@@ -95,12 +89,20 @@ export class ChunkPlayer {
     this.tick()
     if (!this.loading) return
 
-    const slot = await this.make(index, !target.fraction && !target.ms)
+    let place: SoundPlace = target
+    if (target.exact) {
+      // It is spoken meanwhile.
+      this.deps.warm(this.chunks[target.index]!.id, this.voice)
+      place = (await target.exact()) ?? target
+      if (mine !== this.generation) return
+    }
+    const slot = await this.make(place.index)
     if (mine !== this.generation) return releaseSound(slot?.sound)
     this.loading = false
     if (!slot) return this.giveUp()
     this.now = slot
-    this.place(slot)
+    const { fraction, ms = fraction * this.lengthOf(slot) * 1000 } = place
+    if (ms > 0) this.jumpTo(slot.sound, ms / 1000)
     this.go()
   }
 
@@ -125,35 +127,34 @@ export class ChunkPlayer {
     this.tick()
   }
 
-  /** Goes on at the same place in another voice. */
-  setVoice(voice: string): void {
-    const place = this.where()
+  /** Goes on in another voice, in which every place is heard at another time. */
+  setVoice(voice: string, target: Target): void {
     this.voice = voice
     this.lengths.clear()
-    this.load(place)
+    this.load(target)
   }
 
-  skip(seconds: number): void {
-    if (this.now && this.skipWithin(this.now.sound, seconds)) return
-    const { index, fraction } = this.where()
-    const at = this.playedBefore(index) + fraction * this.seconds(index) + seconds
-    this.load(this.locate(Math.max(0, Math.min(at, this.total - LAST_BIT))))
-  }
-
-  /** To a share of the whole text, from 0 to 1. */
-  seekShare(share: number): void {
-    this.load(this.locate(Math.max(0, Math.min(0.999, share)) * this.total))
-  }
-
-  seekChunk(index: number, ms: number): void {
-    const seconds = Math.max(0, ms) / 1000
-    if (this.now?.index !== index) {
+  /** Where a share of the whole text is, from 0 to 1. */
+  locate(share: number): SoundPlace {
+    const wanted = Math.max(0, Math.min(0.999, share)) * this.total
+    let start = 0
+    for (let index = 0; index < this.chunks.length; index++) {
       const length = this.seconds(index)
-      const fraction = length > 0 ? Math.min(0.999, seconds / length) : 0
-      this.load({ index, fraction, ms: seconds * 1000 })
-      return
+      if (wanted < start + length) return { index, fraction: (wanted - start) / length }
+      start += length
     }
-    this.jumpTo(this.now.sound, seconds)
+    return { index: Math.max(0, this.chunks.length - 1), fraction: 0.99 }
+  }
+
+  /** Goes to another time of the chunk that is heard; answers false for another chunk, or if it hasn't arrived. */
+  moveTo(index: number, ms: number): boolean {
+    if (this.now?.index !== index || ms < 0) return false
+    const { sound } = this.now
+    const { currentTime, duration } = sound
+    const reach = Number.isFinite(duration) ? duration - LAST_BIT : bufferedEnd(sound) - 0.1
+    if (ms / 1000 > currentTime && ms / 1000 >= reach) return false
+    this.jumpTo(sound, ms / 1000)
+    return true
   }
 
   dispose(): void {
@@ -162,26 +163,11 @@ export class ChunkPlayer {
     this.dropAll()
   }
 
-  /** Answers whether the place lies in the chunk that is heard, as far as that has arrived. */
-  private skipWithin(sound: Sound, seconds: number): boolean {
-    const { currentTime, duration } = sound
-    const to = currentTime + seconds
-    const reach = Number.isFinite(duration) ? duration - LAST_BIT : bufferedEnd(sound) - 0.1
-    if (to < 0 || (seconds > 0 && to >= reach)) return false
-    this.jumpTo(sound, to)
-    return true
-  }
-
   private jumpTo(sound: Sound, seconds: number): void {
     const { duration } = sound
     sound.currentTime = duration > 0 ? Math.min(Math.max(0, duration - 0.02), seconds) : seconds
     setSpeed(sound, this.rate)
     this.tick()
-  }
-
-  private place({ index, sound }: Slot): void {
-    const { fraction, ms = fraction * this.seconds(index) * 1000 } = this.target
-    if (ms > 0) this.jumpTo(sound, ms / 1000)
   }
 
   /** The current chunk is ready: it sounds if it is meant to, and the next one gets ready. */
@@ -200,10 +186,10 @@ export class ChunkPlayer {
   }
 
   /** Answers a chunk's sound once it can be heard; null after a failure, which has been told then. */
-  private async make(index: number, fromStart: boolean): Promise<Slot | null> {
+  private async make(index: number): Promise<Slot | null> {
     const { voice, generation } = this
     const { id, seconds } = this.chunks[index]!
-    const sound = chunkSound(chunkAddress(id, voice), seconds || 30, fromStart)
+    const sound = chunkSound(chunkAddress(id, voice), seconds || 30)
     const slot = { index, sound }
     this.follow(slot)
     setSpeed(sound, this.rate)
@@ -255,7 +241,7 @@ export class ChunkPlayer {
     const { now } = this
     const index = (now?.index ?? 0) + 1
     if (!now || this.next || index >= this.chunks.length) return Promise.resolve()
-    this.preparing ??= this.make(index, true).then((slot) => {
+    this.preparing ??= this.make(index).then((slot) => {
       if (this.now !== now) return releaseSound(slot?.sound)
       this.next = slot
       this.preparing = null
@@ -326,16 +312,6 @@ export class ChunkPlayer {
     return sum
   }
 
-  private locate(seconds: number): Target {
-    let start = 0
-    for (let index = 0; index < this.chunks.length; index++) {
-      const length = this.seconds(index)
-      if (seconds < start + length) return { index, fraction: (seconds - start) / length }
-      start += length
-    }
-    return { index: Math.max(0, this.chunks.length - 1), fraction: 0.99 }
-  }
-
   /** While sound plays, every frame of the display tells where it is. */
   private tick = (): void => {
     cancelAnimationFrame(this.frame)
@@ -345,7 +321,7 @@ export class ChunkPlayer {
     this.deps.onTick({
       index,
       fraction,
-      mediaMs: this.now ? this.now.sound.currentTime * 1000 : (ms ?? fraction * length * 1000),
+      mediaMs: ms ?? fraction * length * 1000,
       played: this.playedBefore(index) + fraction * length,
       playing: this.playing,
       wantPlay: this.wantPlay,

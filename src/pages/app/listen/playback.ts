@@ -1,9 +1,9 @@
 import { warmAheadCount } from '@ravvel/contract/listen-playback'
-import { seekTo } from '../../../shared/listen/place'
 import type { OpenedListenItem } from '../../../shared/records/listen'
 import { ravvel } from '../../kit/bridge'
 import { ChunkPlayer, type PlayerTick } from './chunk-player'
-import { offsetAt, type Span, spokenSpan, WordTimings, wordMs } from './word-timings'
+import { away, type Times, toWord, wordStart } from './seeking'
+import { offsetAt, type Span, spokenSpan, WordTimings } from './word-timings'
 
 /** What is heard at a moment, as the page shows it. */
 export interface Heard extends PlayerTick {
@@ -28,9 +28,21 @@ export class Playback {
   onEnded: () => void = () => {}
   private readonly player: ChunkPlayer
   private readonly timings: WordTimings
+  private readonly times: Times = {
+    known: (index) => {
+      const chunk = this.opened.chunks[index]
+      return chunk ? this.timings.of(chunk.id, this.voice) : null
+    },
+    load: async (index) => {
+      const chunk = this.opened.chunks[index]
+      return chunk ? this.timings.load(chunk.id, this.voice) : null
+    },
+  }
   private readonly listeners = new Set<() => void>()
-  /** Until then the place is where the item was opened, to the letter. */
+  /** The person did more than look at the item. */
   private moved = false
+  /** The place that was gone to, to the letter; null once more than that is heard. */
+  private goal: number | null
   private hasEnded = false
   private savedAt = Number.NEGATIVE_INFINITY
 
@@ -54,7 +66,8 @@ export class Playback {
       onError: (error) => this.set({ ...this.heard, error }),
     })
     this.player.rate = rate
-    const { index, fraction } = seekTo(chunks, this.start)
+    this.goal = this.start
+    const { index, fraction } = this.wordAt(this.start)
     const idle = { playing: false, wantPlay: false, buffering: false, loading: chunks.length > 0 }
     const place = { index, fraction, mediaMs: 0, played: 0, position: this.start }
     this.heard = { ...idle, ...place, span: null, exact: false, total: this.player.total, error: null }
@@ -71,13 +84,10 @@ export class Playback {
     return () => this.listeners.delete(listener)
   }
 
-  async begin(play: boolean): Promise<void> {
-    const { index, fraction } = this.heard
+  begin(play: boolean): void {
     if (play) this.moved = true
-    this.loadAhead(index)
-    const [words] = await Promise.all([this.loadTimings(index), this.player.load({ index, fraction }, play)])
-    const ms = words && wordMs(this.opened.chunks[index]!, words, this.start)
-    if (ms && !this.moved) this.player.seekChunk(index, ms)
+    this.loadAhead(this.heard.index)
+    this.player.load(this.wordAt(this.start), play)
   }
 
   play = (): void => {
@@ -94,35 +104,38 @@ export class Playback {
 
   skip = (seconds: number): void => {
     this.touch()
-    this.player.skip(seconds)
+    this.goal = null
+    const from = this.player.where()
+    const to = (from.ms ?? Number.NaN) + seconds * 1000
+    if (to >= 0 && this.player.moveTo(from.index, wordStart(this.times.known(from.index), to))) return
+    this.player.load({ ...from, exact: () => away(this.opened.chunks, from, seconds, this.times) })
   }
 
   seekShare = (share: number): void => {
     this.touch()
-    this.player.seekShare(share)
+    this.goal = null
+    const place = this.player.locate(share)
+    this.player.load({ ...place, exact: () => away(this.opened.chunks, place, 0, this.times) })
   }
 
   /** Goes to the word at a place of the open text. */
   seekTo = (position: number): void => {
     this.touch()
-    const { chunks } = this.opened
-    const { index, fraction } = seekTo(chunks, position)
-    const chunk = chunks[index]
-    if (!chunk) return
-    const words = this.timings.of(chunk.id, this.voice)
-    const exact = words && wordMs(chunk, words, position)
-    this.player.seekChunk(index, exact ?? fraction * this.player.seconds(index) * 1000)
-    this.loadTimings(index)
+    this.goal = position
+    const target = this.wordAt(position)
+    if (target.ms === undefined || !this.player.moveTo(target.index, target.ms)) this.player.load(target)
   }
 
   setRate(rate: number): void {
     this.player.setRate(rate)
   }
 
+  /** Goes on with the same word. */
   setVoice(voice: string): void {
+    this.goal = this.heard.position
     this.voice = voice
     this.set({ ...this.heard, error: null })
-    this.player.setVoice(voice)
+    this.player.setVoice(voice, this.wordAt(this.goal))
   }
 
   /** `finished` also says that the end of the open text is the place. */
@@ -148,22 +161,20 @@ export class Playback {
     this.moved = true
     this.hasEnded = false
     if (this.heard.error) this.set({ ...this.heard, error: null })
-    this.loadTimings(this.heard.index)
+    this.times.load(this.heard.index)
   }
 
+  private wordAt = (position: number) => toWord(this.opened.chunks, position, this.times)
+
   private follow(tick: PlayerTick): void {
+    if (tick.playing) this.goal = null
     if (tick.index !== this.heard.index) this.loadAhead(tick.index)
     this.show(tick)
     if (tick.playing && Date.now() - this.savedAt > SAVE_EVERY_MS) this.save()
   }
 
   private loadAhead(index: number): void {
-    for (let ahead = 0; ahead <= warmAheadCount(this.player.rate); ahead++) this.loadTimings(index + ahead)
-  }
-
-  private async loadTimings(index: number) {
-    const chunk = this.opened.chunks[index]
-    return chunk ? this.timings.load(chunk.id, this.voice) : null
+    for (let ahead = 0; ahead <= warmAheadCount(this.player.rate); ahead++) this.times.load(index + ahead)
   }
 
   /** The page draws anew only when it would show something else. */
@@ -188,8 +199,8 @@ export class Playback {
 
   private placeOf({ index, fraction, mediaMs }: PlayerTick): Pick<Heard, 'position' | 'span' | 'exact'> {
     const chunk = this.opened.chunks[index]
-    if (!this.moved || !chunk) return { position: this.start, span: null, exact: false }
-    const words = this.timings.of(chunk.id, this.voice)
+    if (this.goal !== null || !chunk) return { position: this.goal ?? this.start, span: null, exact: false }
+    const words = this.times.known(index)
     if (!words) return { position: offsetAt(chunk, fraction), span: null, exact: false }
     const span = spokenSpan(chunk, words, mediaMs)
     return { position: span?.start ?? chunk.start, span, exact: true }

@@ -1,4 +1,4 @@
-import type { ListenChunk, ListenWordTiming } from '@ravvel/contract/listen'
+import type { ListenChunk, ListenChunkTimings, ListenWordTiming } from '@ravvel/contract/listen'
 import type { ListenTimingsAnswer } from '../../../shared/records/listen'
 
 /** Offsets into the open text. */
@@ -50,18 +50,18 @@ const MOST_KEPT = 64
 /** The times of the words of chunks that were or will soon be heard. */
 export class WordTimings {
   /** Null for a chunk that has none. */
-  private readonly known = new Map<string, Words | null>()
-  private readonly asked = new Map<string, Promise<Words | null>>()
+  private readonly known = new Map<string, ListenChunkTimings | null>()
+  private readonly asked = new Map<string, Promise<ListenChunkTimings | null>>()
 
   constructor(
     private readonly fetch: (chunk: string, voice: string) => Promise<ListenTimingsAnswer>,
     private readonly onNews: () => void,
   ) {}
 
-  of = (chunk: string, voice: string): Words | null => this.known.get(`${voice}:${chunk}`) ?? null
+  of = (chunk: string, voice: string): Words | null => this.known.get(`${voice}:${chunk}`)?.words ?? null
 
   /** A failure is forgotten, so that the next call tries again. */
-  load(chunk: string, voice: string): Promise<Words | null> {
+  load(chunk: string, voice: string): Promise<ListenChunkTimings | null> {
     const key = `${voice}:${chunk}`
     if (this.known.has(key)) return Promise.resolve(this.known.get(key)!)
     const asked = this.asked.get(key) ?? this.ask(key, this.fetch(chunk, voice))
@@ -69,14 +69,14 @@ export class WordTimings {
     return asked
   }
 
-  private async ask(key: string, answer: Promise<ListenTimingsAnswer>): Promise<Words | null> {
+  private async ask(key: string, answer: Promise<ListenTimingsAnswer>): Promise<ListenChunkTimings | null> {
     const result = await answer.catch(() => ({ status: 'error' }) as const)
     this.asked.delete(key)
     if (result.status === 'error') return null
-    const words = result.status === 'ok' && result.timings.words.length > 0 ? result.timings.words : null
+    const timings = result.status === 'ok' && result.timings.words.length > 0 ? result.timings : null
     if (this.known.size >= MOST_KEPT) this.known.delete(this.known.keys().next().value!)
-    this.known.set(key, words)
+    this.known.set(key, timings)
     this.onNews()
-    return words
+    return timings
   }
 }
