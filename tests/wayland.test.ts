@@ -41,6 +41,10 @@ describe.skipIf(missing.length > 0)('a dictation on a Wayland desktop', () => {
 
   it('has windows of X, which can stay on top, however the application was started', async () => {
     expect(await app.inMain('return process.argv')).toContain('--ozone-platform=x11')
+    const barOf = `electron.BrowserWindow.getAllWindows().find((it) => it.getTitle() === 'Ravvel bar')`
+    const height = () => app.inMain(`return ${barOf}.getBounds().height`)
+    // What the bar doesn't show takes no clicks.
+    await until('the bar at rest', async () => expect(await height()).toBeLessThan(60))
   })
 
   it('lands in a native window, once the person has allowed it', async () => {

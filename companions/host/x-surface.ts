@@ -16,6 +16,10 @@ const FROM_PAGER = 2
 const ICONIC = 3
 const ALL_DESKTOPS = 0xffffffff
 
+const ON_WAYLAND = Boolean(process.env.WAYLAND_DISPLAY)
+/** How long a page may go on moving before what it has left behind is taken away. */
+const REST_MS = 500
+
 /** Not quite: a page gives no picture of itself while its window has no area at all. */
 const NOTHING = [{ x: 0, y: 0, width: 1, height: 1 }]
 
@@ -34,6 +38,9 @@ export class XSurface extends Surface {
   #drawn?: Electron.Rectangle[]
   #silhouette?: Promise<Silhouette>
   #allowed: Electron.Rectangle[] = []
+  /** A cut-out window isn't made smaller on Wayland, where X would show it white for a while. */
+  #native: Electron.Rectangle
+  #resting?: NodeJS.Timeout
 
   constructor(
     private readonly desktop: XDesktop,
@@ -45,6 +52,7 @@ export class XSurface extends Surface {
   ) {
     super(report, build, bounds, workArea)
     this.#display = desktop.display
+    this.#native = bounds
     this.#window = opened.then(({ native }) => this.#prepare(native!))
     this.#window.catch(() => {})
     if (!build.transparent) return
@@ -58,6 +66,8 @@ export class XSurface extends Surface {
 
   override setBounds(bounds: Electron.Rectangle): void {
     super.setBounds(bounds)
+    if (ON_WAYLAND && this.#drawn && isWithin(bounds, this.#native)) return
+    this.#native = bounds
     this.#do((id) =>
       this.#display.do('MoveResizeWindow', id, bounds.x, bounds.y, bounds.width, bounds.height),
     )
@@ -190,6 +200,7 @@ export class XSurface extends Surface {
   }
 
   override destroy(): void {
+    clearTimeout(this.#resting)
     this.#display.off('event', this.#follow)
     this.desktop.letGo(this.#id)
     this.desktop.release(this.#id)
@@ -211,6 +222,9 @@ export class XSurface extends Surface {
     })
     const { x, y, width, height } = this.bounds
     display.do('MoveResizeWindow', id, x, y, width, height)
+    // Wayland desktops give the keyboard to any other window that comes up unmanaged.
+    const kind = await display.atom('_NET_WM_WINDOW_TYPE_NOTIFICATION')
+    if (!this.build.focusable) await display.setNumbers(id, '_NET_WM_WINDOW_TYPE', 'ATOM', [kind])
     const DECORATIONS = 2
     await display.setNumbers(id, '_MOTIF_WM_HINTS', '_MOTIF_WM_HINTS', [
       DECORATIONS,
@@ -262,6 +276,13 @@ export class XSurface extends Surface {
     })
   }
 
+  /** What was drawn outside of the present shape is seen on Wayland until the window comes up once more. */
+  #showAnew(id: number): void {
+    if (!this.#mapped) return
+    this.#display.do('UnmapWindow', id)
+    this.#display.do('MapWindow', id)
+  }
+
   /** A visible window asks the window manager; a hidden one carries its wishes with it. */
   #setState(on: boolean, ...names: string[]): void {
     if (!this.build.focusable) return
@@ -285,6 +306,9 @@ export class XSurface extends Surface {
   #showDrawn(drawn: Electron.Rectangle[]): void {
     this.#drawn = drawn.length ? drawn : NOTHING
     this.#cutOut()
+    if (!ON_WAYLAND) return
+    clearTimeout(this.#resting)
+    this.#resting = setTimeout(() => this.#do((id) => this.#showAnew(id)), REST_MS)
   }
 
   /** What shows and takes clicks is what the page has drawn, as far as the application allows it. */
@@ -323,5 +347,11 @@ function common(drawn: Electron.Rectangle[], allowed: Electron.Rectangle[]): Ele
   const rects = shared.filter(({ width, height }) => width > 0 && height > 0)
   return rects.length ? rects : NOTHING
 }
+
+const isWithin = (inner: Electron.Rectangle, outer: Electron.Rectangle): boolean =>
+  inner.x >= outer.x &&
+  inner.y >= outer.y &&
+  inner.x + inner.width <= outer.x + outer.width &&
+  inner.y + inner.height <= outer.y + outer.height
 
 const asList = ({ x, y, width, height }: Electron.Rectangle): number[] => [x, y, width, height]

@@ -1,9 +1,12 @@
 import { expect, test, vi } from 'vitest'
 import {
+  BAR_SIZE,
   barBounds,
+  cutWindow,
   floatingShape,
   LinuxMouseArea,
   type MouseArea,
+  NUB_SIZE,
   nubBounds,
   promptBounds,
   sanitizeHitRects,
@@ -31,6 +34,22 @@ test('a shape keeps what can be clicked, and becomes one box when there is much 
   expect(floatingShape(many, content)).toEqual([{ x: 8, y: 88, width: 354, height: 34 }])
   expect(sanitizeHitRects([rect(1), { x: 1 }, null, { ...rect(1), y: Number.NaN }])).toEqual([rect(1)])
   expect(sanitizeHitRects('rects')).toEqual([])
+})
+
+test('on Wayland a window is as large as what it shows, around the same middle', () => {
+  const bar = { x: 500, y: 700, ...BAR_SIZE }
+  const pill = { x: 190, y: 130, width: 60, height: 30 }
+  expect(cutWindow(bar, [pill], 'bottom')).toEqual({ x: 690, y: 830, width: 60, height: 38 })
+  const toast = { x: 100, y: 90, width: 200, height: 30 }
+  expect(cutWindow(bar, [pill, toast], 'bottom')).toEqual({ x: 600, y: 790, width: 240, height: 78 })
+  const nub = { x: 1008, y: 359, ...NUB_SIZE }
+  expect(cutWindow(nub, [{ x: 382, y: 192, width: 42, height: 68 }], 'right')).toEqual({
+    x: 1390,
+    y: 551,
+    width: 50,
+    height: 68,
+  })
+  expect(cutWindow(bar, [], 'bottom')).toEqual({ x: 719, y: 866, width: 2, height: 2 })
 })
 
 test('on Linux a window is clickable until its page reports, then only where its controls are', () => {

@@ -48,6 +48,27 @@ export function nubBounds(area: Rect): Rect {
   }
 }
 
+/**
+ * As much of a floating window as its page shows something in. What stands at the middle of the bottom, or of the right
+ * edge, stays there.
+ */
+export function cutWindow(full: Rect, shown: Rect[], edge: 'bottom' | 'right'): Rect {
+  const reach = (from: 'x' | 'y', size: 'width' | 'height', isEdge: boolean) => {
+    const first = Math.min(...shown.map((it) => it[from]))
+    const last = Math.max(...shown.map((it) => it[from] + it[size]))
+    const wanted = isEdge ? full[size] - first : 2 * Math.max(full[size] / 2 - first, last - full[size] / 2)
+    return Math.max(2, Math.min(full[size], wanted))
+  }
+  const width = reach('x', 'width', edge === 'right')
+  const height = reach('y', 'height', edge === 'bottom')
+  return {
+    x: full.x + (full.width - width) / (edge === 'right' ? 1 : 2),
+    y: full.y + (full.height - height) / (edge === 'bottom' ? 1 : 2),
+    width,
+    height,
+  }
+}
+
 export function sameBounds(a: Rect, b: Rect): boolean {
   return a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height
 }

@@ -11,6 +11,7 @@ import {
   screen,
 } from 'electron'
 import { type AppPage, CH, normalizeAppPage } from '../../shared/ipc'
+import { CutWindow } from './cut-window'
 import {
   BAR_SIZE,
   barBounds,
@@ -166,6 +167,7 @@ export function createBarWindow(): BrowserWindow {
   const window = new BrowserWindow(
     floatingWindowOptions(process.platform, { ...BAR_SIZE, autoplay: true, offscreen: offscreen() }),
   )
+  cutOnWayland(window, 'bottom')
   wireFloatingWindow(window, 'floating')
   placeBar(window)
   window.once('ready-to-show', () => window.showInactive())
@@ -194,6 +196,7 @@ export function createNubWindow(): BrowserWindow {
   const window = new BrowserWindow(
     floatingWindowOptions(process.platform, { ...NUB_SIZE, alwaysOnTop: true, offscreen: offscreen() }),
   )
+  cutOnWayland(window, 'right')
   wireFloatingWindow(window, 'screen-saver')
   placeNub(window)
   void load(window, 'nub')
@@ -265,6 +268,11 @@ function shapeFloatingWindowOnLinux(
 ): ((rects: Rect[]) => void) | undefined {
   if (platform !== 'linux') return undefined
   const ignoreAll = window.setIgnoreMouseEvents.bind(window)
+  const cut = cuts.get(window)
+  if (cut) {
+    window.setIgnoreMouseEvents = (ignore, options) => ignoreAll(ignore && options?.forward !== true)
+    return (rects) => cut.show(rects)
+  }
   const mouse = new LinuxMouseArea(
     () => {
       const [width = 0, height = 0] = window.getContentSize()
@@ -280,10 +288,20 @@ function shapeFloatingWindowOnLinux(
   return (rects) => mouse.report(rects)
 }
 
+const cuts = new WeakMap<BrowserWindow, CutWindow>()
+
+/** There, older versions of X take every click on a window, whatever its shape. */
+function cutOnWayland(window: BrowserWindow, edge: 'bottom' | 'right'): void {
+  if (process.platform === 'linux' && process.env.WAYLAND_DISPLAY)
+    cuts.set(window, new CutWindow(window, edge))
+}
+
 const workArea = (): Rect => screen.getDisplayNearestPoint(screen.getCursorScreenPoint()).workArea
 
 /** Moves a window only when it isn't in place yet; answers whether it moved. */
 function moveTo(window: BrowserWindow, bounds: Rect): boolean {
+  const cut = cuts.get(window)
+  if (cut) return cut.moveTo(bounds)
   const { x, y } = window.getBounds()
   if (x === bounds.x && y === bounds.y) return false
   window.setBounds(bounds)

@@ -19,9 +19,11 @@ export function hitRects(
   let frame = 0
 
   function measure() {
+    // Only a part of the page may have room in its window.
+    const { x, y } = document.querySelector('#root')!.getBoundingClientRect()
     const rects = Array.from(document.querySelectorAll(selectors), (it) => it.getBoundingClientRect())
       .filter((it) => it.width > 0 && it.height > 0)
-      .map(wholePixels)
+      .map((it) => wholePixels(new DOMRect(it.x - x, it.y - y, it.width, it.height)))
     const text = JSON.stringify(rects)
     if (text !== sent) send(rects)
     sent = text
