@@ -125,9 +125,9 @@ CREATE INDEX note_figures ON note (
 /** The row as the service had it before it was changed here, so that both sides' changes can be merged. */
 const ORIGINS = 'ALTER TABLE outbox ADD COLUMN origin TEXT;'
 
-/** Notes are searched by what is read of them, without the signs of their Markdown. */
+/** Notes are searched by what is read of them, without the signs of their Markdown; most have none. */
 function refillNoteSearch(db: Database): void {
-  for (const { id } of db.all<{ id: string }>('SELECT id FROM note WHERE deleted_at IS NULL')) {
+  for (const { id } of db.all<{ id: string }>("SELECT id FROM note WHERE body_text GLOB '*[[*_~`\\]*'")) {
     const { search_text } = DERIVED.note!(db.get('SELECT title, kind, body_text FROM note WHERE id = ?', id)!)
     db.run('UPDATE note SET search_text = ? WHERE id = ?', search_text as string, id)
   }
