@@ -47,6 +47,13 @@ const TEST_PROGRAMS = {
     optional: true,
   },
   xterm: { packages: ['xterm'], for: 'a window to type into', tests: 'companions/helper/' },
+  'recordings of people': {
+    packages: ['pocketsphinx-testdata'],
+    for: 'measuring how well they are understood',
+    tests: 'speech.bench',
+    file: '/usr/share/pocketsphinx/test/data/librivox/transcription',
+    optional: true,
+  },
 }
 
 const DICTATION = ['parec', 'ffmpeg', 'xclip', 'zenity', 'flite']
@@ -146,7 +153,7 @@ export function installProgramsFor(files) {
 /** Installs what is missing on Debian, when it may; elsewhere it names the command and ends. */
 function install(programs) {
   if (process.platform !== 'linux') return
-  const absent = programs.filter(([name, { at }]) => !onPath(name, at))
+  const absent = programs.filter(([name, { at, file }]) => (file ? !existsSync(file) : !onPath(name, at)))
   if (absent.length === 0) return
 
   const asRoot = process.getuid() === 0 ? [] : sudoAnswers() ? ['sudo', '-n'] : null

@@ -1,11 +1,14 @@
 import { type ChildProcess, execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
+import { once } from 'node:events'
 import { mkdtempSync, renameSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { Session } from '@ravvel/contract/account'
 import type { DictationResult } from '@ravvel/contract/dictation'
+import WebSocket from 'ws'
 import { spawnBeside, until } from '../companions/helper/testing'
 import type { Fault } from '../companions/service/faults'
 import { writeModel } from '../companions/service/speech/testing/model'
@@ -87,17 +90,41 @@ export class SpeakingService {
 
   /** What it hears in a WAV file. */
   async understand(file: Buffer): Promise<string> {
-    const person = { method: 'POST', body: JSON.stringify({ email: 'listener@example.com' }) }
-    const session = await fetch(`${this.address}/test/sign-in`, person)
-    const { accessToken } = (await session.json()) as Session
     const form = new FormData()
     const audio = { format: 'wav', sampleRateHz: 16_000, durationMs: 5000 }
     form.set('metadata', JSON.stringify({ requestId: randomUUID(), language: 'en', audio }))
     form.set('audio', new Blob([new Uint8Array(file)]), 'audio.wav')
-    const headers = { Authorization: `Bearer ${accessToken}` }
+    const headers = await this.somebody()
     const answer = await fetch(`${this.address}/v1/dictations`, { method: 'POST', headers, body: form })
     const { raw = '' } = (await answer.json()) as Partial<DictationResult>
     return raw
+  }
+
+  /** How many milliseconds after their end live samples are text. They are sent as fast as somebody speaks. */
+  async wait(samples: Buffer): Promise<number> {
+    const address = `${this.address.replace('http', 'ws')}/v1/dictation/stream`
+    const socket = new WebSocket(address, { headers: await this.somebody() })
+    await once(socket, 'open')
+    const over = once(socket, 'close')
+    socket.on('message', (data) => JSON.parse(data.toString()).type === 'final' && socket.close())
+    const tell = (message: object) => socket.send(JSON.stringify(message))
+    tell({ type: 'start', sessionId: randomUUID(), encoding: 'pcm16' })
+    const began = performance.now()
+    for (let at = 0; at < samples.length; at += 3200) {
+      await pause(began + at / 32 - performance.now())
+      socket.send(samples.subarray(at, at + 3200))
+    }
+    const ended = performance.now()
+    tell({ type: 'endStream' })
+    await over
+    return performance.now() - ended
+  }
+
+  private async somebody(): Promise<{ Authorization: string }> {
+    const person = { method: 'POST', body: JSON.stringify({ email: 'listener@example.com' }) }
+    const session = await fetch(`${this.address}/test/sign-in`, person)
+    const { accessToken } = (await session.json()) as Session
+    return { Authorization: `Bearer ${accessToken}` }
   }
 
   /** What befalls the next calls. */

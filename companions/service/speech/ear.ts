@@ -5,15 +5,16 @@ import { sentencesIn, type Written } from './sentences'
 const SLICE_MS = 100
 
 /**
- * A piece ends at a pause: after so much speech at one of half a second, later at any. The longer it is, the better it
+ * A piece ends at a pause: after so much speech at one of 0.4 s, later at any. The longer it is, the better it
  * is understood, and the longer that takes. A model that is given more than half a minute repeats itself for ever.
  */
-const LONG_MS = 6000
-const LONGER_MS = 12_000
-const LONGEST_MS = 18_000
-const LONG_PAUSE_MS = 500
-/** While somebody speaks, their text so far is made anew for so much sound. */
+const LONG_MS = 5000
+const LONGER_MS = 9000
+const LONGEST_MS = 16_000
+const LONG_PAUSE_MS = 400
+/** While somebody speaks, their text so far is made anew for so much sound, or for a fifth of the piece. */
 const STEP_MS = 1000
+const STEPS = 5
 
 /** The model was made for speech with a little silence around it; a second of it costs every tenth word. */
 const AROUND_MS = 200
@@ -119,7 +120,8 @@ export class Ear {
     const spokenUntilMs = speech.at(-1)?.toMs ?? 0
     const readMs = this.last?.heardMs ?? 0
     const isQuiet = this.heardMs - spokenUntilMs >= BREATH_MS
-    if (isQuiet ? spokenUntilMs <= readMs : this.heardMs - readMs < STEP_MS) return
+    if (isQuiet ? spokenUntilMs <= readMs : this.heardMs - readMs < Math.max(STEP_MS, this.heardMs / STEPS))
+      return
     const reading = { heardMs: this.heardMs, spokenUntilMs, text: this.textOf(speech) }
     this.last = reading
     this.isReading = true

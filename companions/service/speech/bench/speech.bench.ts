@@ -2,8 +2,10 @@ import { execFileSync } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import type { Figure } from '../../../../tests/bench/figure'
+import { samplesOfWav } from '@ravvel/contract/wav'
+import { atMost, type Figure, median } from '../../../../tests/bench/figure'
 import { SpeakingService } from '../../../../tests/service'
+import { PEOPLE } from './people'
 
 /** What people might dictate on any day. Nothing is fitted to these: whoever improves hearing must not look here. */
 const SENTENCES = `
@@ -55,32 +57,58 @@ const VOICES: Record<string, Voice> = {
   'espeak-ng': (words, file) => ['espeak-ng', '-v', 'en-us', '-w', file, words],
 }
 
-/** How many words of ordinary sentences are heard wrongly, by each voice. */
+/** How many words of ordinary sentences are heard wrongly, by each voice, and how soon they are there. */
 export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'ravvel-voices-'))
   const service = await SpeakingService.start(process.env.RAVVEL_SPEECH_MODEL)
-  try {
-    const figures: Figure[] = []
-    for (const [name, voice] of Object.entries(VOICES)) {
-      let [wrong, all] = [0, 0]
-      for (const sentence of SENTENCES) {
-        const [program, ...options] = voice(sentence, join(folder, 'said.wav'))
-        execFileSync(program, options)
-        const [said, heard] = [
-          sentence,
-          await service.understand(readFileSync(join(folder, 'said.wav'))),
-        ].map(wordsIn)
-        wrong += differences(said!, heard!)
-        all += said!.length
-      }
-      figures.push({ name: `words that are heard wrongly, ${name}`, value: (100 * wrong) / all, unit: '%' })
+  const wrong = async (name: string, said: { file: string; words: string }[]): Promise<Figure> => {
+    let [wrong, all] = [0, 0]
+    for (const { file, words } of said) {
+      const heard = wordsIn(await service.understand(readFileSync(file)))
+      wrong += differences(wordsIn(words), heard)
+      all += wordsIn(words).length
     }
-    return figures
+    return { name: `words that are heard wrongly, ${name}`, value: (100 * wrong) / all, unit: '%' }
+  }
+  try {
+    const figures = PEOPLE.length > 0 ? [await wrong('people', PEOPLE)] : []
+    for (const [name, voice] of Object.entries(VOICES)) {
+      const said = SENTENCES.map((words, index) => {
+        const file = join(folder, `${index}.wav`)
+        const [program, ...options] = voice(words, file)
+        execFileSync(program, options)
+        return { file, words }
+      })
+      figures.push(await wrong(name, said))
+    }
+    return [...figures, ...(await waits(service))]
   } finally {
     await service.close()
     rmSync(folder, { recursive: true })
   }
 }
+
+/** From the end of a person's speech to its final text, while a dictation is live. */
+async function waits(service: SpeakingService): Promise<Figure[]> {
+  const speech = PEOPLE.slice(0, 5).map(({ file }) => Buffer.from(samplesOfWav(readFileSync(file)).buffer))
+  const figures: Figure[] = []
+  for (const seconds of speech.length > 0 ? [3, 10] : []) {
+    const runs: number[] = []
+    for (let run = 0; run < RUNS; run++) {
+      const said = Buffer.concat([...speech.slice(run % speech.length), ...speech])
+      runs.push(await service.wait(said.subarray(0, seconds * 32_000)))
+    }
+    figures.push(
+      atMost(`final text of ${seconds} s of speech, median`, median(runs), 'ms after its end', 300),
+    )
+    figures.push(
+      atMost(`final text of ${seconds} s of speech, longest`, Math.max(...runs), 'ms after its end', 500),
+    )
+  }
+  return figures
+}
+
+const RUNS = 10
 
 const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}'’]+/gu) ?? []
 
