@@ -18,7 +18,9 @@ const STEPS = 5
 
 /** The model was made for speech with a little silence around it; a second of it costs every tenth word. */
 const AROUND_MS = 200
+const LONGER_AROUND_MS = 400
 const BETWEEN_MS = 300
+const LONGER_BETWEEN_MS = 500
 const EDGE_MS = 40
 
 /** What is made of the open piece: of the speech up to some moment, when so much had been heard. */
@@ -50,9 +52,9 @@ export class Ear {
   ) {}
 
   hear(samples: Uint8Array): void {
-    for (let at = 0; at < samples.length; at += SLICE_MS * BYTES_PER_MS) {
-      this.sound = Buffer.concat([this.sound, samples.subarray(at, at + SLICE_MS * BYTES_PER_MS)])
-      this.loudness.push(...loudnessOf(this.sound.subarray(this.heardMs * BYTES_PER_MS)))
+    this.sound = Buffer.concat([this.sound, samples])
+    for (let slice = this.nextSlice(); slice.length > 0; slice = this.nextSlice()) {
+      this.loudness.push(...slice)
       this.endPiece()
     }
     this.readAhead()
@@ -71,6 +73,11 @@ export class Ear {
   /** How much of the open piece is here. */
   private get heardMs(): number {
     return this.loudness.length * WINDOW_MS
+  }
+
+  private nextSlice(): number[] {
+    const from = this.heardMs * BYTES_PER_MS
+    return loudnessOf(this.sound.subarray(from, from + SLICE_MS * BYTES_PER_MS))
   }
 
   private endPiece(): void {
@@ -122,7 +129,7 @@ export class Ear {
     const isQuiet = this.heardMs - spokenUntilMs >= BREATH_MS
     if (isQuiet ? spokenUntilMs <= readMs : this.heardMs - readMs < Math.max(STEP_MS, this.heardMs / STEPS))
       return
-    const reading = { heardMs: this.heardMs, spokenUntilMs, text: this.textOf(speech) }
+    const reading = { heardMs: this.heardMs, spokenUntilMs, text: this.textOf(speech, isQuiet) }
     this.last = reading
     this.isReading = true
     void reading.text.then((text) => {
@@ -142,17 +149,28 @@ export class Ear {
       this.onHeard?.({ phrases, changing: this.changing })
   }
 
-  /** Reads the speech alone, with little of the silence between. */
-  private textOf(speech: Speech[]): Promise<string> {
-    const silence = Buffer.alloc(AROUND_MS * BYTES_PER_MS)
-    const parts = speech.map(({ fromMs, toMs }, index) => {
-      const [before, after] = [speech[index - 1], speech[index + 1]]
-      const start = fromMs - (before ? Math.min(BETWEEN_MS, fromMs - before.toMs) / 2 : EDGE_MS)
-      const end = toMs + (after ? Math.min(BETWEEN_MS, after.fromMs - toMs) / 2 : EDGE_MS)
-      return this.sound.subarray(Math.max(0, start) * BYTES_PER_MS, end * BYTES_PER_MS)
-    })
-    return this.read(Buffer.concat([silence, ...parts, silence]))
+  /** Without marks, a text is asked for once more: with longer silences, they mostly come. */
+  private async textOf(speech: Speech[], isOver = true): Promise<string> {
+    const { sound } = this
+    const text = await this.read(gathered(sound, speech, BETWEEN_MS, AROUND_MS))
+    if (!isOver || MARK.test(text) || text.split(' ').length < FEW_WORDS) return text
+    return this.read(gathered(sound, speech, LONGER_BETWEEN_MS, LONGER_AROUND_MS))
   }
+}
+
+const MARK = /[.,?!]/
+const FEW_WORDS = 7
+
+/** The speech alone, with little of the silence between. */
+function gathered(sound: Buffer, speech: Speech[], betweenMs: number, aroundMs: number): Buffer {
+  const silence = Buffer.alloc(aroundMs * BYTES_PER_MS)
+  const parts = speech.map(({ fromMs, toMs }, index) => {
+    const [before, after] = [speech[index - 1], speech[index + 1]]
+    const start = fromMs - (before ? Math.min(betweenMs, fromMs - before.toMs) / 2 : EDGE_MS)
+    const end = toMs + (after ? Math.min(betweenMs, after.fromMs - toMs) / 2 : EDGE_MS)
+    return sound.subarray(Math.max(0, start) * BYTES_PER_MS, end * BYTES_PER_MS)
+  })
+  return Buffer.concat([silence, ...parts, silence])
 }
 
 /** The model forgets capitals after a pause. "9 a.m. today" is no beginning. */

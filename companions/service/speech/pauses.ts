@@ -33,7 +33,7 @@ const [NOISE, LOUDEST_NOISE] = [1.5, 0.25]
 
 /** Finds speech between silences of at least 0.2 s. */
 export function speechIn(loudness: number[]): Speech[] {
-  const sorted = loudness.toSorted((a, b) => a - b)
+  const sorted = Float64Array.from(loudness).sort()
   const at = (part: number) => sorted[Math.floor(part * sorted.length)] ?? 0
   const [noise, loudest] = [at(0.1), at(0.95)]
   const limit = Math.max(SILENCE, QUIET * loudest, Math.min(NOISE * noise, LOUDEST_NOISE * loudest))

@@ -62,6 +62,34 @@ it.each<[string, string, string, Style['kind']?]>([
     'To do before the freeze: update the pricing page, send Dana the launch checklist, and book the retro.',
     TASKS,
   ],
+  [
+    'en',
+    'Hi, Dana. Thanks for the notes, two things before Friday, book the room and send the agenda, thanks, Alex.',
+    LETTER,
+    'email',
+  ],
+  [
+    'en',
+    'To do before the freeze, update the pricing page, send Dana the launch checklist and book the retro.',
+    TASKS,
+  ],
+  [
+    'en',
+    'Thanks. To do today. Call Tom. And book a table. See you.',
+    'Thanks.\n\nTo do today:\n- [ ] Call Tom\n- [ ] Book a table\n\nSee you.',
+  ],
+  [
+    'en',
+    'To do this well, call Tom, write to Anna and wait.',
+    'To do this well, call Tom, write to Anna and wait.',
+  ],
+  [
+    'en',
+    'We should leave the car at home. Because the garage is closed on Monday,',
+    'We should leave the car at home because the garage is closed on Monday.',
+  ],
+  ['en', 'I went to the the. Station and then home', 'I went to the station and then home.'],
+  ['en', 'Shopping, bullet-point, milk-bullet-point, eggs.', 'Shopping\n• Milk\n• Eggs'],
   ['de', 'Hallo Dana, bis Freitag. Danke, Alex.', 'Hallo Dana,\n\nBis Freitag.\n\nDanke,\nAlex', 'email'],
   [
     'de',

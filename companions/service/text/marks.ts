@@ -1,5 +1,5 @@
 import { inSentence } from './mended'
-import { apply, capital, DETERMINERS, notNamed, type Rule } from './rules'
+import { apply, capital, DETERMINERS, notNamed, type Rule, SAID_TWICE } from './rules'
 
 /** Marks that people say. The rarer meanings of these words lose. */
 const SAID: [words: string, mark: string][] = [
@@ -26,7 +26,8 @@ const HEARD: Rule[] = [
 /** Writes the marks in words that were heard without any. */
 export const heardMarks = (text: string): string => apply(HEARD, text)
 
-const MARKS = ' ,.;:?!'
+/** Models join words that they take for one: "milk-bullet-point". */
+const MARKS = ' ,.;:?!-'
 
 /**
  * In a text that has its own marks, those around a spoken one belong to it: "Hello, comma, how". "A difficult period."
@@ -38,7 +39,10 @@ const WRITTEN = [
 ].map(([words, mark]) => ({
   mark: mark!,
   pattern: notNamed(
-    new RegExp(`(?<![${MARKS}])([${MARKS}]*)\\b${words}\\b([${MARKS}]*)([\\p{L}’']*)`, 'giu'),
+    new RegExp(
+      `(?<![${MARKS}])([${MARKS}]*)\\b${words!.replaceAll(/(?<!^) (?=\w)/g, '[ -]')}\\b([${MARKS}]*)([\\p{L}’']*)`,
+      'giu',
+    ),
   ),
 }))
 
@@ -46,11 +50,13 @@ const WRITTEN = [
 const THINKING = /(?:, )?(?<![\p{L}'’-])(?:[Uu][hm]+|[Ee]rm?|[Hh]m+)\b[,.…]* */gu
 
 export function withSpokenMarks(text: string): string {
-  const plain = text.replace(THINKING, (said, at: number) => (at > 0 && said.startsWith(',') ? ' ' : ''))
+  const plain = text
+    .replace(THINKING, (said, at: number) => (at > 0 && said.startsWith(',') ? ' ' : ''))
+    .replace(SAID_TWICE, '$1')
   const written = WRITTEN.reduce(
     (result, { pattern, mark }) =>
       result.replace(pattern, (_, before: string, after: string, next: string) => {
-        const kept = /^\s/.test(mark) ? before.replace(/[ ,;:]+$/, '') : ''
+        const kept = /^\s/.test(mark) ? before.replace(/[ ,;:-]+$/, '') : ''
         const blank = next && /[^\s“]$/.test(mark) ? ' ' : ''
         return kept + mark + blank + following(next, mark, after)
       }),

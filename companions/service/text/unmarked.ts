@@ -5,12 +5,11 @@ import { heardTasks } from './lists'
 import { heardMarks } from './marks'
 import { properNames } from './names'
 import { withDigits } from './numbers'
-import { apply, isQuestion, type Rule, withCapitals } from './rules'
+import { apply, isQuestion, type Rule, SAID_TWICE, withCapitals } from './rules'
 
 const FILLERS: Rule[] = [
   [/\b(?:u[hm]+|erm?|hm+)\b ?/g, ''],
-  // Said twice while thinking.
-  [/\b(a|an|and|i|in|is|it|of|the|to|we|you) \1\b/g, '$1'],
+  [SAID_TWICE, '$1'],
 ]
 
 const GREETING =

@@ -1,0 +1,68 @@
+import { expect, it } from 'vitest'
+import { Ear } from './ear'
+import type { Heard } from './phrases'
+
+const SECOND = 16_000
+
+/** A hum for each number above 0, silence for those below, in seconds. */
+function sound(parts: number[], noise = 0): Buffer {
+  const samples = parts.flatMap((seconds) =>
+    Array.from({ length: Math.abs(seconds) * SECOND }, (_, at) =>
+      Math.round((seconds > 0 ? 6000 * Math.sin(at / 5) : 0) + noise * Math.sin(at * at)),
+    ),
+  )
+  return Buffer.from(Int16Array.from(samples).buffer)
+}
+
+/** An ear whose model answers the same each time; `asked` is how many seconds it was given. */
+function ear(text: string, onHeard?: (heard: Heard) => void) {
+  const asked: number[] = []
+  const read = async (samples: Buffer) => {
+    asked.push(samples.length / 2 / SECOND)
+    return text
+  }
+  return { ear: new Ear(read, onHeard), asked }
+}
+
+it.each([
+  ['silence', 0],
+  ['a steady noise', 500],
+])('gives the model speech with little of the %s around it', async (_, noise) => {
+  const { ear: mine, asked } = ear('Good morning. We begin at nine.')
+  mine.hear(sound([-3, 1, -1.5, 2, -3], noise))
+  const said = await mine.finish()
+  expect(asked).toHaveLength(1)
+  expect(asked[0]).toBeGreaterThan(3.3)
+  expect(asked[0]).toBeLessThan(4)
+  expect(said.map(({ text }) => text)).toEqual(['Good morning.', 'We begin at nine.'])
+  const times = said.flatMap(({ startMs, endMs }) => [startMs!, endMs!])
+  for (const [place, ms] of [3000, 4000, 5500, 7500].entries())
+    expect(Math.abs(times[place]! - ms), `${times}`).toBeLessThanOrEqual(40)
+})
+
+it('never gives it more than it can take, and loses nothing', async () => {
+  const { ear: mine, asked } = ear('On and on')
+  mine.hear(sound([70]))
+  await mine.finish()
+  expect(Math.max(...asked)).toBeLessThan(20)
+  expect(asked.reduce((sum, it) => sum + it)).toBeGreaterThanOrEqual(70)
+})
+
+it('has read everything when somebody stops after a short silence', async () => {
+  const heard: Heard[] = []
+  const { ear: mine, asked } = ear('See you there.', (it) => heard.push(it))
+  mine.hear(sound([1]))
+  await expect.poll(() => heard).toEqual([{ phrases: [], changing: 'See you there.' }])
+  mine.hear(sound([0.5, -0.3]))
+  await expect.poll(() => heard.length).toBe(2)
+  const before = asked.length
+  expect(await mine.finish()).toMatchObject([{ text: 'See you there.' }])
+  expect(asked).toHaveLength(before)
+})
+
+it('asks once more for a long text that came without marks', async () => {
+  const { ear: mine, asked } = ear('we will see what we can do about it')
+  mine.hear(sound([2]))
+  await mine.finish()
+  expect(asked).toHaveLength(2)
+})
