@@ -121,8 +121,7 @@ export class SpeakingService {
   }
 
   private async somebody(): Promise<{ Authorization: string }> {
-    const person = { method: 'POST', body: JSON.stringify({ email: 'listener@example.com' }) }
-    const session = await fetch(`${this.address}/test/sign-in`, person)
+    const session = await this.ask('POST /test/sign-in', { email: 'listener@example.com' })
     const { accessToken } = (await session.json()) as Session
     return { Authorization: `Bearer ${accessToken}` }
   }
