@@ -284,10 +284,7 @@ describe.skipIf(missing.length > 0)('a meeting', () => {
     },
     'the helper is killed': async () => {
       await listen()
-      const { pid } = await app.inMain<{ pid: number }>(
-        `return { pid: Number(require('node:child_process').execSync('pgrep -P ' + process.pid + ' -f helper').toString().split('\\n')[0]) }`,
-      )
-      process.kill(pid, 'SIGKILL')
+      process.kill(app.helperPid(), 'SIGKILL')
       await app.logged(/is recorded again/)
       await ask('notes.stop')
     },

@@ -1,4 +1,5 @@
 import { type ChildProcess, execFile, type SpawnOptions, spawn } from 'node:child_process'
+import { randomInt } from 'node:crypto'
 import { accessSync, constants, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
@@ -146,14 +147,23 @@ export class VirtualDesktop {
         }),
     )
     await Promise.all(ended)
+    const number = this.env.DISPLAY?.slice(1)
+    for (const left of [`.X${number}-lock`, `.X11-unix/X${number}`])
+      rmSync(join('/tmp', left), { force: true })
     rmSync(this.folder, { recursive: true, force: true, maxRetries: 10, retryDelay: 50 })
   }
 }
 
+/** Left to choose, several Xvfb that start together take the same display, and lose their clients to each other. */
+export const anyDisplay = () => `:${randomInt(100, 30_000)}`
+
 async function openX(desktop: VirtualDesktop): Promise<void> {
-  const size = ['-screen', '0', '1280x800x24']
-  const screen = desktop.spawn('Xvfb', ['-displayfd', '1', ...size, '-nolisten', 'tcp'])
-  desktop.env.DISPLAY = `:${await firstLine(screen)}`
+  const { env } = desktop
+  await until('a display', async () => {
+    env.DISPLAY = anyDisplay()
+    const size = ['-screen', '0', '1280x800x24']
+    await firstLine(desktop.spawn('Xvfb', [env.DISPLAY, '-displayfd', '1', ...size, '-nolisten', 'tcp']))
+  })
   desktop.spawn('openbox', [])
   await until('the window manager', () => desktop.run('xdotool', 'get_desktop'))
 }

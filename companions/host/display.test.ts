@@ -4,6 +4,7 @@ import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { anyDisplay } from '../helper/testing'
 import { has } from './programs'
 import { buildHost, cleanUp, type Running, start } from './testing/run'
 
@@ -37,10 +38,11 @@ afterAll(async () => {
 })
 
 async function openDisplay(): Promise<string> {
-  const args = ['-displayfd', '3', '-screen', '0', '1000x700x24', '-nolisten', 'tcp']
+  const name = anyDisplay()
+  const args = [name, '-displayfd', '3', '-screen', '0', '1000x700x24', '-nolisten', 'tcp']
   display = spawn('Xvfb', args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
-  const [number] = await once(display.stdio[3]!, 'data')
-  return `:${String(number).trim()}`
+  await once(display.stdio[3]!, 'data')
+  return name
 }
 
 /** The test looks at the screen and uses the mouse as a person would. */
