@@ -141,6 +141,55 @@ test('a book goes on with its next section, and stops at the end of the chapter 
   await test$(page, 'listen-chapter').getByText('April').waitFor()
 })
 
+test('the timer stops at the end of the chapter in which it was set, also when the next one is in the same section', async () => {
+  const page = await library()
+  await page.evaluate(() => {
+    const { answers } = window.fake
+    const whole = answers.listenOpen!
+    answers.listenOpen = async (...args) => {
+      const answer = await whole(...args)
+      if (!answer.ok || !answer.book) return answer
+      const { chars } = answer.book
+      // Their first pages say nothing but "January", "April" and so on.
+      const starts = answer.book.sections.flatMap(({ start }, at) => [
+        start,
+        start + ['January', 'April', 'September'][at]!.length + 2,
+      ])
+      const chapters = starts.map((start, at) => ({
+        title: `Part ${at}`,
+        start,
+        end: starts[at + 1] ?? chars,
+        depth: 0,
+      }))
+      return { ...answer, entry: { ...answer.entry, positionChars: 0 }, book: { ...answer.book, chapters } }
+    }
+  })
+  await open(page, 'l-1')
+  await test$(page, 'listen-sleep').click()
+  await test$(page, 'listen-sleep-chapter').click()
+  await test$(page, 'listen-play').click()
+  await hear(page, 60)
+  await page.locator('[data-test="listen-play"][title="Play"]').waitFor()
+  await test$(page, 'listen-chapter').getByText('Part 3').waitFor()
+
+  // Who goes on to another chapter hears that one to its end.
+  await test$(page, 'listen-sleep').click()
+  await test$(page, 'listen-sleep-chapter').click()
+  await test$(page, 'listen-chapter-back').click()
+  await test$(page, 'listen-chapter').getByText('Part 2').waitFor()
+  await test$(page, 'listen-play').click()
+  await page.locator('[data-word="5"]').click()
+  await hear(page, 1)
+  await page.locator('[data-test="listen-play"][title="Pause"]').waitFor()
+  await test$(page, 'listen-sleep').click()
+  await test$(page, 'listen-sleep-off').click()
+  await test$(page, 'listen-sleep').click()
+  await test$(page, 'listen-sleep-chapter').click()
+  await hear(page, 1)
+  await page.locator('[data-test="listen-play"][title="Pause"]').waitFor()
+  await test$(page, 'listen-chapter').getByText('Part 3').waitFor()
+})
+
 test('the end of what is known so far of a book isn’t its end: it goes on once more has been read', async () => {
   const page = await library()
   await page.evaluate(() => {

@@ -1,4 +1,4 @@
-import { type ListenBookChapter, listenSectionAt } from '@ravvel/contract/listen-books'
+import { listenSectionAt } from '@ravvel/contract/listen-books'
 import { useEffect, useEffectEvent, useState } from 'react'
 import type { OpenedListenItem } from '../../../shared/records/listen'
 import { ravvel } from '../../kit/bridge'
@@ -10,8 +10,8 @@ const READ_ON_MS = 3000
 /** A book goes on with its next section, also when that is still being read. */
 export function useNextSection({ opened, playback, onJump, sleep, onSleep }: ListeningProps): void {
   const { entry, book } = opened
-  const go = useEffectEvent((at: number) => {
-    const endsChapter = book!.chapters.some(({ end }) => end === at)
+  const go = useEffectEvent((at: number, { chapters } = book!) => {
+    const endsChapter = chapters.some(({ start }) => start === at)
     if (sleep !== 'chapter' || !endsChapter) return onJump(at, true)
     onSleep(null)
     ravvel.listen.progress(entry.id, at, false)
@@ -22,7 +22,7 @@ export function useNextSection({ opened, playback, onJump, sleep, onSleep }: Lis
       timer = setTimeout(async () => {
         const answer = await ravvel.listen.open(entry.id, at).catch(() => null)
         const now = answer?.ok ? answer.book : null
-        if (now && now.chars > at) go(at)
+        if (now && now.chars > at) go(at, now)
         else if (!now || now.processing) waitFor(at)
         else ravvel.listen.progress(entry.id, at, true)
       }, READ_ON_MS)
@@ -56,10 +56,13 @@ export function useSleep(
     return () => clearInterval(timer)
   }, [until])
 
-  const chapters: readonly ListenBookChapter[] = book?.chapters ?? []
-  const end = chapters[listenSectionAt(chapters, place)]?.end
-  const opening = chapters[listenSectionAt(chapters, book?.positionChars ?? 0)]
-  const isOver = !!book && !!opening && !!end && end < book.chars && place >= end - 1 && end > opening.start
+  const [timer, setTimer] = useState({ sleep, place })
+  if (timer.sleep !== sleep) setTimer({ sleep, place })
+  const chapters = book?.chapters ?? []
+  // Whoever goes on to a later chapter wants to hear that one to its end.
+  const heardFrom = Math.max(timer.place, (book?.sectionStart ?? 0) + playback.from)
+  const end = chapters[listenSectionAt(chapters, heardFrom)]?.end
+  const isOver = !!book && !!end && end < book.chars && place >= end
   useEffect(() => {
     if (sleep === 'chapter' && playing && isOver) stop()
   }, [sleep, playing, isOver])

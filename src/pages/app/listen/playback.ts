@@ -39,6 +39,9 @@ export class Playback {
     },
   }
   private readonly listeners = new Set<() => void>()
+  /** Where the person went last; everything since then was heard without a gap. */
+  from: number
+  private isGoing = false
   /** The person did more than look at the item. */
   private moved = false
   /** The place that was gone to, to the letter; null once more than that is heard. */
@@ -67,6 +70,7 @@ export class Playback {
     })
     this.player.rate = rate
     this.goal = this.start
+    this.from = this.start
     const { index, fraction } = this.wordAt(this.start)
     const idle = { playing: false, wantPlay: false, buffering: false, loading: chunks.length > 0 }
     const place = { index, fraction, mediaMs: 0, played: 0, position: this.start }
@@ -103,8 +107,7 @@ export class Playback {
   toggle = (): void => (this.player.playing || this.player.wantPlay ? this.pause() : this.play())
 
   skip = (seconds: number): void => {
-    this.touch()
-    this.goal = null
+    this.leave(null)
     const from = this.player.where()
     const to = (from.ms ?? Number.NaN) + seconds * 1000
     if (to >= 0 && this.player.moveTo(from.index, wordStart(this.times.known(from.index), to))) return
@@ -112,16 +115,14 @@ export class Playback {
   }
 
   seekShare = (share: number): void => {
-    this.touch()
-    this.goal = null
+    this.leave(null)
     const place = this.player.locate(share)
     this.player.load({ ...place, exact: () => away(this.opened.chunks, place, 0, this.times) })
   }
 
   /** Goes to the word at a place of the open text. */
   seekTo = (position: number): void => {
-    this.touch()
-    this.goal = position
+    this.leave(position)
     const target = this.wordAt(position)
     if (target.ms === undefined || !this.player.moveTo(target.index, target.ms)) this.player.load(target)
   }
@@ -157,6 +158,12 @@ export class Playback {
     this.listeners.clear()
   }
 
+  private leave(goal: number | null): void {
+    this.touch()
+    this.goal = goal
+    this.isGoing = true
+  }
+
   private touch(): void {
     this.moved = true
     this.hasEnded = false
@@ -168,6 +175,10 @@ export class Playback {
 
   private follow(tick: PlayerTick): void {
     if (tick.playing) this.goal = null
+    if (tick.playing && this.isGoing) {
+      this.isGoing = false
+      this.from = this.placeOf(tick).position
+    }
     if (tick.index !== this.heard.index) this.loadAhead(tick.index)
     this.show(tick)
     if (tick.playing && Date.now() - this.savedAt > SAVE_EVERY_MS) this.save()
