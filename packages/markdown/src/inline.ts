@@ -36,6 +36,8 @@ export const SPECIAL = /[\\`*_~[]|https?:\/\//i
 const ESCAPABLE = new Set('\\`*_{}[]()#+-.!>~|<"\'&:')
 const WHITE = /\s/
 const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u
+/** Goes on with "__init__.py", "__pycache__/" and "__init__(", whose underscores are their own. */
+const IN_NAME = /^(?:[/(]|\.[\p{L}\p{N}])/u
 /** What an address can't follow directly: it would be part of a longer word or address. */
 export const JOINS_ADDRESS = /[\p{L}\p{N}/@._-]$/u
 
@@ -174,7 +176,10 @@ class LineReader {
         else if (found !== char) at = end
         else {
           const fits = run >= length && !(length === 1 && run === 2)
-          const insideWord = char === '_' && end < to && LETTER_OR_DIGIT.test(text[end]!)
+          const insideWord =
+            char === '_' &&
+            end < to &&
+            (LETTER_OR_DIGIT.test(text[end]!) || (length === 2 && IN_NAME.test(text.slice(end, end + 2))))
           if (fits && !insideWord && !WHITE.test(text[at - 1]!)) return end
           at = end
         }

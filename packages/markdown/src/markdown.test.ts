@@ -51,6 +51,7 @@ it.each([
   ['*a **b***', '<em>a </em><strong><em>b</em></strong>'],
   ['**bold `code`** ~~gone~~', '<strong>bold </strong><code>code</code> <s>gone</s>'],
   ['`` a`b `` `open', '<code>a`b</code> `open'],
+  ['a/__init__.py, __pycache__/, def __init__(x)', 'a/__init__.py, __pycache__/, def __init__(x)'],
   ['snake_case_name __init__', 'snake_case_name <strong>init</strong>'],
   ['2 * 3 * 4, * a*, Name: ________', '2 * 3 * 4, * a*, Name: ________'],
   ['\\*no\\* \\n', '*no* \\n'],
