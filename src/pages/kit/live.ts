@@ -41,8 +41,7 @@ export class LiveValue<Value> {
 
   start(): End {
     const { pushes, changes = [] } = this.news
-    // What the main process has put into words, an error's sentence included, comes in another language then.
-    const ends = [...changes, onLocaleChange].map((subscribe) => subscribe(this.again))
+    const ends = changes.map((subscribe) => subscribe(this.again))
     if (pushes) ends.push(pushes(this.take))
     this.load()
     return () => {
@@ -101,6 +100,8 @@ export function useLive<Value>(read: () => Promise<Value>, news?: News<Value>, k
   const ask = useEffectEvent(read)
   const live = useMemo(() => new LiveValue(() => ask(), news), [key])
   useEffect(() => live.start(), [live])
+  // The main process may have put it into words, as it does with every error.
+  useEffect(() => onLocaleChange(live.again), [live])
   const state = useSyncExternalStore(live.subscribe, () => live.state)
   return { ...state, again: live.again, take: live.take }
 }
