@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { mergeLists, mergeTexts } from '@ravvel/contract/merging'
 import { noteText, typedLines } from '@ravvel/contract/note-text'
 import type { SyncEntity } from '@ravvel/contract/sync'
@@ -41,8 +42,7 @@ function countingSide({ before, ours, theirs, later }: Versions<unknown>): 'ours
   return isSame(theirs, before) ? 'ours' : later
 }
 
-const isSame = (one: unknown, other: unknown): boolean =>
-  one === other || JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
+const isSame = (one: unknown, other: unknown): boolean => isDeepStrictEqual(one ?? null, other ?? null)
 
 /** What a note has beyond its columns. It stands in the place of the transcript, where others have plain text. */
 interface NoteRecord extends Row {
@@ -65,7 +65,7 @@ function mergeNotes(rows: Versions<Row>, merged: Row): Row {
   const writer = countingSide({ ...eachOf(notes, (note) => WRITE_UP.map((name) => note[name])), later })
   const isSameWriteUp = isSame(ours.writeup, theirs.writeup)
   const record: NoteRecord = {
-    ...mergeFields(notes),
+    ...mergeFields(eachOf(notes, ({ lines, ...others }) => others)),
     ...Object.fromEntries(WRITE_UP.map((name) => [name, notes[writer][name]])),
     ...Object.fromEntries(VOICES.map((name) => [name, mergeEntries(eachOf(notes, (note) => note[name]))])),
     typed,
