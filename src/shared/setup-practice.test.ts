@@ -68,7 +68,8 @@ it.each<[string, string, PracticeText, string | null]>([
   ],
   ['a list of four', 'list', { ...LIST, formatted: `${LIST.formatted}\n- [ ] Rest` }, null],
   ['the names alone', 'email', { ...GERMAN, raw: 'dana alex danke' }, MISSED],
-  ['somebody else’s name', 'email', { ...GERMAN, raw: GERMAN.raw.replace('dana', 'danae') }, MISSED],
+  ['one name that was misheard', 'email', { ...GERMAN, raw: GERMAN.raw.replace('dana', 'danae') }, null],
+  ['other people’s names', 'email', { ...GERMAN, raw: GERMAN.raw.replace(/dana|alex/g, '$&e') }, MISSED],
   ['a letter in one paragraph', 'email', formatted(GERMAN, /\n+/g, ' '), FORMAT],
   ['a list of two', 'list', formatted(LIST, /\n- .*$/, ''), FORMAT],
 ])('in other languages, only the shape counts: %s', (_what, kind, text, problem) => {

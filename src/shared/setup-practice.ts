@@ -24,16 +24,15 @@ const FEWEST_LETTERS = 20
 /** For all languages but English, where the words can't be known: who is named, and how the text is laid out. */
 function practiceShapeProblem(kind: string, { raw, formatted, fallback }: PracticeText): string | null {
   const isEmail = practiceKind(kind) === 'email'
-  const namesAll = (text: string) => DANA.test(text) && (!isEmail || ALEX.test(text))
+  // One of two names may be misheard.
+  const isNamed = (text: string) => DANA.test(text) || (isEmail && ALEX.test(text))
   const heard = words(raw)
-  if (!namesAll(heard) || heard.replaceAll(' ', '').length < FEWEST_LETTERS)
+  if (!isNamed(heard) || heard.replaceAll(' ', '').length < FEWEST_LETTERS)
     return t('setup.practice.error.missed')
 
   const text = formatted.trim()
-  const hasShape = isEmail
-    ? BLANK_LINE.test(text) && DANA.test(words(text.split('\n')[0]!))
-    : practiceChecklist(text).items.length >= 3
-  return !fallback && hasShape && namesAll(words(text)) ? null : t('setup.practice.error.format')
+  const hasShape = isEmail ? BLANK_LINE.test(text) : practiceChecklist(text).items.length >= 3
+  return !fallback && hasShape && isNamed(words(text)) ? null : t('setup.practice.error.format')
 }
 
 const practiceKind = (kind: string): PracticeKind => (kind === 'list' ? 'list' : 'email')
