@@ -12,6 +12,8 @@ const LONG_MS = 5000
 const LONGER_MS = 9000
 const LONGEST_MS = 16_000
 const LONG_PAUSE_MS = 400
+/** Whoever is quiet for so long may have finished. */
+const QUIET_MS = 120
 /** While somebody speaks, their text so far is made anew for so much sound, or for a fifth of the piece. */
 const STEP_MS = 1000
 const STEPS = 5
@@ -126,7 +128,7 @@ export class Ear {
     const speech = speechIn(this.loudness)
     const spokenUntilMs = speech.at(-1)?.toMs ?? 0
     const readMs = this.last?.heardMs ?? 0
-    const isQuiet = this.heardMs - spokenUntilMs >= BREATH_MS
+    const isQuiet = this.heardMs - spokenUntilMs >= QUIET_MS
     if (isQuiet ? spokenUntilMs <= readMs : this.heardMs - readMs < Math.max(STEP_MS, this.heardMs / STEPS))
       return
     const reading = { heardMs: this.heardMs, spokenUntilMs, text: this.textOf(speech, isQuiet) }

@@ -19,7 +19,11 @@ export class Recogniser {
   private closed = false
 
   constructor(folder = process.env.RAVVEL_SPEECH_MODEL) {
-    this.large = new Hearer(() => (folder ? modelIn(folder) : null), 'so that only English is understood')
+    this.large = new Hearer(
+      () => (folder ? modelIn(folder) : null),
+      'so that only English is understood',
+      true,
+    )
   }
 
   /** What can be heard at the moment. */
@@ -106,6 +110,8 @@ class Hearer {
     private readonly find: () => Model | null,
     /** What follows when it can't be used. */
     private readonly loss: string,
+    /** There is another one to fall back on. */
+    private readonly isExtra = false,
   ) {}
 
   get model(): Model | null {
@@ -120,8 +126,8 @@ class Hearer {
     if (this.running && !this.running.ended) return this.running
     this.running = new Engine(model, (wasReady, why) => {
       if (this.closed) return
-      // One that can't even begin would fail each time; anything else may have been bad luck.
-      this.useless ||= !wasReady
+      // One that can't even begin would fail each time; anything else may have been bad luck. The last one gets a chance.
+      this.useless ||= !wasReady && this.isExtra
       console.error(
         wasReady
           ? 'The speech model stopped unexpectedly, and is loaded again'

@@ -35,7 +35,7 @@ const CHANGES: Change[] = [
 
 /** Carries out everything that is asked and understood; null when nothing was. */
 export function changed(text: string, instructions: string): string | null {
-  const asked = instructions.toLowerCase().replace(/[.!?]+$/, '')
+  const asked = instructions.toLowerCase().replace(/[,.!?]+$/, '')
   let result: string | null = null
   for (const [pattern, change] of CHANGES) {
     const found = pattern.exec(asked)

@@ -88,15 +88,29 @@ export async function run(): Promise<Figure[]> {
   }
 }
 
-/** From the end of a person's speech to its final text, while a dictation is live. */
+/** Recordings of about so many seconds. */
+const LENGTHS: Record<number, number[][]> = {
+  3: [[1], [4]],
+  10: [
+    [0, 1],
+    [0, 4],
+    [3, 4],
+  ],
+}
+/** The application goes on recording for so long after the key. */
+const TAIL = Buffer.alloc(280 * 32)
+const RUNS = 12
+
+/** From the end of a person's recording to its final text, while a dictation is live. */
 async function waits(service: SpeakingService): Promise<Figure[]> {
-  const speech = PEOPLE.slice(0, 5).map(({ file }) => Buffer.from(samplesOfWav(readFileSync(file)).buffer))
+  if (PEOPLE.length === 0) return []
+  const samples = (at: number) => Buffer.from(samplesOfWav(readFileSync(PEOPLE[at]!.file)).buffer)
   const figures: Figure[] = []
-  for (const seconds of speech.length > 0 ? [3, 10] : []) {
+  for (const [seconds, sets] of Object.entries(LENGTHS)) {
     const runs: number[] = []
     for (let run = 0; run < RUNS; run++) {
-      const said = Buffer.concat([...speech.slice(run % speech.length), ...speech])
-      runs.push(await service.wait(said.subarray(0, seconds * 32_000)))
+      const said = sets[run % sets.length]!.map(samples)
+      runs.push(await service.wait(Buffer.concat([...said, TAIL])))
     }
     figures.push(
       atMost(`final text of ${seconds} s of speech, median`, median(runs), 'ms after its end', 300),
@@ -107,8 +121,6 @@ async function waits(service: SpeakingService): Promise<Figure[]> {
   }
   return figures
 }
-
-const RUNS = 10
 
 const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}'’]+/gu) ?? []
 
