@@ -168,28 +168,29 @@ describe.skipIf(missing.length > 0)('a first run that is disturbed', () => {
     await shows('next')
     await desktop.run('xdotool', 'keyup', RIGHT_ALT)
   })
-})
 
-it('asks for the microphone, then for Accessibility on a Mac, which may want a new start; the left arrow goes back past both', async () => {
-  const env = { RAVVEL_E2E: '1', RAVVEL_E2E_RENDER_PLATFORM: 'darwin', RAVVEL_SIMULATE_PERMISSIONS: '1' }
-  const app = await startApp({ env, settings: { setupDone: false } })
-  const { shows, isAt, goTo, click } = inSetup(() => app)
-  try {
-    await isAt(0)
-    await shows('dot-2')
-    await click('next')
-    await isAt(1)
-    await click('next')
-    await isAt(2)
-    await click('next')
-    await shows('open-access-again')
-    // The helper hears no keys here, as on a Mac that lets it only after a new start.
-    await app.waitFor('setup', `document.querySelector('h1').textContent === 'Reopen to finish'`)
-    await goTo(3)
-    await isAt(3)
-    await app.eval('setup', `window.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowLeft' }))`)
-    await isAt(0)
-  } finally {
-    await app.quit()
-  }
+  it('asks for the microphone, then for Accessibility on a Mac, which may want a new start; the left arrow goes back past both', async () => {
+    // The microphone alone: the helper hears no keys here, as on a Mac that lets it only after a new start.
+    const { HOME, XDG_RUNTIME_DIR } = desktop.env
+    const mac = { RAVVEL_E2E: '1', RAVVEL_E2E_RENDER_PLATFORM: 'darwin', RAVVEL_SIMULATE_PERMISSIONS: '1' }
+    const app = await startApp({ env: { ...mac, HOME, XDG_RUNTIME_DIR }, settings: { setupDone: false } })
+    const { shows, isAt, goTo, click } = inSetup(() => app)
+    try {
+      await isAt(0)
+      await shows('dot-2')
+      await click('next')
+      await isAt(1)
+      await click('next')
+      await isAt(2)
+      await click('next')
+      await shows('open-access-again')
+      await app.waitFor('setup', `document.querySelector('h1').textContent === 'Reopen to finish'`)
+      await goTo(3)
+      await isAt(3)
+      await app.eval('setup', `window.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowLeft' }))`)
+      await isAt(0)
+    } finally {
+      await app.quit()
+    }
+  })
 })
