@@ -1,4 +1,4 @@
-import { existsSync, readFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
@@ -7,7 +7,7 @@ import type { WaylandClipboard } from './linux/wayland/clipboard'
 import { SwayDesktop } from './linux/wayland/testing'
 import { HelperProcess, missingPrograms, until } from './testing'
 
-const missing = missingPrograms(['sway', 'Xwayland', 'zenity', 'foot'])
+const missing = missingPrograms(['sway', 'Xwayland', 'zenity', 'foot', 'chromium'])
 if (missing.length > 0) console.warn(`Wayland is not tested: ${missing.join(', ')} not installed`)
 
 const HELPER = join(import.meta.dirname, '../../out/helper/ravvel-helper')
@@ -169,6 +169,28 @@ describe.skipIf(missing.length > 0)('the helper on a Wayland desktop', () => {
     expect(await helper.call('insert', { text: 'echo one' })).toMatchObject({ read: true })
     await helper.call('insert', { text: 'two', submit: true })
     await until('the command', () => expect(readFileSync(typed, 'utf8')).toBe('echo one two\n'))
+  })
+
+  it('closes the menu that a shortcut opens in a browser, and writes there', async () => {
+    const { folder } = sway.desktop
+    writeFileSync(join(folder, 'page.html'), '<title>Mail</title><textarea autofocus></textarea>')
+    const root = process.getuid?.() === 0 ? ['--no-sandbox'] : []
+    const quiet = ['--no-first-run', '--disable-background-networking', `--user-data-dir=${folder}/profile`]
+    const page = `file://${folder}/page.html`
+    const browser = sway.desktop.spawn('chromium', [...root, ...quiet, '--ozone-platform=wayland', page])
+    onTestFinished(() => void browser.kill())
+    const inPage = { textField: true, windowTitle: 'Mail - Chromium', text: { before: '' } }
+    await until('the page', async () =>
+      expect(await helper.call('focus', { maxChars: 9 })).toMatchObject(inPage),
+    )
+    await helper.call('setHotkey', { key: 'rightAlt' })
+    await forget()
+    // Alt and E open the browser's menu.
+    await play('+rightAlt +E -E -rightAlt')
+    await hears('pressStart, edit down, edit up')
+    await until('the menu to close', async () =>
+      expect(await helper.call('insert', { text: 'hello' })).toMatchObject({ read: true }),
+    )
   })
 
   it('leaves alone what AltGr types on a layout that comes later', async () => {

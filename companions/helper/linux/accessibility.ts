@@ -20,6 +20,9 @@ function connectTo(options: { busAddress?: string; timeout: number }): MessageBu
   return bus
 }
 
+/** Of menus, their bar, and what they hold: with a tick, with a dot, or plain. */
+const MENU_ROLES = [33, 34, 41, 8, 45, 35]
+
 /** A window as its application tells of it. */
 export interface DescribedWindow {
   object: Reference
@@ -122,6 +125,15 @@ export class Accessibility {
   /** The number of the window in front; null when its application tells nothing. */
   get activeNumber(): number | null {
     return this.active && this.numberOf(this.active)
+  }
+
+  /** Whether a menu has the keys: it holds the focus, or is all that the window in front shows. */
+  async isMenuOpen(): Promise<boolean> {
+    const { active, focus, bus } = this
+    const isMenu = async (it: Reference) => MENU_ROLES.includes(await bus.roleOf(it).catch(() => 0))
+    if (focus && (await isMenu(focus)) && (await bus.hasState(focus, 'focused'))) return true
+    const [first, ...more] = active ? await bus.childrenOf(active) : []
+    return first !== undefined && more.length === 0 && isMenu(first)
   }
 
   async activeWindow(): Promise<DescribedWindow | null> {

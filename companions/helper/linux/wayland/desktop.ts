@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import { Refusal } from '../../lines'
 import type { Clipboard, Desktop, Field, Frame, Hands, Window } from '../../system'
 import type { Accessibility, DescribedWindow } from '../accessibility'
@@ -12,6 +13,10 @@ import type { PlayedKeyboard } from './uinput'
 
 /** A window whose application tells nothing, as most terminals. */
 const UNKNOWN: Window = { id: -1, title: '', kind: '', isTerminal: false }
+
+const MENU_MS = 1000
+const LOOK_MS = 20
+const ESCAPE_KEY = 9
 
 /**
  * A desktop where X has only some of the windows. It answers for those; about the others, whose ids are below 0, their
@@ -79,7 +84,19 @@ export class WaylandDesktop implements Desktop {
   }
 
   async takesText(window: Window): Promise<boolean> {
-    return window.id > 0 ? this.x.takesText() : this.keyboard.plugIn()
+    if (window.id > 0) return this.x.takesText()
+    if (!this.keyboard.plugIn()) return false
+    await this.closeMenu(0)
+    return true
+  }
+
+  /** Closes a menu that is open, or opens in the next moment. */
+  async closeMenu(ms = MENU_MS): Promise<void> {
+    const end = performance.now() + ms
+    do {
+      if (await (await this.accessibility())?.isMenuOpen()) return this.keyboard.press(ESCAPE_KEY)
+      await pause(LOOK_MS)
+    } while (performance.now() < end)
   }
 
   async isResponding(window: Window): Promise<boolean> {

@@ -27,11 +27,13 @@ export class WaylandKeys implements Keys {
   /** The modifiers that are down, and the keys that were struck with them. */
   private readonly held = new Set<number>()
   private readonly struck = new Set<number>()
+  private hasShortcut = false
   private readonly ears = new Ears((code, down) => this.hear(code, down))
 
   constructor(
     private readonly x: XKeys,
     private readonly played: PlayedKeyboard,
+    private readonly closeMenu: () => void,
   ) {}
 
   async listen(listener: KeyListener): Promise<'listenOnly'> {
@@ -102,8 +104,12 @@ export class WaylandKeys implements Keys {
     const keys = typeof key === 'string' ? this.held : this.struck
     if (down) keys.add(keycode)
     else keys.delete(keycode)
+    // The window in front gets it, too, and Alt with a letter opens a menu there.
+    if (down && key !== ESCAPE && this.listener?.isOurs(key)) this.hasShortcut = true
     this.listener?.key(keycode, key, down)
     if (this.held.size > 0 || key === ESCAPE) return
+    if (this.hasShortcut) this.closeMenu()
+    this.hasShortcut = false
     // When these come up, we aren't told which they are.
     for (const letter of this.struck) this.listener?.key(letter, this.x.meaningOf(letter), false)
     this.struck.clear()

@@ -12,7 +12,7 @@ import { PlayedKeyboard } from './uinput'
 export function waylandSystem(): System {
   const x = xSystem()
   const keyboard = new PlayedKeyboard()
-  const keys = new WaylandKeys(x.keys, keyboard)
+  const keys = new WaylandKeys(x.keys, keyboard, async () => (await desktop()).closeMenu())
   const desktop = once(async () => WaylandDesktop.open(await x.desktop(), keys, keyboard))
   const prepare = once(async () => {
     if (hasEars() && !isAtComputer()) await openHands()

@@ -20,8 +20,11 @@ const KEYMAP = 0
 const KEY = 1
 const MODIFIERS = 2
 
-/** The bits by which applications are told that a modifier is down. With AltGr, the right Alt key has another one. */
-const BITS: Record<number, number> = { 42: 1, 54: 1, 29: 4, 97: 4, 56: 8, 100: 128, 125: 64, 126: 64 }
+/** The bits by which applications are told that a modifier is down. */
+const BITS: Record<number, number> = { 42: 1, 54: 1, 29: 4, 97: 4, 56: 8, 125: 64, 126: 64 }
+const RIGHT_ALT = 100
+const ALT = 8
+const ALT_GR = 128
 
 const keymapOf = (layout: string) => `xkb_keymap {
   xkb_keycodes { include "evdev+aliases(qwerty)" };
@@ -44,6 +47,7 @@ export class SwayDesktop {
   private readonly devices = new Map<string, number>()
   private keyboard = 0
   private held = 0
+  private rightAlt = ALT
 
   private constructor(
     readonly desktop: VirtualDesktop,
@@ -94,6 +98,7 @@ export class SwayDesktop {
 
   /** Gives the desktop's keyboards another layout. */
   setLayout(layout: string): void {
+    this.rightAlt = layout === 'us' ? ALT : ALT_GR
     const file = join(this.desktop.folder, 'keymap')
     writeFileSync(file, keymapOf(layout))
     const keymap = { file: openSync(file, 'r') }
@@ -139,7 +144,7 @@ export class SwayDesktop {
 
   private show(code: number, down: boolean): void {
     this.connection.request(this.keyboard, KEY, Math.round(performance.now()), code, down ? 1 : 0)
-    const bit = BITS[code] ?? 0
+    const bit = code === RIGHT_ALT ? this.rightAlt : (BITS[code] ?? 0)
     this.held = down ? this.held | bit : this.held & ~bit
     if (bit) this.connection.request(this.keyboard, MODIFIERS, this.held, 0, 0, 0)
   }
