@@ -16,6 +16,8 @@ const started = performance.now()
 if (await buildAll({ ifChanged: true }))
   say(`Built in ${((performance.now() - started) / 1000).toFixed(1)} s`)
 
+if (process.platform === 'win32') await (await import('./windows-helper.mjs')).buildWindowsHelper()
+
 if (!display) {
   say('No display here: Ravvel shows itself on a virtual one')
   process.exit(await run(process.execPath, [join(root, 'out/tests/demo.cjs')]))

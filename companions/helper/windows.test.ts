@@ -2,7 +2,6 @@ import { copyFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
 import { startApp } from '../../tests/control'
-import { SpeakingService } from '../../tests/service'
 import { behaves } from './behaviour'
 import { HelperProcess, missingPrograms, until, VirtualDesktop } from './testing'
 import { hasWine, Windows } from './windows/wine/wine'
@@ -38,6 +37,7 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
       killHelper: () => void windows.ask('kill'),
       async openBox(title, kind) {
         await windows.ask('open', { title, style: kind ? PASSWORD : 0 })
+        await windows.inFront(title)
         return {
           written: windows.closed(title),
           close: () => void windows.ask('close', { title }),
@@ -53,7 +53,7 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
         const program = join(desktop.folder, `${name}.exe`)
         copyFileSync(join(windows.drive, 'windows/notepad.exe'), program)
         const running = windows.run(program)
-        await desktop.windowInFront('Untitled - Notepad')
+        await windows.inFront('Untitled - Notepad')
         const path = `${CONSENT}\\NonPackaged\\${`Z:${program}`.replaceAll('/', '#')}`
         const tell = (stopped: number) =>
           windows.ask('setting', { root: PERSON, path, name: 'LastUsedTimeStop', value: stopped })
@@ -79,7 +79,7 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
     beforeAll(() => windows.ask('open', { title: 'Keys' }))
     beforeEach(async () => {
       await windows.ask('focus', { title: 'Keys' })
-      await desktop.windowInFront('Keys')
+      await windows.inFront('Keys')
       await helper.call('setHotkey', { key: 'rightAlt' })
       // So that the first tap is no second one.
       for (const on of [true, false]) await helper.call('setShortcutRecording', { on })
@@ -175,7 +175,7 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
   it('reads the fields of programs that describe themselves, and the page around them', async () => {
     const title = 'https://example.com/letter'
     await windows.ask('open', { title, kind: 'Letter' })
-    await desktop.windowInFront(title)
+    await windows.inFront(title)
     const focus = () => helper.call('focus', { maxChars: 100 })
     await until('the field', async () => expect(await focus()).toMatchObject({ textField: true, url: title }))
     expect(await helper.call('insert', { text: 'See you soon' })).toMatchObject({ verified: true })
@@ -204,11 +204,9 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
     await told('granted')
   })
 
-  it('has the application write a spoken sentence into Notepad', async () => {
+  it('has the application write a spoken sentence into Notepad, heard by the service on Windows', async () => {
     await helper.end()
-    const service = await SpeakingService.start()
-    onTestFinished(() => service.close())
-    const settings = { serviceUrl: service.address }
+    const settings = { serviceUrl: await windows.serve() }
     const app = await startApp({ desktop, fake: false, settings, env: { RAVVEL_HELPER: windows.helper } })
     onTestFinished(async () => void (await app.quit()))
     await app.logged(/hotkey tap active/)
@@ -218,7 +216,7 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
     await app.eval('app', signIn)
 
     windows.run('notepad')
-    await desktop.windowInFront('Untitled - Notepad')
+    await windows.inFront('Untitled - Notepad')
     await windows.ask('copy', { formats: [[TEXT, utf16('my own copy')]] })
     await app.dictate(desktop, 'Thank you for your help.')
     const [item] = await app.dictated()

@@ -4,6 +4,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { type Figure, median } from '../../../tests/bench/figure'
 import { Display } from '../linux/x11/display'
 import { HelperProcess, missingPrograms, VirtualDesktop } from '../testing'
+import { hasWine, Windows } from '../windows/wine/wine'
 
 const RIGHT_ALT = 108
 
@@ -17,21 +18,57 @@ export async function run(): Promise<Figure[]> {
     console.warn(`  not measured: ${missing.join(', ')} not installed`)
     return []
   }
+  if (!hasWine()) console.warn('  not measured for Windows: wine64 not installed')
+  return [...(await onLinux()), ...(hasWine() ? await onWindows() : [])]
+}
+
+async function onLinux(): Promise<Figure[]> {
   const desktop = await VirtualDesktop.start()
   try {
-    const helper = new HelperProcess(desktop.spawn(join(process.cwd(), 'out/helper/ravvel-helper'), []))
-    await helper.next('ready')
-    await helper.call('setSoundEffects', { enabled: false })
-    await helper.call('startHotkey')
-    return [
-      await keyToLine(desktop, helper),
-      ...(await recording(desktop, helper)),
-      await idleLoad(helper.process.pid!),
-    ]
+    const helper = await started(desktop, join(process.cwd(), 'out/helper/ravvel-helper'))
+    return await figures(desktop, helper, helper.process.pid!)
   } finally {
     await desktop.close()
   }
 }
+
+/** In Wine, with a process more between the helper and us. */
+async function onWindows(): Promise<Figure[]> {
+  const desktop = await VirtualDesktop.start()
+  try {
+    const windows = await Windows.start(desktop)
+    const helper = await started(desktop, windows.helper)
+    // Wine hears no keys while none of its windows has them.
+    await windows.ask('open', { title: 'Keys' })
+    await desktop.windowInFront('Keys')
+    await windows.ask('time')
+    const all = await figures(desktop, helper, windows.helperPid())
+    const answers = await windows.ask<number[]>('times')
+    const value = answers.sort((a, b) => a - b)[Math.floor(answers.length * 0.99)]!
+    const hook = { name: 'a key waits for the helper', value, unit: 'ms', target: '99 of 100 under 1 ms' }
+    return [...all, { ...hook, ok: value < 1 }].map((figure) => ({
+      ...figure,
+      name: `Windows: ${figure.name}`,
+    }))
+  } finally {
+    await desktop.close()
+  }
+}
+
+async function started(desktop: VirtualDesktop, program: string): Promise<HelperProcess> {
+  const helper = new HelperProcess(desktop.spawn(program, []))
+  await helper.next('ready')
+  await helper.call('setSoundEffects', { enabled: false })
+  await helper.call('startHotkey')
+  return helper
+}
+
+const figures = async (desktop: VirtualDesktop, helper: HelperProcess, pid: number): Promise<Figure[]> => [
+  await keyToLine(desktop, helper),
+  ...(await recording(desktop, helper)),
+  await idleLoad(pid),
+  { name: 'memory', value: memory(pid), unit: 'MB' },
+]
 
 /** From the moment a key moves on the display to the helper's line about it. */
 async function keyToLine(desktop: VirtualDesktop, helper: HelperProcess): Promise<Figure> {
@@ -73,8 +110,7 @@ async function recording(desktop: VirtualDesktop, helper: HelperProcess): Promis
     const spokenMs = performance.now() - heardAt + 280
     const { seconds } = await helper.call('stopRecording', { tailMs: 280 })
     missing.push(Math.max(0, spokenMs - Number(seconds) * 1000))
-    const streams = await desktop.run('pactl', '--format=json', 'list', 'source-outputs')
-    if (streams.includes('"Ravvel"')) left++
+    if (await desktop.run('pactl', 'list', 'short', 'source-outputs')) left++
   }
   const lost = Math.max(...missing)
   return [
@@ -110,3 +146,6 @@ function cpuSeconds(pid: number): number {
   const fields = readFileSync(`/proc/${pid}/stat`, 'utf8').split(') ')[1]!.split(' ')
   return (Number(fields[11]) + Number(fields[12])) / 100
 }
+
+const memory = (pid: number): number =>
+  Number(/^VmRSS:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/status`, 'utf8'))![1]) / 1024

@@ -1,6 +1,6 @@
 import { refuse } from '../refusal'
 import { work } from '../worker'
-import type { Library } from './library'
+import type { Encode, Library } from './library'
 import type { Said, Sentence } from './speaker'
 
 /** Loaded here alone, so that the service starts where a library can't. */
@@ -9,14 +9,24 @@ const LIBRARIES: Record<Sentence['library'], () => Promise<Library>> = {
   espeak: async () => new (await import('./espeak')).Espeak(),
 }
 
+/** What speaks, and what makes an MP3 of that. */
+async function openLibrary(library: Sentence['library']): Promise<[Library, Encode]> {
+  if (process.platform === 'win32') {
+    const { encodePlainly, WindowsVoice } = await import('./windows')
+    return [new WindowsVoice(), encodePlainly]
+  }
+  const encoder = new (await import('./mp3')).Mp3()
+  return [await LIBRARIES[library](), (...samples) => encoder.encoded(...samples)]
+}
+
 /** The life of a speaking process. */
 export function speak(): void {
   const open = async (library: Sentence['library']) => {
     try {
-      const { Mp3, MP3_BYTES_PER_MS, MP3_DELAY_MS } = await import('./mp3')
-      const [encoder, voice] = [new Mp3(), await LIBRARIES[library]()]
+      const { MP3_BYTES_PER_MS, MP3_DELAY_MS } = await import('./mp3')
+      const [voice, encode] = await openLibrary(library)
       return (text: string, speaker: string): Said => {
-        const { mp3, words } = voice.say(text, speaker, (...samples) => encoder.encoded(...samples))
+        const { mp3, words } = voice.say(text, speaker, encode)
         const heard = words.map((word) => ({
           ...word,
           fromMs: word.fromMs + MP3_DELAY_MS,

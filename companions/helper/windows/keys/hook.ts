@@ -52,6 +52,9 @@ const BUTTONS: Partial<Record<MouseButton, { down: number; up: number; which: nu
   forward: { down: 0x20b, up: 0x20c, which: 2 },
 }
 
+/** Of keys that are kept from all programs, it tells in one way only. */
+const MOST_UNTOLD = 2
+
 /** While keys are down: how often we look whether they still are, and how long Windows may take to know of a press. */
 const LOOK_MS = 200
 const SETTLED_MS = 100
@@ -70,8 +73,8 @@ export function hookKeys(): void {
   let button: MouseButton = 'off'
   const down = new Map<number, { key: Key; since: number; kept: boolean; certain: boolean }>()
   let timer = 0
-  /** How often a key was moved without Windows asking us. */
-  let unasked = 0
+  /** How many keys Windows has asked us about, but hasn't told of in the second way yet; below 0, it asks no more. */
+  let asked = 0
 
   const held = () => [...down.values()].flatMap(({ key }) => (typeof key === 'string' ? [key] : []))
 
@@ -114,7 +117,7 @@ export function hookKeys(): void {
   }
 
   const onKey = koffi.register((code: number, kind: number, about: bigint) => {
-    unasked = 0
+    asked = Math.min(asked + 1, MOST_UNTOLD)
     if (code >= 0) {
       const key = koffi.decode.uint32(about)
       const scanCode = koffi.decode(about, 4, 'uint32')
@@ -159,10 +162,11 @@ export function hookKeys(): void {
     message(kind) {
       if (kind === TIMER) look()
       // A press and its release without a question: Windows has dropped the hook, or another program swallows the keys.
-      else if (kind === RAW_INPUT && ++unasked > 1) {
-        unasked = 0
-        UnhookWindowsHookEx(keyHook)
+      else if (kind === RAW_INPUT && --asked < -1) {
+        asked = 0
+        const dropped = keyHook
         keyHook = SetWindowsHookExW(KEYBOARD, onKey, null, 0)
+        UnhookWindowsHookEx(dropped)
       }
     },
   })

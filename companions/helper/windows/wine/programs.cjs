@@ -17,6 +17,7 @@ const CreateWindowExW = user32.func(
 const DestroyWindow = call('DestroyWindow', 'int', 'void *')
 const SetWindowLongPtrW = call('SetWindowLongPtrW', 'intptr', 'void *', 'int', 'Proc *')
 const CallWindowProcW = call('CallWindowProcW', 'intptr', 'intptr', 'void *', 'uint32', 'uintptr', 'intptr')
+const GetLastInputInfo = call('GetLastInputInfo', 'int', 'void *')
 const GetClassInfoW = call('GetClassInfoW', 'int', 'void *', 'str16', 'void *')
 const RegisterClassW = call('RegisterClassW', 'uint16', 'void *')
 const GetWindowTextW = call('GetWindowTextW', 'int', 'void *', 'void *', 'int')
@@ -28,6 +29,7 @@ const TranslateMessage = call('TranslateMessage', 'int', 'void *')
 const DispatchMessageW = call('DispatchMessageW', 'intptr', 'void *')
 const SendInput = call('SendInput', 'uint32', 'uint32', 'void *', 'int')
 const SetWindowsHookExW = call('SetWindowsHookExW', 'void *', 'int', 'Hook *', 'void *', 'uint32')
+const CallNextHookEx = call('CallNextHookEx', 'intptr', 'void *', 'int', 'uintptr', 'intptr')
 const UnhookWindowsHookEx = call('UnhookWindowsHookEx', 'int', 'void *')
 const OpenClipboard = call('OpenClipboard', 'int', 'void *')
 const CloseClipboard = call('CloseClipboard', 'int')
@@ -134,6 +136,12 @@ const actions = {
     CloseClipboard()
     return data.toString('base64')
   },
+  /** When Windows heard of a key or the mouse. */
+  lastInput() {
+    const about = Buffer.from([8, 0, 0, 0, 0, 0, 0, 0])
+    GetLastInputInfo(about)
+    return about.readUInt32LE(4)
+  },
   /** Keys as another program sends them, each with its scan code: remote desktops do, and the keyboard itself for AltGr. */
   keys({ moves }) {
     const inputs = Buffer.alloc(40 * moves.length)
@@ -155,6 +163,19 @@ const actions = {
       0,
     )
   },
+  /** Counts how long the helper takes to say what becomes of a key: it is asked after who came later. */
+  time() {
+    actions.ungrab()
+    const times = []
+    const askNext = (code, w, l) => {
+      const asked = performance.now()
+      const answer = CallNextHookEx(null, code, w, l)
+      times.push(performance.now() - asked)
+      return answer
+    }
+    grabbed = SetWindowsHookExW(13, koffi.register(askNext, 'Hook *'), null, 0)
+    actions.times = () => times
+  },
   ungrab() {
     if (grabbed) UnhookWindowsHookEx(grabbed)
     grabbed = null
@@ -163,9 +184,6 @@ const actions = {
     const data = typeof value === 'string' ? Buffer.from(`${value}\0`, 'utf16le') : Buffer.alloc(8)
     if (typeof value === 'number') data.writeBigUInt64LE(BigInt(value))
     return RegSetKeyValueW(root, path, name, typeof value === 'string' ? 1 : 11, data, data.length)
-  },
-  kill() {
-    parentPort.postMessage({ kill: true })
   },
 }
 let grabbed = null

@@ -11,12 +11,22 @@ const [, , portsFile, koffiFile, helper] = process.argv
 // Ours is a pipe of Linux, which Windows can't open. Whatever pipes something looks at it.
 Object.defineProperty(process, 'stdout', { value: null })
 
+const log = openSync(`${portsFile}.log`, 'a')
+
+let child
 const helpers = createServer({ allowHalfOpen: true }, (socket) => {
-  const child = spawn(helper, { stdio: ['pipe', 'pipe', openSync(`${portsFile}.log`, 'a')] })
+  child = spawn(helper, { stdio: ['pipe', 'pipe', log] })
   socket.pipe(child.stdin).on('error', () => {})
-  child.stdout.pipe(socket).on('error', () => child.kill())
-  programs.on('message', ({ kill }) => kill && child.kill())
+  child.stdout.pipe(socket).on('error', () => {})
 })
+
+const actions = {
+  kill: () => child.kill(),
+  /** Runs a script of ours, such as the local service. */
+  script({ args, env }) {
+    spawn(process.execPath, args, { env: { ...process.env, ...env }, stdio: ['ignore', log, log] })
+  },
+}
 
 /** In a thread of their own, so that they can hang. */
 const programs = new Worker(require.resolve('./programs.cjs'), {
@@ -25,8 +35,14 @@ const programs = new Worker(require.resolve('./programs.cjs'), {
   stderr: true,
 })
 const asked = createServer((socket) => {
-  createInterface({ input: socket }).on('line', (line) => programs.postMessage(JSON.parse(line)))
-  programs.on('message', (message) => socket.write(`${JSON.stringify(message)}\n`))
+  const tell = (message) => socket.write(`${JSON.stringify(message)}\n`)
+  programs.on('message', tell)
+  createInterface({ input: socket }).on('line', (line) => {
+    const { id, action, ...wanted } = JSON.parse(line)
+    if (!actions[action]) return programs.postMessage({ id, action, ...wanted })
+    actions[action](wanted)
+    tell({ id })
+  })
 })
 
 const listen = (server) =>
