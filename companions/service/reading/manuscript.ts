@@ -22,7 +22,8 @@ export interface Found {
   pagesLeft?: number
 }
 
-const BETWEEN = '\n\n'
+/** Paragraphs. */
+export const BETWEEN = '\n\n'
 const DEEPEST = 2
 
 /** Gathers a text paragraph by paragraph. */

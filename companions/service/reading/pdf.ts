@@ -1,7 +1,8 @@
 import { readFile, rm } from 'node:fs/promises'
 import { refuse } from '../refusal'
-import { type Found, type Heading, Manuscript } from './manuscript'
+import { BETWEEN, type Found, Manuscript } from './manuscript'
 import { parsedFragment } from './markup'
+import { type Entry, isTitle, type Line, withoutUnread } from './pdf-unread'
 import { run } from './programs'
 
 const POPPLER = 'poppler-utils'
@@ -30,43 +31,48 @@ export async function readPdf(path: string, pagesLeft?: number): Promise<Found> 
   const book = new Manuscript()
   book.title = NO_TITLE.test(fact('Title')) ? '' : fact('Title')
   book.author = fact('Author')
-  const starts = readPages(table.out.toString(), book)
+  const outline = await outlineOf(path)
+  const starts = readPages(table.out.toString(), outline, book)
   const { text: whole } = book.found('pdf')
-  for (const { title, page, depth } of await outlineOf(path)) {
+  for (const { title, page, depth } of outline) {
     const start = starts.get(page)
     if (start === undefined) continue
     // The outline names the page alone, on which several chapters may begin.
-    const heading = whole.indexOf(title, start)
-    const isThere = heading >= 0 && heading < (starts.get(page + 1) ?? whole.length)
-    book.chapter(title, depth, isThere ? heading : start)
+    book.chapter(title, depth, headingIn(whole, title, start, starts.get(page + 1)) ?? start)
   }
   if (firstPage === 1) book.cover = await coverOf(path)
   return { ...book.found('pdf'), pagesLeft: pages - lastPage }
 }
 
-interface Line {
-  page: number
-  /** Lines that stand together share it. */
-  block: string
-  left: number
-  right: number
-  height: number
-  text: string
-}
-
 const LINE = '4'
 const WORD = '5'
+
+/** Where the heading with a title stands, its number included. */
+function headingIn(text: string, title: string, from: number, to = text.length): number | undefined {
+  let number: number | undefined
+  for (let at = from; at < to; ) {
+    const end = text.indexOf(BETWEEN, at)
+    const paragraph = text.slice(at, end < 0 ? undefined : end)
+    if (isTitle(paragraph, title)) return number ?? at
+    number = /^\d+(\.\d+)+\.?$/.test(paragraph) ? at : undefined
+    at = end < 0 ? to : end + BETWEEN.length
+  }
+  // Some programs run a heading into its paragraph.
+  const at = text.indexOf(title, from)
+  const [before = ''] = /\d+(\.\d+)+\.? $/.exec(text.slice(from, at)) ?? []
+  return at >= 0 && at < to ? at - before.length : undefined
+}
 
 /** The program's table, with a row for each page, block, line and word. */
 function linesIn(table: string): Line[] {
   const lines: Line[] = []
   for (const row of table.split('\n')) {
-    const [level, page, flow, block, , , left, , width, height, , word] = row.split('\t')
+    const [level, page, flow, block, , , left, top, width, height, , word] = row.split('\t')
     const right = Number(left) + Number(width)
     if (level === LINE)
       lines.push({
         ...{ page: Number(page), block: `${page} ${flow} ${block}`, text: '' },
-        ...{ left: Number(left), right, height: Number(height) },
+        ...{ left: Number(left), right, top: Number(top), height: Number(height) },
       })
     else if (level === WORD) lines.at(-1)!.text += `${word} `
   }
@@ -74,10 +80,10 @@ function linesIn(table: string): Line[] {
 }
 
 /** Adds the pages' paragraphs, and answers where the first of each page begins. */
-function readPages(table: string, book: Manuscript): Map<number, number> {
+function readPages(table: string, outline: readonly Entry[], book: Manuscript): Map<number, number> {
   const starts = new Map<number, number>()
   let paragraph = ''
-  for (const lines of paragraphsOf(withoutRepeated(linesIn(table)))) {
+  for (const lines of paragraphsOf(withoutUnread(linesIn(table), outline))) {
     const next = lines.map(({ text }) => text.trim()).reduce(joined)
     // A paragraph goes on in the next block, or on the next page, when it has not come to its end.
     if (/[\p{L},;-]$/u.test(paragraph) && /^\p{Ll}/u.test(next)) {
@@ -123,40 +129,9 @@ const joined = (text: string, line: string): string =>
     ? text.slice(0, -1) + line.trimStart()
     : `${text} ${line.trim()}`
 
-const shapeOf = (line: string): string => line.trim().replace(/\d+/g, '0')
-
-/** Leaves out headers, footers and page numbers: lines by themselves that stand first or last on many pages. */
-function withoutRepeated(lines: Line[]): Line[] {
-  const pages = groupedBy(lines, ({ page }) => page)
-  const blocks = groupedBy(lines, ({ block }) => block)
-  const edges = [...pages.values()]
-    .flatMap((page) => [...new Set([...page.slice(0, 2), ...page.slice(-2)])])
-    .filter(({ block }) => blocks.get(block)!.length === 1)
-  const shapes = groupedBy(edges, ({ text }) => shapeOf(text))
-  const many = Math.max(3, pages.size / 4)
-  const repeated = new Set(
-    [...shapes.values()].filter((group) => groupedBy(group, ({ page }) => page).size >= many).flat(),
-  )
-  return lines.filter((line) => !repeated.has(line))
-}
-
-function groupedBy<Key>(lines: Line[], keyOf: (line: Line) => Key): Map<Key, Line[]> {
-  const groups = new Map<Key, Line[]>()
-  for (const line of lines) {
-    const group = groups.get(keyOf(line))
-    if (group) group.push(line)
-    else groups.set(keyOf(line), [line])
-  }
-  return groups
-}
-
-interface Entry extends Omit<Heading, 'start'> {
-  page: number
-}
-
 /** The outline of the whole file comes with any of its pages. */
 async function outlineOf(path: string): Promise<Entry[]> {
-  const { out } = await run('pdftohtml', ['-xml', '-i', '-stdout', '-l', '1', path], POPPLER)
+  const { out } = await run('pdftohtml', ['-xml', '-i', '-nodrm', '-stdout', '-l', '1', path], POPPLER)
   const [outline] = /<outline>[\s\S]*<\/outline>/.exec(out.toString()) ?? []
   const entries: Entry[] = []
   let depth = -1

@@ -197,6 +197,37 @@ it.each<[name: string, file: () => Uint8Array, author?: string]>([
   expect(chunks.map(({ start }) => start)).toEqual([0, river])
 })
 
+it('reads a PDF without its headers, page numbers and table of contents, which cut no sentence in two', async () => {
+  const dots = '. '.repeat(20)
+  const pages = [
+    ['The Old Bridge'],
+    ['Contents', '', `1 The Bridge ${dots}1`, `2 The River ${dots}3`, `2.1 Its Fish ${dots}3`, '', 'ii'],
+    ['1 The Bridge', '', 'In spring the water comes up to the', '', '1'],
+    ['Chapter 1: The Bridge 2', '', 'first stones.', '', 'Menu: soup . . . . . 4', '', 'The River is near.'],
+    ['2 The River', '', 'It has two banks.', '', '3'],
+  ]
+  const outline: [string, number][] = [
+    ['The Bridge', 2],
+    ['The River', 4],
+  ]
+  const { book, text } = await add('bridge.pdf', pdf(pages, outline))
+  expect(text.split('\n\n')).toEqual([
+    'The Old Bridge',
+    '1 The Bridge',
+    'In spring the water comes up to the first stones.',
+    'Menu: soup . . . . . 4',
+    'The River is near.',
+    '2 The River',
+    'It has two banks.',
+  ])
+  expect(book.chapters.map(({ start }) => text.slice(start, start + 9))).toEqual(['1 The Bri', '2 The Riv'])
+})
+
+it('finds the chapters of a PDF that forbids copying', async () => {
+  const { book } = await add('closed.pdf', fixture('closed.pdf'))
+  expect(book.chapters.map(({ title }) => title)).toEqual(['The Bridge', 'The River'])
+})
+
 it.each(['png', 'heic'] as const)('reads a photo of a page as %s', async (type) => {
   const { text } = await add(`photo.${type}`, photo(type))
   expect(text).toContain('bridge of the valley stands at the end of the village')
