@@ -230,11 +230,11 @@ it('the library is told once when the length of its books is known, and not when
   for (let n = 0; n < 3; n++) await leftOf()
   await vi.waitFor(() => expect(service.namesOf('GET /v1/listen/books')).toEqual([BOOK]))
   await new Promise((resolve) => setTimeout(resolve, 1700))
-  expect([engine.seen.changes, await leftOf()]).toEqual([changes, '1 min'])
+  expect([engine.seen.changes, await leftOf()]).toEqual([changes, ''])
 
   service.answers[`GET /v1/listen/books/${BOOK}`] = answer
   const later = open({ dataDir: engine.dataDir })
-  expect((await later.library.list('')).rows[0]!.left).toBe('1 min')
+  expect((await later.library.list('')).rows[0]!.left).toBe('')
   await vi.waitFor(() => expect(later.seen.changes).toBe(1))
   expect((await later.library.list('')).rows).toMatchObject([{ id, left: '1 h 30 min' }])
 })

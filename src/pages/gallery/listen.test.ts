@@ -190,6 +190,24 @@ test('the timer stops at the end of the chapter in which it was set, also when t
   await test$(page, 'listen-chapter').getByText('Part 3').waitFor()
 })
 
+test('pages before the first chapter are nobody’s, and the next chapter is the first', async () => {
+  const page = await library()
+  await page.evaluate(() => {
+    const { answers } = window.fake
+    const whole = answers.listenOpen!
+    answers.listenOpen = async (id, at = 0, autoplay) => {
+      const answer = await whole(id, at, autoplay)
+      if (!answer.ok || !answer.book) return answer
+      return { ...answer, book: { ...answer.book, chapters: answer.book.chapters.slice(1) } }
+    }
+  })
+  await open(page, 'l-1')
+  await test$(page, 'listen-contents').click()
+  expect(await test$(page, 'listen-chapters').locator('small').allTextContents()).toEqual(['0%', ''])
+  await test$(page, 'listen-chapter-next').click()
+  await test$(page, 'listen-reader').getByText('The terns are back').waitFor()
+})
+
 test('the end of what is known so far of a book isn’t its end: it goes on once more has been read', async () => {
   const page = await library()
   await page.evaluate(() => {

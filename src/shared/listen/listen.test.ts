@@ -53,6 +53,8 @@ it('says where an item is from, and how much of it is left', () => {
     left: '5 min left',
   })
   const sourceUrl = 'tovik:book/epub/3f1c0a52-7f0e-4a0b-9d51-0c2f6a7f8e11'
+  // The item itself holds its first pages alone.
+  expect(row({ sourceUrl, positionChars: 250 })).toMatchObject({ at: null, left: '' })
   const book = { bookId: 'b', chars: 1000, minutes: 120, cover: true }
   expect(row({ sourceUrl, positionChars: 250 }, { book })).toMatchObject({
     sourceUrl: sourceUrl.replace('tovik', 'ravvel'),

@@ -1,5 +1,5 @@
 import type { ListenListRow } from '@ravvel/contract/core-module'
-import { currentListenSource, listenSourceOf } from '@ravvel/contract/listen'
+import { currentListenSource, listenBookOf, listenSourceOf } from '@ravvel/contract/listen'
 import { localeTag, type MessageKey, t } from '../i18n'
 import type { ListenGroupName, ListenRow } from '../records/listen'
 import { filterBy } from '../search'
@@ -65,6 +65,9 @@ export function rowOf(
   const chars = book?.chars ?? bodyLength
   const heard = chars > 0 ? Math.min(1, positionChars / chars) : 0
   const isBegun = group === 'In progress'
+  // Its item holds only the beginning of a book, and so nothing that tells its length.
+  const isLengthKnown = book !== undefined || !listenBookOf(sourceUrl && currentListenSource(sourceUrl))
+  const left = isBegun ? durationWord(minutes * (1 - heard), true) : durationWord(minutes)
   return {
     id,
     title,
@@ -74,8 +77,8 @@ export function rowOf(
     from: t('listen.row.from', { source, date: dayFormat().format(item.createdAt) }),
     host: kind === 'article' ? extractWebHost(sourceUrl) : null,
     faviconUrl,
-    at: isBegun ? Math.round(heard * 100) : null,
-    left: isBegun ? durationWord(minutes * (1 - heard), true) : durationWord(minutes),
+    at: isBegun && isLengthKnown ? Math.round(heard * 100) : null,
+    left: isLengthKnown ? left : '',
     group,
     ...(book && { bookId: book.bookId, cover: book.cover }),
   }

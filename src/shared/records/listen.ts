@@ -36,9 +36,9 @@ export interface ListenRow {
   /** The website of an article; null for everything else. */
   host: string | null
   faviconUrl: string | null
-  /** The whole percentage heard; null unless it is in progress. */
+  /** The whole percentage heard; null unless it is in progress and its length is known. */
   at: number | null
-  /** The time left while it is in progress, or else its whole length, as a translated text. */
+  /** The time left while it is in progress, or else its whole length, as a translated text; empty while unknown. */
   left: string
   group: ListenGroupName
   /** For stored books and files alone, once their length is known. */

@@ -40,6 +40,7 @@ export function BookBar({ book, itemId, position, sleep, onSleep, onJump, onBook
   const sleepButton = useRef<HTMLButtonElement>(null)
   const toggle = (which: typeof panel) => setPanel(panel === which ? null : which)
   const current = listenSectionAt(chapters, position)
+  const next = chapterAfter(chapters, position)
   const heard = chars > 0 ? Math.min(1, position / chars) : 0
 
   async function bookmark() {
@@ -73,8 +74,8 @@ export function BookBar({ book, itemId, position, sleep, onSleep, onJump, onBook
         icon="chevronRight"
         label={t('listen.book.nextChapter')}
         test="listen-chapter-next"
-        disabled={current >= chapters.length - 1}
-        onClick={() => onJump(chapters[current + 1]!.start)}
+        disabled={!next}
+        onClick={() => next && onJump(next.start)}
       />
       <Button
         small
@@ -145,10 +146,17 @@ function bookmarkText(saved: boolean | null) {
 const formatPercent = (share: number): string =>
   new Intl.NumberFormat(localeTag(), { style: 'percent', maximumFractionDigits: 0 }).format(share)
 
+/** Null in the last one. Before the first one, a book may have other pages. */
+export const chapterAfter = (
+  chapters: readonly ListenBookChapter[],
+  position: number,
+): ListenBookChapter | null => chapters.find(({ start }) => start > position) ?? null
+
 /** To the beginning of the chapter, or from there to the one before. */
 export function chapterBefore(chapters: readonly ListenBookChapter[], position: number): number {
   const index = listenSectionAt(chapters, position)
   const start = chapters[index]?.start ?? 0
+  if (position < start) return 0
   return position - start > BEGUN_CHARS ? start : (chapters[Math.max(0, index - 1)]?.start ?? 0)
 }
 
@@ -217,7 +225,7 @@ function Chapters({ chapters, position, onJump }: ChaptersProps) {
     <ul ref={list} className="contents-list" data-test="listen-chapters">
       {chapters.map(({ title, start, end, depth }, index) => {
         const isDone = position >= end
-        const heard = formatPercent((position - start) / Math.max(1, end - start))
+        const heard = formatPercent(Math.max(0, position - start) / Math.max(1, end - start))
         return (
           <li key={start + title} data-on={index === current || undefined} data-done={isDone || undefined}>
             <button type="button" data-depth={depth || undefined} onClick={() => onJump(start)}>

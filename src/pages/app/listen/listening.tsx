@@ -1,4 +1,3 @@
-import { listenSectionAt } from '@ravvel/contract/listen-books'
 import { useState, useSyncExternalStore } from 'react'
 import { t } from '../../../shared/i18n'
 import { listenSourceLabel } from '../../../shared/listen/rows'
@@ -6,7 +5,7 @@ import { durationWord } from '../../../shared/listen/times'
 import type { OpenedListenItem } from '../../../shared/records/listen'
 import { ravvel } from '../../kit/bridge'
 import { Button } from '../../kit/controls'
-import { BookBar, chapterBefore } from './book-bar'
+import { BookBar, chapterAfter, chapterBefore } from './book-bar'
 import { formatClock, ListenDock } from './dock'
 import { useMediaControls, useNextSection, useSleep, useTray } from './listening-effects'
 import type { Heard, Playback } from './playback'
@@ -47,7 +46,7 @@ export function Listening(props: ListeningProps) {
     { title: entry.title, artist: source },
     book && {
       next: () => {
-        const next = book.chapters[listenSectionAt(book.chapters, place) + 1]
+        const next = chapterAfter(book.chapters, place)
         if (next) jump(next.start, true)
       },
       previous: () => jump(chapterBefore(book.chapters, place), true),
