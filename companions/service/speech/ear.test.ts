@@ -60,8 +60,8 @@ it('has read everything when somebody stops after a short silence', async () => 
   expect(asked).toHaveLength(before)
 })
 
-it('asks once more for a long text that came without marks', async () => {
-  const { ear: mine, asked } = ear('we will see what we can do about it')
+it.each(['', 'we will see what we can do about it'])('asks once more for a text like "%s"', async (text) => {
+  const { ear: mine, asked } = ear(text)
   mine.hear(sound([2]))
   await mine.finish()
   expect(asked).toHaveLength(2)

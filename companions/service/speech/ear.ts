@@ -151,12 +151,12 @@ export class Ear {
       this.onHeard?.({ phrases, changing: this.changing })
   }
 
-  /** Without marks, a text is asked for once more: with longer silences, they mostly come. */
+  /** Without words or marks, a text is asked for once more: with longer silences, they mostly come. */
   private async textOf(speech: Speech[], isOver = true): Promise<string> {
     const { sound } = this
     const text = await this.read(gathered(sound, speech, BETWEEN_MS, AROUND_MS))
-    if (!isOver || MARK.test(text) || text.split(' ').length < FEW_WORDS) return text
-    return this.read(gathered(sound, speech, LONGER_BETWEEN_MS, LONGER_AROUND_MS))
+    if (!isOver || MARK.test(text) || (text && text.split(' ').length < FEW_WORDS)) return text
+    return (await this.read(gathered(sound, speech, LONGER_BETWEEN_MS, LONGER_AROUND_MS))) || text
   }
 }
 
