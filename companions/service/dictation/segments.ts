@@ -16,6 +16,7 @@ import type { Service } from '../service'
 import { durationOf, expectSpeech, samplesOf } from '../speech/audio'
 import type { Speaker } from '../speech/language'
 import type { Phrase } from '../speech/phrases'
+import { together } from '../speech/together'
 import { pieceByPiece, polish } from './polish'
 
 /** A session closes when no segment has come for so long. */
@@ -213,7 +214,7 @@ export function segmentSessions(service: Service): void {
   ): Promise<DictationSessionResult> {
     await Promise.all(segments.map(({ recognised }) => recognised))
     const recognised = now()
-    const phrases = segments.flatMap((segment) => segment.phrases ?? [])
+    const phrases = together(segments.map((segment) => segment.phrases ?? []))
     const text = polish(service, session.caller, phrases, session.facts)
     session.state = 'done'
     const ended = now()

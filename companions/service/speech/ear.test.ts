@@ -60,6 +60,16 @@ it('has read everything when somebody stops after a short silence', async () => 
   expect(asked).toHaveLength(before)
 })
 
+it('joins what was cut within a sentence', async () => {
+  const said = ['We went there with.', 'The children of Tom.', 'It was fun.']
+  const mine = new Ear(async () => said.shift()!)
+  mine.hear(sound([6, -1, 6, -1, 2]))
+  expect((await mine.finish()).map(({ text }) => text)).toEqual([
+    'We went there with the children of Tom.',
+    'It was fun.',
+  ])
+})
+
 it.each(['', 'we will see what we can do about it'])('asks once more for a text like "%s"', async (text) => {
   const { ear: mine, asked } = ear(text)
   mine.hear(sound([2]))

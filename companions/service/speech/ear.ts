@@ -1,6 +1,7 @@
 import { BREATH_MS, BYTES_PER_MS, loudnessOf, quietestMs, type Speech, speechIn, WINDOW_MS } from './pauses'
 import type { Heard, Phrase } from './phrases'
 import { sentencesIn, type Written } from './sentences'
+import { together } from './together'
 
 const SLICE_MS = 100
 
@@ -65,7 +66,7 @@ export class Ear {
   async finish(): Promise<Phrase[]> {
     const speech = speechIn(this.loudness)
     if (speech.length > 0) this.cut(this.heardMs, speech)
-    const phrases = (await Promise.all(this.pieces)).flat()
+    const phrases = together(await Promise.all(this.pieces))
     return phrases.map((phrase, index) => {
       const next = phrases[index + 1]
       return next ? { ...phrase, pauseMs: Math.max(0, next.startMs! - phrase.endMs!) } : phrase
@@ -146,7 +147,7 @@ export class Ear {
 
   /** What was cut off and isn't settled yet would be missing, so that the text waits for it. */
   private tell(): void {
-    const phrases = this.settled.flat()
+    const phrases = together(this.settled)
     if (Object.keys(this.settled).length === this.pieces.length)
       this.onHeard?.({ phrases, changing: this.changing })
   }
