@@ -2,7 +2,7 @@
 // `npm test notes` or `npm test tests/notes.test.ts`, only the tests with one of them in their path. With `--electron`
 // runs of the application use Electron's own program instead of the host.
 import { spawn } from 'node:child_process'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { chmodSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { parseArgs } from 'node:util'
@@ -33,6 +33,8 @@ if (!(await installSpeechModel())) process.exit(1)
 
 /** Whatever tests leave behind lies in one folder, and goes with it. */
 const scratch = mkdtempSync(join(tmpdir(), 'ravvel-'))
+// A desktop that refuses root runs as somebody else, and has its sockets in there.
+chmodSync(scratch, 0o711)
 process.on('exit', () => rmSync(scratch, { recursive: true, force: true, maxRetries: 20 }))
 onEnd(() => process.exit(1))
 
