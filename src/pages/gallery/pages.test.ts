@@ -385,6 +385,8 @@ test('the page follows the theme, the accent and the language while it runs', as
   const root = () => page.evaluate(() => ({ ...document.documentElement.dataset }))
   await expect.poll(root).toMatchObject({ theme: 'dark', accent: 'mono' })
   await page.evaluate(async () => {
+    // A page that asks again hears the same.
+    window.fake.answers.themeChanged = () => 'light'
     window.fake.push('themeChanged', 'light')
     await window.ravvel.settings.set({ accent: 'emerald' })
     window.fake.push('uiLocale', 'en-XA')
