@@ -91,7 +91,8 @@ const STYLE = `
   header { margin-bottom: 2.5rem }
   h1 { font-size: 1.75rem; line-height: 1.25; letter-spacing: -0.03em; margin: 0 0 0.4rem; overflow-wrap: anywhere }
   h2 { font-size: 1.05rem; letter-spacing: -0.015em; margin: 2rem 0 0.5rem }
-  p, ul { margin: 0.5rem 0 } ul { padding-left: 1.25rem } li { margin: 0.25rem 0 }
+  p, ul, ol { margin: 0.5rem 0 } ul, ol { padding-inline-start: 1.25rem } li { margin: 0.25rem 0 }
+  h1, h2, h3, li, p { unicode-bidi: plaintext }
   li, p { overflow-wrap: anywhere } a { color: var(--blue) }
   .dim, time, footer { color: var(--dim); font-size: 0.875rem }
   .typed { font-weight: 500 }
@@ -107,7 +108,7 @@ const STYLE = `
   button:disabled { opacity: 0.5 }
   :focus-visible { outline: 2px solid var(--blue); outline-offset: 2px }
   .question { font-weight: 600; margin-top: 1rem } .answer { white-space: pre-wrap }
-  blockquote { border-left: 2px solid var(--line); color: var(--dim); font-size: 0.875rem; margin: 0.5rem 0; padding-left: 0.75rem }
+  blockquote { border-inline-start: 2px solid var(--line); color: var(--dim); font-size: 0.875rem; margin: 0.5rem 0; padding-inline-start: 0.75rem }
   footer { margin-top: 4rem }
 `
 
@@ -187,7 +188,7 @@ const LEVELS: Record<EnhancedLine['kind'], number> = { heading: 0, text: 0, bull
 function linesHtml(lines: EnhancedLine[]): string {
   let depth = 0
   const moved = (level: number) => {
-    const tags = level > depth ? '<ul>'.repeat(level - depth) : '</ul>'.repeat(depth - level)
+    const tags = level > depth ? '<ul dir="auto">'.repeat(level - depth) : '</ul>'.repeat(depth - level)
     depth = level
     return tags
   }
