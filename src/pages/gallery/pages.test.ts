@@ -315,10 +315,12 @@ test('a photo is cropped to a square before it is sent', async () => {
   await page.close()
 })
 
-test('the hidden sidebar peeks and stays under the pointer', async () => {
+test('the sidebar is hidden by its button when zoomed in, too; it peeks and stays under the pointer', async () => {
   const page = await gallery.open('show=app&page=home')
   await page.click('[data-test="folders-toggle"]')
+  await page.setViewportSize({ width: 600, height: 380 })
   await page.click('[data-test="side-toggle"]')
+  await page.setViewportSize({ width: 1200, height: 760 })
   await expect.poll(() => page.locator('.sidebar').count()).toBe(0)
   await page.mouse.move(600, 300)
   await page.mouse.move(5, 300)
