@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { app } from 'electron'
+import { app, type BrowserWindow } from 'electron'
 import { tokenFromLink } from '../account/invitations'
 import { Links } from '../launch/links'
 import { log } from '../log'
@@ -57,27 +57,30 @@ export function hearTheSystem(parts: Parts): void {
 }
 
 const SHUT_DOWN_MS = 8000
-const LAST_WORDS_MS = 1000
+const LAST_WORDS_MS = 5000
 
-/** A page keeps what somebody types until they pause. */
-async function lastWordsSaved({ windows, updates }: Parts): Promise<void> {
-  windows.broadcast('notesSave')
+/** A page keeps what somebody types until they pause, and on a busy computer it tells of that late, too. */
+async function lastWordsSaved({ webContents }: BrowserWindow, { windows, updates }: Parts): Promise<void> {
   const until = performance.now() + LAST_WORDS_MS
+  // By the time it answers, all that it has told is here.
+  await Promise.race([webContents.executeJavaScript('0'), pause(LAST_WORDS_MS)])
+  if (updates.host.activity().noteUnsaved) windows.broadcast('notesSave')
   while (updates.host.activity().noteUnsaved && performance.now() < until) await pause(10)
 }
 
 /** Quits when `shutDown` is through, so that nothing is cut off; should a part of it hang, all the same. */
 export function quitInOrder(parts: Parts, shutDown: () => Promise<void>): void {
   let isDown = false
-  let isSaved = false
   app.on('before-quit', (event) => {
-    if (!isSaved && parts.windows.app && parts.updates.host.activity().noteUnsaved) {
-      event.preventDefault()
-      isSaved = true
-      void lastWordsSaved(parts).then(() => app.quit())
-      return
-    }
+    const window = parts.windows.app
+    // Asked once; an update restarts when nothing is unsaved.
+    const hasLastWords = !parts.isQuitting && window
     parts.isQuitting = true
+    if (!hasLastWords) return
+    event.preventDefault()
+    void lastWordsSaved(window, parts)
+      .catch((error) => log(`the last words of a note: ${messageOf(error)}`))
+      .then(() => app.quit())
   })
   app.on('will-quit', (event) => {
     if (isDown) return

@@ -47,7 +47,10 @@ export function useNoteText({ id, typed }: LocalNote, { say }: Pick<Messages, 's
     if (left) text.goOn(left)
     const leave = () => void text.flush()
     window.addEventListener('pagehide', leave)
-    const stopHearing = ravvel.notes.onSave(leave)
+    // A text that is refused can't be waited for.
+    const stopHearing = ravvel.notes.onSave(() =>
+      text.flush().finally(() => reportPageActivity({ noteUnsaved: false })),
+    )
     return () => {
       window.removeEventListener('pagehide', leave)
       stopHearing()
