@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
@@ -104,6 +104,7 @@ describe.skipIf(missing.length > 0)('the helper on a Wayland desktop', () => {
   })
 
   it('hears what a keyboard and a mouse do that come later', async () => {
+    await forget()
     await helper.call('setMouseButton', { button: 'back' })
     await helper.call('setShortcuts', { shortcuts: SHORTCUTS })
     sway.plugIn('event1', 'mouse')
@@ -123,6 +124,20 @@ describe.skipIf(missing.length > 0)('the helper on a Wayland desktop', () => {
     // What comes after everything else shows that nothing more was heard.
     await play('+leftAlt +leftCtrl +leftSuper -leftSuper -leftCtrl -leftAlt')
     await hears([expected, 'listen down, listen up'].filter(Boolean).join(', '))
+  })
+
+  it('leaves alone what another person presses while they sit at the computer', async () => {
+    const device = join(sway.desktop.folder, 'dev/uinput')
+    await helper.call('setHotkey', { key: 'rightAlt' })
+    await forget()
+    await play('+leftCtrl +leftSuper +T')
+    await hears('translate down')
+    renameSync(device, `${device}.taken`)
+    await play('-T -leftSuper -leftCtrl +rightAlt -rightAlt')
+    await hears('translate down, translate up')
+    renameSync(`${device}.taken`, device)
+    await play('+rightAlt -rightAlt')
+    await hears('translate down, translate up, pressStart, release, tap')
   })
 
   it('writes into a native window, and reads there what the person does', async () => {

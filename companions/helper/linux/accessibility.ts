@@ -117,9 +117,7 @@ export class Accessibility {
       if (isActive) this.active = window
       else if (this.active?.join() === window.join()) this.active = null
     })
-    const windows = await this.windows()
-    const active = await Promise.all(windows.map(({ object }) => this.bus.hasState(object, 'active')))
-    this.active ??= windows[active.indexOf(true)]?.object ?? null
+    await this.activeWindow()
   }
 
   /** The number of the window in front; null when its application tells nothing. */
@@ -137,7 +135,15 @@ export class Accessibility {
   }
 
   async activeWindow(): Promise<DescribedWindow | null> {
-    return this.active && this.describe(this.active)
+    const known = this.active && (await this.describe(this.active))
+    if (known) return known
+    // An application that has just started may have told nobody.
+    this.active = null
+    const windows = await this.windows()
+    const active = await Promise.all(windows.map(({ object }) => this.bus.hasState(object, 'active')))
+    const found = windows[active.indexOf(true)] ?? null
+    this.active ??= found?.object ?? null
+    return found
   }
 
   async windows(): Promise<DescribedWindow[]> {

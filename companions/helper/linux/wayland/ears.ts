@@ -44,16 +44,23 @@ export class Ears {
       stdio: ['ignore', 'pipe', 'inherit'],
     })
     return new Promise((resolve) => {
+      let wasHeard = false
       program.on('error', () => resolve(false))
-      program.on('exit', (code) => {
+      program.on('exit', () => {
         resolve(false)
         for (const device of devices) this.heard.delete(device)
-        if (this.isOpen && code === 0) setTimeout(() => this.hearNew(), AGAIN_MS)
+        // Those that are still there can be heard again; whoever was refused would be so once more.
+        if (wasHeard) setTimeout(() => this.hearNew(), AGAIN_MS)
       })
       createInterface({ input: program.stdout }).on('line', (line) => {
         const [code, down] = line.split(' ').map(Number)
-        if (down === undefined) resolve(true)
-        else if (isAtComputer()) this.onKey(code!, down === 1)
+        if (down === undefined) {
+          wasHeard = true
+          resolve(true)
+        } else if (down === 0 || isAtComputer()) {
+          // A key that goes up counts in any case, or it would be held for ever.
+          this.onKey(code!, down === 1)
+        }
       })
     })
   }
