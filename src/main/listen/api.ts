@@ -182,14 +182,8 @@ export class HttpListenApi {
     await this.client.json({ method: 'DELETE', path: servicePath`/v1/listen/marks/${id}` })
   }
 
-  /** Only those whose ids are fit for the names of files. */
   async voices(): Promise<ListenVoices> {
-    const { voices, defaults } = await this.json<ListenVoices>({ path: '/v1/listen/voices' })
-    const fit = Object.entries(defaults).filter(([, id]) => isVoiceId(id))
-    return {
-      voices: voices.filter(({ id }) => isVoiceId(id)),
-      defaults: Object.fromEntries(fit) as ListenVoices['defaults'],
-    }
+    return fitVoices(await this.json<ListenVoices>({ path: '/v1/listen/voices' }))
   }
 
   /** Answers as soon as the service speaks. */
@@ -349,5 +343,14 @@ function timingsIn(bytes: Uint8Array): ListenChunkTimings | null {
     return ListenChunkTimings.parse(JSON.parse(new TextDecoder().decode(bytes)))
   } catch {
     return null
+  }
+}
+
+/** Only those whose ids are fit for the names of files. */
+export function fitVoices({ voices, defaults }: ListenVoices): ListenVoices {
+  const fit = Object.entries(defaults).filter(([, id]) => isVoiceId(id))
+  return {
+    voices: voices.filter(({ id }) => isVoiceId(id)),
+    defaults: Object.fromEntries(fit) as ListenVoices['defaults'],
   }
 }

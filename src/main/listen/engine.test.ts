@@ -62,10 +62,11 @@ it('a download that was cut off fetches only the rest, and then plays without a 
   expect(service.asked).toHaveLength(3)
   expect(second.downloads.stateOf(id)).toEqual({ state: 'downloaded', device: false })
 
+  await second.voices.list()
   await service.close()
   const third = open({ dataDir: first.dataDir, settings: () => ({ voice: 'other' }) })
-  const { chunks, voice } = await openItem(third, id)
-  expect([chunks.length, voice]).toEqual([6, 'claire'])
+  const { chunks, voice, voices } = await openItem(third, id)
+  expect([chunks.length, voice, voices[0]?.name]).toEqual([6, 'claire', 'Claire'])
   expect(await textOf(third.stream.respond(chunks[5]!.id, voice))).toBe(`the sound of ${chunks[5]!.id}`)
   expect(await third.sounds.timings(chunks[5]!.id, voice)).toMatchObject({ status: 'ok' })
   await third.downloads.remove(id)

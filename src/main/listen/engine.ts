@@ -44,7 +44,11 @@ export type ListenEngine = ReturnType<typeof openListen>
 export function openListen(deps: ListenEngineDeps) {
   const { changed, log, dataDir } = deps
   const api = new HttpListenApi(deps.service, deps.onAudio)
-  const voices = new Voices({ fetch: () => api.voices(), chosen: () => deps.settings().voice })
+  const voices = new Voices({
+    fetch: () => api.voices(),
+    file: join(dataDir, 'listen-voices.json'),
+    chosen: () => deps.settings().voice,
+  })
   const device = new DeviceChunks()
   const books = new Books({ api, changed })
   const downloads: ListenDownloads = new ListenDownloads({

@@ -1,9 +1,14 @@
+import { readFileSync } from 'node:fs'
 import { setTimeout as pause } from 'node:timers/promises'
-import type { ListenVoices } from '@ravvel/contract/listen'
+import { ListenVoices } from '@ravvel/contract/listen'
 import { isValidVoiceId } from '../../shared/listen/ids'
+import { replaceFile } from '../files'
+import { fitVoices } from './api'
 
 export interface VoicesDeps {
   fetch(): Promise<ListenVoices>
+  /** Keeps the last list, so that voices have their names without a network, too. */
+  file: string
   /** The voice that the person chose. */
   chosen(): string | null
   now?(): number
@@ -18,11 +23,14 @@ const FIRST_VOICE = 'claire'
 
 /** The service's voices, and the one that reads. */
 export class Voices {
-  private known: { list: ListenVoices; at: number } | null = null
+  private known: { list: ListenVoices; at: number } | null
   private speed: { voice: string; words: number | undefined; at: number } | null = null
   private running: Promise<ListenVoices> | null = null
 
-  constructor(private readonly deps: VoicesDeps) {}
+  constructor(private readonly deps: VoicesDeps) {
+    const list = kept(deps.file)
+    this.known = list && { list, at: Number.NEGATIVE_INFINITY }
+  }
 
   async list(): Promise<ListenVoices> {
     if (this.known && this.now() - this.known.at < HOUR_MS) return this.known.list
@@ -32,12 +40,14 @@ export class Voices {
     return this.running
   }
 
-  /** The list if it can be had soon; for what goes on without it. */
+  /** The list if it can be had soon, or else the last one; for what goes on without it. */
   async listSoon(limitMs = LIST_WAIT_MS): Promise<ListenVoices | null> {
     const late = new AbortController()
     const list = this.list().catch(() => null)
     const limit = pause(limitMs, null, { signal: late.signal, ref: false }).catch(() => null)
-    return Promise.race([list, limit]).finally(() => late.abort())
+    const found = await Promise.race([list, limit])
+    late.abort()
+    return found ?? this.known?.list ?? null
   }
 
   /** A chosen voice that the service no longer has gives way to its default. */
@@ -62,10 +72,23 @@ export class Voices {
   private async fetch(): Promise<ListenVoices> {
     const list = await this.deps.fetch()
     this.known = { list, at: this.now() }
+    try {
+      replaceFile(this.deps.file, JSON.stringify(list), { flush: false })
+    } catch {
+      // The names are missed only without a network.
+    }
     return list
   }
 
   private now(): number {
     return this.deps.now?.() ?? Date.now()
+  }
+}
+
+function kept(file: string): ListenVoices | null {
+  try {
+    return fitVoices(ListenVoices.parse(JSON.parse(readFileSync(file, 'utf8'))))
+  } catch {
+    return null
   }
 }

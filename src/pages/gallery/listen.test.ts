@@ -270,4 +270,9 @@ test('voices are found by what people call them, tried, and read on from the sam
   expect(await calls(page, 'listenSetVoice')).toEqual([['oliver']])
   const after = Number(await page.locator('[data-on][data-word]').getAttribute('data-word'))
   expect(Math.abs(after - place)).toBeLessThanOrEqual(1)
+
+  // A German voice reads German texts alone.
+  await test$(page, 'listen-voice').click()
+  await test$(page, 'listen-voice-hanna').click()
+  await test$(page, 'listen-voice').getByText('Claire').waitFor()
 })

@@ -9,7 +9,7 @@ import { Listening, type ListeningProps } from './listening'
 import { Playback } from './playback'
 import { ReaderTools } from './reader-tools'
 import { storedSpeed } from './speed'
-import { languageName } from './voices'
+import { languageName, voiceReading } from './voices'
 
 interface Props extends Omit<ListeningProps, 'playback'> {
   /** The person went to this place of a book, and didn't just open it. */
@@ -35,7 +35,7 @@ export function ItemPlayer({ jumped, autoplay, onAutoplay, frame, ...listening }
 
   const language = chunks[0]?.language ?? 'en'
   const onDevice = readsOnDevice(language)
-  const voice = (!onDevice && voices.find(({ id }) => id === voiceId)) || null
+  const voice = voiceReading(language, voiceId, opened)
   const deviceVoice = () => t('listen.voice.deviceVoice', { language: languageName(language.split('-')[0]!) })
   const sectionStart = book?.sectionStart ?? 0
 
@@ -44,11 +44,11 @@ export function ItemPlayer({ jumped, autoplay, onAutoplay, frame, ...listening }
       {frame(
         <ReaderTools
           voice={voice}
-          voiceName={onDevice ? deviceVoice() : (voice?.name ?? voiceId)}
+          voiceName={onDevice ? deviceVoice() : (voice?.name ?? t('listen.dock.voice'))}
           voices={{
             voices,
             defaults,
-            selectedId: voiceId,
+            selectedId: voice?.id ?? voiceId,
             onSelect: ({ id }) => {
               setVoiceId(id)
               playback.setVoice(id)

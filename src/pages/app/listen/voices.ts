@@ -1,5 +1,18 @@
 import type { ListenVoice } from '@ravvel/contract/listen'
 import { localeTag, t } from '../../../shared/i18n'
+import type { OpenedListenItem } from '../../../shared/records/listen'
+
+/** The voice that reads a language: the chosen one if it speaks it, or else the language's default. */
+export function voiceReading(
+  language: string,
+  chosen: string,
+  { voices, defaults }: Pick<OpenedListenItem, 'voices' | 'defaults'>,
+): ListenVoice | null {
+  const speaks = voices.filter((voice) => voice.language === language)
+  return (
+    speaks.find(({ id }) => id === chosen) ?? speaks.find(({ id }) => id === defaults?.[language]) ?? null
+  )
+}
 
 const TONES = [
   'warmCalm',
