@@ -471,7 +471,7 @@ export interface Invokes {
   listenAddFile(name: string, bytes: Uint8Array): Result<{ id: string }>
   listenCover(bookId: string): ListenCover | null
   listenSearch(bookId: string, query: string): ListenBookSearch | Refusal
-  listenMarks(itemId: string): ListenMark[]
+  listenMarks(itemId: string): ListenMark[] | Refusal
   /** Adds a bookmark; `at` is an offset into the whole item. */
   listenAddMark(itemId: string, at: number, text: string): ListenMark | Refusal
   listenRemoveMark(id: string): Result

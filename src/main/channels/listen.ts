@@ -117,7 +117,7 @@ export function listenAnswers({ listen, setVoice, launch, log }: ListenChannelDe
         return refused('search', error)
       }
     },
-    listenMarks: (_asker, itemId) => api.marks(text(itemId)).catch(() => []),
+    listenMarks: (_asker, itemId) => api.marks(text(itemId)).catch((error) => refused('marks', error)),
     async listenAddMark(_asker, itemId, at, marked) {
       const mark = { itemId: text(itemId), kind: 'bookmark' as const, start: place(at), end: place(at) }
       try {

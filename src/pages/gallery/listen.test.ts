@@ -119,9 +119,19 @@ test('a book goes on with its next section, and stops at the end of the chapter 
   await test$(page, 'listen-chapter').getByText('April').waitFor()
   await page.locator('[data-test="listen-play"][title="Pause"]').waitFor()
 
+  await page.evaluate(() => {
+    const { answers } = window.fake
+    const { listenSearch: search, listenMarks: marks } = answers
+    answers.listenSearch = answers.listenMarks = () => {
+      Object.assign(answers, { listenSearch: search, listenMarks: marks })
+      return { ok: false, message: 'Nobody answers.' }
+    }
+  })
   await test$(page, 'listen-contents').click()
   await test$(page, 'listen-tab-search').click()
   await page.keyboard.type('lamp oil')
+  await page.keyboard.press('Enter')
+  await test$(page, 'listen-search-hits').getByText('Nobody answers.').waitFor()
   await page.keyboard.press('Enter')
   await test$(page, 'listen-search-hits').getByText('lamp oil').click()
   await test$(page, 'listen-chapter').getByText('January').waitFor()

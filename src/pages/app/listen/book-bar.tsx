@@ -247,8 +247,13 @@ interface BookmarksProps {
 
 function Bookmarks({ itemId, chapters, onJump }: BookmarksProps) {
   const [marks, setMarks] = useState<ListenMark[] | null>(null)
+  const [problem, setProblem] = useState<string | null>(null)
   useEffect(() => {
-    ravvel.listen.marks(itemId).then(setMarks, () => setMarks([]))
+    const failed = { ok: false, message: t('listen.error.offline') } as const
+    ravvel.listen
+      .marks(itemId)
+      .catch(() => failed)
+      .then((answer) => ('ok' in answer ? setProblem(answer.message) : setMarks(answer)))
   }, [itemId])
 
   async function remove(id: string) {
@@ -257,7 +262,7 @@ function Bookmarks({ itemId, chapters, onJump }: BookmarksProps) {
     if (answer?.ok) setMarks((all) => all?.filter((it) => it.id !== id) ?? null)
   }
 
-  if (!marks) return <Note test="listen-bookmarks">{t('listen.book.loading')}</Note>
+  if (!marks) return <Note test="listen-bookmarks">{problem ?? t('listen.book.loading')}</Note>
   if (marks.length === 0) return <Note test="listen-bookmarks">{t('listen.book.bookmarksEmpty')}</Note>
   return (
     <ul className="contents-list" data-test="listen-bookmarks">
@@ -291,6 +296,8 @@ interface Found {
   query: string
   /** Null before the first search. */
   hits: ListenBookSearch['hits'] | null
+  /** Why the last search couldn't be made. */
+  problem?: string
 }
 
 interface SearchProps {
@@ -303,7 +310,8 @@ interface SearchProps {
 const SHORTEST_QUERY = 2
 const MOST_HITS = 100
 
-function BookSearch({ bookId, found: { query, hits }, onFound, onJump }: SearchProps) {
+function BookSearch({ bookId, found, onFound, onJump }: SearchProps) {
+  const { query, hits, problem } = found
   const [searching, setSearching] = useState(false)
 
   async function search(event: FormEvent) {
@@ -311,9 +319,14 @@ function BookSearch({ bookId, found: { query, hits }, onFound, onJump }: SearchP
     const wanted = query.trim()
     if (wanted.length < SHORTEST_QUERY) return
     setSearching(true)
-    const answer = await ravvel.listen.search(bookId, wanted).catch(() => null)
+    const failed = { ok: false, message: t('listen.error.offline') } as const
+    const answer = await ravvel.listen.search(bookId, wanted).catch(() => failed)
     setSearching(false)
-    onFound({ query, hits: answer && 'hits' in answer ? answer.hits.slice(0, MOST_HITS) : [] })
+    onFound(
+      'hits' in answer
+        ? { query, hits: answer.hits.slice(0, MOST_HITS) }
+        : { query, hits: null, problem: answer.message },
+    )
   }
 
   return (
@@ -330,10 +343,11 @@ function BookSearch({ bookId, found: { query, hits }, onFound, onJump }: SearchP
           data-test="listen-book-search"
           // biome-ignore lint/a11y/noAutofocus: who opens the search is about to type.
           autoFocus
-          onChange={(event) => onFound({ query: event.target.value, hits })}
+          onChange={(event) => onFound({ ...found, query: event.target.value })}
         />
       </form>
       {searching && <Note test="listen-search-hits">{t('listen.book.searching')}</Note>}
+      {!searching && problem && <Note test="listen-search-hits">{problem}</Note>}
       {!searching && hits?.length === 0 && (
         <Note test="listen-search-hits">{t('listen.book.noMatches')}</Note>
       )}
