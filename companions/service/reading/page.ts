@@ -6,9 +6,12 @@ import { type MarkupNode, parsedMarkup, readBlocks } from './markup'
 /** A page that holds little beside its article is read whole: the library leaves headings out. */
 const MOSTLY = 0.8
 
+/** Parts of a line that the library takes for paragraphs. */
+const UNKNOWN_INLINE = /(?<=<\/?)(?:acronym|bdi|big|s|strike|tt|u)(?=[\s>])/gi
+
 /** A web page: its article, or everything on it when there is none to be found. */
 export function readPage(html: string, address?: string): Found {
-  const document = parsedMarkup(html)
+  const document = parsedMarkup(html.replace(UNKNOWN_INLINE, 'span'))
   const whole = new Manuscript()
   whole.title = document.querySelector('title')?.textContent ?? ''
   readBlocks(document.querySelector('body') ?? document.documentElement, whole)

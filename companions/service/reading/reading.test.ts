@@ -281,7 +281,7 @@ describe('a link', () => {
       `<html><head><title>Bridges</title>
         <link rel="icon" href="https://example.com/icon.svg" type="image/svg+xml">
         <link rel="icon" href="https://example.com/icon.png"></head><body>
-      <ul>${'<li><a href="/">Something else</a></li>'.repeat(60)}</ul><article>${`<p>${first}, so they say.</p>`.repeat(9)}</article></body></html>`,
+      <ul>${'<li><a href="/">Something else</a></li>'.repeat(60)}</ul><article><div>An <acronym>UFO</acronym> is <u>not</u> a bridge.</div>${`<p>${first}, so they say.</p>`.repeat(9)}</article></body></html>`,
     ],
     '/file': ['application/pdf', BRIDGE_PDF],
     '/empty': ['text/html', '<html></html>'],
@@ -318,7 +318,8 @@ describe('a link', () => {
       sourceUrl: `${origin}/article`,
       faviconUrl: 'https://example.com/icon.png',
     })
-    expect(article.text.split('\n\n')).toHaveLength(9)
+    expect(article.text.split('\n\n')).toHaveLength(10)
+    expect(article.text).toMatch(/^An UFO is not a bridge\.\n/)
     expect((await link(`${origin}/file`)).text).toBe(WHOLE)
   })
 
