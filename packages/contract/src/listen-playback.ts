@@ -11,5 +11,5 @@ export function warmAheadCount(rate: number): number {
 export function bufferedPlaybackRate(rate: number, secondsAhead: number, complete: boolean): number {
   if (complete || rate <= STREAM_SAFE_RATE) return rate
   const safe = STREAM_SAFE_RATE + 0.5 * Math.max(0, secondsAhead)
-  return Math.round(Math.min(rate, safe) * 20) / 20
+  return Math.min(rate, Math.round(safe * 20) / 20)
 }

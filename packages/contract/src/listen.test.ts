@@ -50,6 +50,7 @@ test('plays no faster than the audio arrives', () => {
   expect([2, 2.5, 3.5].map(warmAheadCount)).toEqual([1, 2, 3])
   expect(bufferedPlaybackRate(2, 0.3, false)).toBe(1.4)
   expect(bufferedPlaybackRate(2, 5, false)).toBe(2)
+  expect(bufferedPlaybackRate(1.33, 5, false)).toBe(1.33)
   expect(bufferedPlaybackRate(3, 0, true)).toBe(3)
   expect(bufferedPlaybackRate(1.2, 0, false)).toBe(1.2)
 })
