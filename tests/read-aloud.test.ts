@@ -181,6 +181,7 @@ describe.skipIf(missing.length > 0)('a text that is selected in another program'
         text.style.userSelect = 'text'
         document.body.append(text)
         getSelection().selectAllChildren(text)
+        window.text = text
         window.states = []
         ravvel.setup.onListen((state) => states.push(state))
         ravvel.setup.listenArm(true)
@@ -192,6 +193,17 @@ describe.skipIf(missing.length > 0)('a text that is selected in another program'
     await app.waitFor('setup', `states.at(-1).status === 'idle'`)
     const states = await app.eval<SetupListen[]>('setup', 'states')
     expect(states.at(-1)).toEqual({ status: 'idle', progress: 0, text: selected })
+
+    // Who goes on to the next step has heard enough, however much was selected.
+    await app.eval(
+      'setup',
+      `text.textContent = ${JSON.stringify(TEXT.repeat(20))}
+      getSelection().selectAllChildren(text)`,
+    )
+    await listen()
+    await app.waitFor('setup', `states.at(-1)?.status === 'playing'`)
+    await app.eval('setup', 'ravvel.setup.listenArm(false)')
+    await expect.poll(async () => (await app.state()).bar.phase, PATIENCE).not.toBe('reading')
   })
 
   it('leaves none of its words in a log', () => {

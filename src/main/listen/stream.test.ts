@@ -12,7 +12,9 @@ function openCache(length?: number) {
     const body = new ReadableStream({ start: (source) => void sources.push(source) })
     return new Response(body, { headers: length ? { 'content-length': String(length) } : {} })
   })
-  const cache = new ListenStreamCache({ fetch, sentence: () => 'It broke off.', log() {} })
+  const sentence = (error: unknown) =>
+    error instanceof AccountFailure && error.code === 'offline' ? 'Nobody answers.' : 'It is refused.'
+  const cache = new ListenStreamCache({ fetch, sentence, log() {} })
   const send = (text: string, source = sources.at(-1)!) => source.enqueue(new TextEncoder().encode(text))
   const end = () => sources.at(-1)!.close()
   const ask = (range?: string, id = ID) => cache.respond(id, 'claire', [], range)
@@ -62,12 +64,12 @@ it('tells of a failure, and tries again the next time', async () => {
   const begun = await ask()
   send('abc')
   sources[0]!.error(new Error('cut'))
-  await expect(begun.text()).rejects.toThrow('It broke off.')
-  expect(cache.lastError(ID, 'claire')).toBe('It broke off.')
+  await expect(begun.text()).rejects.toThrow('Nobody answers.')
+  expect(cache.lastError(ID, 'claire')).toBe('Nobody answers.')
 
   fetch.mockRejectedValueOnce(new AccountFailure(429, 'rate_limited', 'Slowly'))
   const refused = await ask()
-  expect([refused.status, await refused.text()]).toEqual([429, 'It broke off.'])
+  expect([refused.status, await refused.text()]).toEqual([429, 'It is refused.'])
   fetch.mockRejectedValueOnce(new AccountFailure(0, 'offline', 'No network'))
   expect((await ask()).status).toBe(503)
   expect((await ask()).status).toBe(200)

@@ -106,7 +106,7 @@ export class ListenStreamCache {
     }
     sound.headersReady = answer.then(({ headers, body }) => {
       sound.contentLength = lengthIn(headers)
-      void take(sound, body).catch(failed)
+      void take(sound, body).catch((error) => failed(new AccountFailure(0, 'offline', messageOf(error))))
     }, failed)
     return sound
   }

@@ -15,12 +15,18 @@ export interface ListenPracticeDeps {
 export class ListenPractice {
   private isArmed = false
   private text = ''
+  /** The practice is what is heard, or about to be. */
+  private isReading = false
 
   constructor(private readonly deps: ListenPracticeDeps) {}
 
+  /** What was begun here ends with it. */
   arm(on: boolean): void {
     this.isArmed = on
-    if (!on) this.text = ''
+    if (on) return
+    if (this.isReading) this.deps.reader.stop()
+    this.isReading = false
+    this.text = ''
   }
 
   /** Takes the shortcut when it is meant for the setup, and answers whether it was. */
@@ -40,6 +46,7 @@ export class ListenPractice {
   follow(): void {
     if (!this.isArmed) return
     const { view, toast } = this.deps.reader
+    if (!view) this.isReading = false
     const { status = 'idle', progress = 0 } = view ?? {}
     const problem = toast?.kind === 'noSelection' ? 'noSelection' : 'failed'
     this.deps.tell({ status, progress, text: this.text, ...(!view && toast && { problem }) })
@@ -48,6 +55,8 @@ export class ListenPractice {
   private async read(selection: Promise<string>): Promise<void> {
     const { reader, selection: bridge, log } = this.deps
     this.text = (await selection.catch(() => '')).trim()
+    if (!this.isArmed) return
+    this.isReading = true
     log(`setup Listen practice: reading ${this.text.length} selected characters`)
     bridge.stash(Promise.resolve({ event: 'selection', text: this.text, editable: false }))
     reader.start({ readAlong: false })
