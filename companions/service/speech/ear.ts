@@ -20,11 +20,12 @@ const STEP_MS = 1000
 const STEPS = 5
 
 /** The model was made for speech with a little silence around it; a second of it costs every tenth word. */
-const AROUND_MS = 200
-const LONGER_AROUND_MS = 400
+const AROUND_MS = 240
+const LONGER_AROUND_MS = 440
 const BETWEEN_MS = 300
 const LONGER_BETWEEN_MS = 500
-const EDGE_MS = 40
+/** So much of it is what was recorded there: soft ends of words are hard to tell from silence. */
+const EDGE_MS = 160
 
 /** What is made of the open piece: of the speech up to some moment, when so much had been heard. */
 interface Reading {
@@ -166,14 +167,18 @@ const FEW_WORDS = 7
 
 /** The speech alone, with little of the silence between. */
 function gathered(sound: Buffer, speech: Speech[], betweenMs: number, aroundMs: number): Buffer {
-  const silence = Buffer.alloc(aroundMs * BYTES_PER_MS)
+  const wholeMs = Math.floor(sound.length / BYTES_PER_MS)
   const parts = speech.map(({ fromMs, toMs }, index) => {
     const [before, after] = [speech[index - 1], speech[index + 1]]
-    const start = fromMs - (before ? Math.min(betweenMs, fromMs - before.toMs) / 2 : EDGE_MS)
-    const end = toMs + (after ? Math.min(betweenMs, after.fromMs - toMs) / 2 : EDGE_MS)
-    return sound.subarray(Math.max(0, start) * BYTES_PER_MS, end * BYTES_PER_MS)
+    const start =
+      fromMs - (before ? Math.min(betweenMs, fromMs - before.toMs) / 2 : Math.min(EDGE_MS, fromMs))
+    const end =
+      toMs + (after ? Math.min(betweenMs, after.fromMs - toMs) / 2 : Math.min(EDGE_MS, wholeMs - toMs))
+    return sound.subarray(start * BYTES_PER_MS, end * BYTES_PER_MS)
   })
-  return Buffer.concat([silence, ...parts, silence])
+  const silence = (recordedMs: number) =>
+    Buffer.alloc((aroundMs - Math.min(EDGE_MS, recordedMs)) * BYTES_PER_MS)
+  return Buffer.concat([silence(speech[0]!.fromMs), ...parts, silence(wholeMs - speech.at(-1)!.toMs)])
 }
 
 /** The model forgets capitals after a pause. "9 a.m. today" is no beginning. */
