@@ -15,6 +15,7 @@ const WHOLE_RUNS = [
 const LONGEST = [
   'gallery/languages',
   'tests/notes',
+  'helper/windows',
   'tests/dictation',
   'tests/setup',
   'tests/read-aloud',

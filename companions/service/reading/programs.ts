@@ -18,11 +18,18 @@ export function run(program: string, options: string[], debianPackage: string): 
   const limits = { encoding: 'buffer', maxBuffer: OUTPUT_LIMIT, env } as const
   return new Promise((resolve, reject) => {
     execFile('prlimit', [...LIMITS, program, ...options], limits, (error, out, problems) => {
-      if (Number(error?.code) === NOT_FOUND) return reject(missing(program, debianPackage))
+      // Other systems lack even what sets the limits.
+      const isMissing = Number(error?.code) === NOT_FOUND || String(error?.code) === 'ENOENT'
+      if (isMissing) return reject(missing(program, debianPackage))
       resolve({ out, problems: problems.toString(), code: error ? Number(error.code) || 1 : 0 })
     })
   })
 }
 
 const missing = (program: string, debianPackage: string): Refusal =>
-  new Refusal('not_configured', `${program} is missing: install Debian’s package ${debianPackage}.`)
+  new Refusal(
+    'not_configured',
+    process.platform === 'linux'
+      ? `${program} is missing: install Debian’s package ${debianPackage}.`
+      : `This service reads such files on Linux only, with ${program}.`,
+  )

@@ -77,12 +77,7 @@ const ffmpeg = (options: string[]): ChildProcess =>
 function ended(decoder: ChildProcess): Promise<void> {
   return new Promise((resolve, reject) => {
     decoder.on('error', () =>
-      reject(
-        new Refusal(
-          'unsupported_format',
-          'Compressed recordings can’t be read here: install Debian’s ffmpeg',
-        ),
-      ),
+      reject(new Refusal('unsupported_format', 'Compressed recordings can’t be read here: install ffmpeg')),
     )
     decoder.on('close', (code) =>
       code === 0 ? resolve() : reject(new Refusal('unsupported_format', 'This recording can’t be read')),

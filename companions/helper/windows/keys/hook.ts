@@ -57,7 +57,9 @@ const MOST_UNTOLD = 2
 
 /** While keys are down: how often we look whether they still are, and how long Windows may take to know of a press. */
 const LOOK_MS = 200
-const SETTLED_MS = 100
+const SETTLED_MS = 300
+/** Windows doesn't know that a key is down which we keep; but held, it repeats itself sooner than this. */
+const LONGEST_PAUSE_MS = 1500
 
 export type ToHook = { shortcuts: HelperShortcut[] } | { escape: Modifier[][][] } | { button: MouseButton }
 
@@ -71,7 +73,7 @@ export function hookKeys(): void {
   let shortcuts: HelperShortcut[] = []
   let escapes: Modifier[][][] = []
   let button: MouseButton = 'off'
-  const down = new Map<number, { key: Key; since: number; kept: boolean; certain: boolean }>()
+  const down = new Map<number, { key: Key; since: number; heard: number; kept: boolean; certain: boolean }>()
   let timer = 0
   /** How many keys Windows has asked us about, but hasn't told of in the second way yet; below 0, it asks no more. */
   let asked = 0
@@ -93,8 +95,8 @@ export function hookKeys(): void {
     const before = down.get(code)
     let kept = before?.kept ?? false
     if (isDown) {
-      const since = before?.since ?? performance.now()
-      const entry = { key, since, kept, certain: true }
+      const heard = performance.now()
+      const entry = { key, since: before?.since ?? heard, heard, kept, certain: true }
       down.set(code, entry)
       if (!before) entry.kept = kept = isKept(key)
       if (!timer) timer = SetTimer(null, 0, LOOK_MS, null)
@@ -107,9 +109,12 @@ export function hookKeys(): void {
 
   /** What is let go while Windows asks for a password or is locked, we never hear. */
   const look = () => {
-    const settled = performance.now() - SETTLED_MS
-    for (const [code, { since, kept, certain }] of down) {
-      if (!kept && certain && since < settled && GetAsyncKeyState(code) >= 0) hear(code, false)
+    const now = performance.now()
+    for (const [code, { since, heard, kept, certain }] of down) {
+      const isUp = kept
+        ? now - heard > LONGEST_PAUSE_MS
+        : certain && now - since > SETTLED_MS && GetAsyncKeyState(code) >= 0
+      if (isUp) hear(code, false)
     }
     if (down.size > 0) return
     KillTimer(null, timer)

@@ -90,7 +90,7 @@ export class Windows {
   /** The helper's own process, as Linux knows it. */
   helperPid(): number {
     const isOurs = (pid: string) =>
-      readFileSync(`/proc/${pid}/cmdline`, 'latin1').includes('ravvel-helper.exe\0') &&
+      readFileSync(`/proc/${pid}/cmdline`, 'latin1').split('\0', 1)[0]!.endsWith('ravvel-helper.exe') &&
       readFileSync(`/proc/${pid}/environ`, 'latin1').includes(`WINEPREFIX=${this.env.WINEPREFIX}\0`)
     return Number(
       readdirSync('/proc')
