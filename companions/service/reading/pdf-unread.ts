@@ -140,7 +140,7 @@ function contentsIn(rows: Row[], titles: ReadonlySet<string>, goesOn: boolean): 
   return rows.length - (end - first) <= TITLE_ROWS ? rows : rows.slice(first, end)
 }
 
-export function groupedBy<Item, Key>(items: readonly Item[], keyOf: (item: Item) => Key): Map<Key, Item[]> {
+function groupedBy<Item, Key>(items: readonly Item[], keyOf: (item: Item) => Key): Map<Key, Item[]> {
   const groups = new Map<Key, Item[]>()
   for (const item of items) {
     const group = groups.get(keyOf(item))
