@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import type { AccountView } from '../../shared/records/account'
 import type { HistoryItem } from '../../shared/records/history'
+import type { LocalNote } from '../../shared/records/notes'
 import { decodeStoredRange, Home, type HomeDeps } from './home'
 import { Remembered } from './remembered'
 
@@ -13,6 +14,7 @@ function openHome(answers: Record<string, () => Promise<unknown>> = {}) {
     person: 'amy' as string | null,
     settings: { milestoneSeen: 0, notesSeenAt: 0, readRate: 1 },
     stored: new Map<string, string>(),
+    notes: [] as Partial<LocalNote>[],
     asked: [] as string[],
   }
   const said: HistoryItem = {
@@ -41,7 +43,7 @@ function openHome(answers: Record<string, () => Promise<unknown>> = {}) {
         personId: state.person,
         name: state.person,
         email: null,
-        workspace: null,
+        workspace: { id: 'w' },
         hasMobileDevice: false,
       }) as AccountView,
     service: {
@@ -53,7 +55,7 @@ function openHome(answers: Record<string, () => Promise<unknown>> = {}) {
       },
     },
     hotkey: () => 'right Alt',
-    notes: () => [],
+    notes: () => state.notes,
     pokeSync() {},
   } as unknown as HomeDeps)
   return { home, state }
@@ -70,6 +72,19 @@ it('counts the plain History when neither the core module nor the service can', 
     step: 'listen',
   })
   expect(await home.insights()).toMatchObject({ wpm: 260, totalWords: 100, streakDays: 1 })
+})
+
+it('tells of notes that were written up, not of those that the person typed', async () => {
+  const { home, state } = openHome()
+  const note: Partial<LocalNote> = { status: 'done', updatedAt: state.now, transcript: [], typed: '' }
+  const writeup = { title: 'Plans', sections: [], decisions: [], actionItems: [], people: [], model: '' }
+  state.notes = [
+    { ...note, id: 'm', kind: 'meeting', title: 'Plans', endedAt: state.now - MINUTE, writeup },
+    { ...note, id: 'q', kind: 'voice', title: 'Milk', endedAt: state.now, writeup: null },
+  ]
+  expect((await home.view()).next).toMatchObject({ kind: 'notes', id: 'm' })
+  state.settings.notesSeenAt = state.now - MINUTE
+  expect((await home.view()).next).toBeNull()
 })
 
 it('shows nobody the meeting of the person before them, even when its answer was on the way', async () => {

@@ -183,9 +183,11 @@ export function decodeStoredRange(stored: string | null): HomeTimeRange | null {
   }
 }
 
-/** The newest note that was finished since the person last opened one. */
+/** The newest note that was written up since the person last opened one; what they typed themselves is no news. */
 function readyNote(notes: readonly LocalNote[], seenAt: number): { id: string; title: string } | null {
-  const fresh = notes.filter((it) => it.status === 'done' && (it.endedAt ?? it.updatedAt) > seenAt)
+  const fresh = notes.filter(
+    (it) => it.status === 'done' && it.writeup && (it.endedAt ?? it.updatedAt) > seenAt,
+  )
   const newest = fresh.reduce<LocalNote | null>(
     (latest, note) => (latest && latest.updatedAt >= note.updatedAt ? latest : note),
     null,
