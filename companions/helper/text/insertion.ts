@@ -33,7 +33,7 @@ export class Inserter {
   private pasted: Contents | null = null
   private givingBack: NodeJS.Timeout | undefined
   /** What was inserted last, and how many keys the person had struck by then. */
-  private last: { text: string; window: number; strokes: number } | null = null
+  private last: { text: string; window: string; strokes: number } | null = null
 
   constructor(
     private readonly desktop: Desktop,
@@ -98,10 +98,12 @@ export class Inserter {
   private async spaced({ field, window }: Target, { text, selectAll }: Insertion): Promise<string> {
     const { last } = this
     const { strokes } = this.keyboard
-    this.last = { text, window: window.id, strokes }
+    // Systems give a window's number to another one when it is gone.
+    const place = `${window.id} ${window.app?.pid}`
+    this.last = { text, window: place, strokes }
     if (selectAll) return text
     // Terminals don't tell what stands before the cursor: the last text, unless the person has typed since.
-    const isUntouched = last?.window === window.id && last.strokes === strokes
+    const isUntouched = last?.window === place && last.strokes === strokes
     if (!field) return `${isUntouched ? apart(last.text, text) : ''}${text}`
     const around = await field.content().catch(() => null)
     // What replaces a selection stands where that stood.
