@@ -207,6 +207,7 @@ test('pages before the first chapter are nobody’s, and the next chapter is the
     const whole = answers.listenOpen!
     answers.listenOpen = async (id, at = 0, autoplay) => {
       const answer = await whole(id, at, autoplay)
+      await new Promise((resolve) => setTimeout(resolve, 200))
       if (!answer.ok || !answer.book) return answer
       return { ...answer, book: { ...answer.book, chapters: answer.book.chapters.slice(1) } }
     }
@@ -216,6 +217,18 @@ test('pages before the first chapter are nobody’s, and the next chapter is the
   expect(await test$(page, 'listen-chapters').locator('small').allTextContents()).toEqual(['0%', ''])
   await test$(page, 'listen-chapter-next').click()
   await test$(page, 'listen-reader').getByText('The terns are back').waitFor()
+
+  // Pressed twice at once, it still plays on.
+  await test$(page, 'listen-play').click()
+  await page.locator('[data-test="listen-play"][title="Pause"]').waitFor()
+  await page.evaluate(async () => {
+    const next = document.querySelector<HTMLElement>('[data-test="listen-chapter-next"]')!
+    next.click()
+    await new Promise(requestAnimationFrame)
+    next.click()
+  })
+  await test$(page, 'listen-chapter').getByText('September').waitFor()
+  await page.locator('[data-test="listen-play"][title="Pause"]').waitFor()
 })
 
 test('the end of what is known so far of a book isn’t its end: it goes on once more has been read', async () => {

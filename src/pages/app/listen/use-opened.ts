@@ -23,14 +23,20 @@ export interface Opened {
 export function useOpened(id: string | null): Opened {
   const [shown, setShown] = useState<{ answer: OpenAnswer | null; time: number; jumped: boolean }>(NOTHING)
   const times = useRef(0)
+  /** A jump that is still on its way was to play: the next one, which overtakes it, is as well. */
+  const goesOn = useRef(false)
 
-  async function open(at?: number, autoplay?: boolean): Promise<void> {
+  async function open(at?: number, play = false): Promise<void> {
     const time = ++times.current
+    const autoplay = play || (at !== undefined && goesOn.current)
+    goesOn.current = autoplay
     if (at === undefined) setShown(NOTHING)
     if (!id) return
     const failed = { ok: false, message: t('listen.open.error') } as const
     const answer = await ravvel.listen.open(id, at, autoplay).catch(() => failed)
-    if (time === times.current) setShown({ answer, time, jumped: at !== undefined })
+    if (time !== times.current) return
+    goesOn.current = false
+    setShown({ answer, time, jumped: at !== undefined })
   }
   useEffect(() => {
     open()
