@@ -161,6 +161,8 @@ export function behaves(open: () => Promise<Bench>): {
 
   it('waits for an application that hangs, because the text lands once it goes on', async () => {
     const box = await showBox('Busy')
+    // Until somebody types, the last text counts as standing here: a closed window's number may have come back.
+    await desktop.run('xdotool', 'key', 'BackSpace')
     box.hang(5000)
     expect(await helper.call('insert', { text: 'once', submit: true })).toMatchObject({ read: true })
     expect(await box.written).toBe('once')
