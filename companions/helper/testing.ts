@@ -161,8 +161,9 @@ async function openX(desktop: VirtualDesktop): Promise<void> {
   const { env } = desktop
   await until('a display', async () => {
     env.DISPLAY = anyDisplay()
-    const size = ['-screen', '0', '1280x800x24']
-    await firstLine(desktop.spawn('Xvfb', [env.DISPLAY, '-displayfd', '1', ...size, '-nolisten', 'tcp']))
+    // Without the last switch, the server begins anew whenever nobody is connected, and throws out who is just coming.
+    const how = ['-screen', '0', '1280x800x24', '-nolisten', 'tcp', '-noreset']
+    await firstLine(desktop.spawn('Xvfb', [env.DISPLAY, '-displayfd', '1', ...how]))
   })
   desktop.spawn('openbox', [])
   await until('the window manager', () => desktop.run('xdotool', 'get_desktop'))

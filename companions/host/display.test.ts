@@ -39,7 +39,7 @@ afterAll(async () => {
 
 async function openDisplay(): Promise<string> {
   const name = anyDisplay()
-  const args = [name, '-displayfd', '3', '-screen', '0', '1000x700x24', '-nolisten', 'tcp']
+  const args = [name, '-displayfd', '3', '-screen', '0', '1000x700x24', '-nolisten', 'tcp', '-noreset']
   display = spawn('Xvfb', args, { stdio: ['ignore', 'ignore', 'ignore', 'pipe'] })
   await once(display.stdio[3]!, 'data')
   return name

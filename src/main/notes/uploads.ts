@@ -253,8 +253,8 @@ export class NoteUploads {
         transcript: withLines(it.transcript, lines, index),
       }))
       if (!saved) return false
-      await rm(path, { force: true }).catch(() => {})
       if (lines.some(({ text }) => text.trim())) heardWords(id)
+      await rm(path, { force: true }).catch(() => {})
       changed(id)
       return true
     } catch (error) {
