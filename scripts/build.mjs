@@ -32,7 +32,7 @@ const BUNDLES = [
     from: 'companions/helper/windows/index.ts',
     to: 'helper-win/index.cjs',
     shipped: true,
-    within: ['koffi'],
+    within: ['koffi', 'node'],
   },
   { from: 'companions/service/index.ts', to: 'service/index.cjs' },
   { from: 'companions/host/index.ts', to: 'host/index.cjs' },
