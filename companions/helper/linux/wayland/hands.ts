@@ -1,7 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { Refusal } from '../../lines'
-import type { Hands, Window } from '../../system'
-import { pasteKeys } from '../x11/paste-keys'
+import { LinuxHands } from '../hands'
 import { isCapsLockOn } from './devices'
 import type { WaylandKeys } from './keys'
 import type { PlayedKeyboard } from './uinput'
@@ -13,26 +12,12 @@ const PAUSE_EVERY = 20
 const CAPS_LOCK = 66
 
 /** Presses keys in any window, by a keyboard that we play. */
-export class WaylandHands implements Hands {
+export class WaylandHands extends LinuxHands {
   constructor(
     private readonly keyboard: PlayedKeyboard,
     private readonly keys: WaylandKeys,
-  ) {}
-
-  paste(into: Window): Promise<void> {
-    return this.press(...pasteKeys(into).keys)
-  }
-
-  copy(): Promise<void> {
-    return this.press('Control_L', 'Insert')
-  }
-
-  selectAll(): Promise<void> {
-    return this.press('Control_L', 'a')
-  }
-
-  pressReturn(): Promise<void> {
-    return this.press('Return')
+  ) {
+    super()
   }
 
   async type(text: string): Promise<number> {
@@ -56,7 +41,7 @@ export class WaylandHands implements Hands {
     return characters.length
   }
 
-  private async press(...names: string[]): Promise<void> {
+  protected async press(...names: string[]): Promise<void> {
     const keymap = await this.keys.layout()
     const keycodes = names.map((name) => keymap.keycodeOf(name)).filter((key) => key !== undefined)
     // With a key that is still held, they would mean something else.

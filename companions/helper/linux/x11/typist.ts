@@ -1,9 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import type { Hands, Window } from '../../system'
+import { LinuxHands } from '../hands'
 import type { Display } from './display'
 import { type Keymap, type Stroke, symbolFor } from './keymap'
 import { pressedKeys, type XKeys } from './keys'
-import { pasteKeys } from './paste-keys'
 
 interface KeyboardState {
   UseCoreKbd: number
@@ -23,31 +22,15 @@ const NEW_MEANING_MS = 60
 const PAUSE_EVERY = 20
 
 /** Presses keys as if the person did. */
-export class Typist implements Hands {
+export class Typist extends LinuxHands {
   constructor(
     private readonly display: Display,
     private readonly keyboard: XKeys,
-  ) {}
-
-  paste(into: Window): Promise<void> {
-    return this.press(...pasteKeys(into).keys)
+  ) {
+    super()
   }
 
-  /** Ctrl+Insert copies like Ctrl+C, but stops no program in a terminal that we don't know. */
-  copy(): Promise<void> {
-    return this.press('Control_L', 'Insert')
-  }
-
-  selectAll(): Promise<void> {
-    return this.press('Control_L', 'a')
-  }
-
-  pressReturn(): Promise<void> {
-    return this.press('Return')
-  }
-
-  /** Presses keys together, in the order given, for example Control_L and v. */
-  private async press(...names: string[]): Promise<void> {
+  protected async press(...names: string[]): Promise<void> {
     const keymap = await this.keyboard.layout()
     await this.letGoOfModifiers(keymap)
     const keys = names.map((name) => keymap.keycodeOf(name)).filter((key) => key !== undefined)
