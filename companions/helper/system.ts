@@ -4,6 +4,7 @@ import type {
   HelperFields,
   HelperPermissions,
   HelperShortcut,
+  MouseButton,
 } from '@ravvel/contract/helper'
 import type { Key, Modifier } from './keys/keys'
 import type { Refusal } from './lines'
@@ -60,8 +61,6 @@ export interface KeyListener {
 }
 
 export type AltGrLetters = Record<string, string>
-
-export type MouseButton = 'off' | 'middle' | 'back' | 'forward'
 
 /** The keys that go out, pressed as if by the person. Modifiers that the person still holds are let go first. */
 export interface Hands {

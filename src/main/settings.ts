@@ -1,9 +1,16 @@
 import { existsSync, readFileSync } from 'node:fs'
+import { MOUSE_BUTTONS } from '@ravvel/contract/helper'
 import { isRecord } from '@ravvel/contract/record'
 import { isLanguagePreference } from '@ravvel/i18n'
 import { DEVELOPMENT_SERVICE_URL, RELEASE_SERVICE_URL, releaseFeedUrlForPlatform } from '../shared/build'
-import { DEFAULT_BRAND_ACCENT, MOUSE_BUTTONS } from '../shared/ipc'
-import type { Settings } from '../shared/records/settings'
+import {
+  APPEARANCE_MODES,
+  BRAND_ACCENTS,
+  DEFAULT_BRAND_ACCENT,
+  KEEP,
+  type KeepHistory,
+  type Settings,
+} from '../shared/records/settings'
 import {
   ALL_HOTKEYS,
   defaultHotkeyForPlatform,
@@ -16,20 +23,13 @@ import {
 } from '../shared/shortcuts'
 import { replaceFile } from './files'
 
-export const APPEARANCE_MODES = ['system', 'light', 'dark'] as const
-export const BRAND_ACCENTS = ['mono', 'sky', 'emerald', 'solar'] as const
-export const KEEP = ['forever', 'year', '90days', '30days'] as const
-
 const DAY_MS = 86_400_000
-export const KEEP_MS: Record<(typeof KEEP)[number], number> = {
+export const KEEP_MS: Record<KeepHistory, number> = {
   forever: Number.POSITIVE_INFINITY,
   year: 365 * DAY_MS,
   '90days': 90 * DAY_MS,
   '30days': 30 * DAY_MS,
 }
-
-/** Free text, kept trimmed. */
-const TEXT_KEYS = ['googleClientId', 'appleServicesId', 'appleRedirectUri', 'updateFeedUrl'] as const
 
 type Input = Record<string, unknown>
 
@@ -101,7 +101,16 @@ const matching =
   (value) =>
     typeof value === 'string' && pattern.test(value) ? value : undefined
 
-const RULES: Partial<Record<keyof Settings, Rule>> = {
+/** `clean` reads these itself: they hang together, or depend on the platform. */
+type WithoutRule =
+  | 'hotkeyScheme'
+  | 'hotkeyNotice'
+  | 'shortcuts'
+  | 'meetingNotifications'
+  | 'scheduledMeetingNotifications'
+  | 'autoDetectedMeetingNotifications'
+
+const RULES: Record<Exclude<keyof Settings, WithoutRule>, Rule> = {
   hotkey: oneOf(ALL_HOTKEYS),
   hotkeyChosen: onlyTrue,
   keyboardLayout: oneOf(['jis', 'iso', 'ansi']),
@@ -115,9 +124,12 @@ const RULES: Partial<Record<keyof Settings, Rule>> = {
   fakeService: flag,
   setupDone: flag,
   workspaceId: textOrNull,
-  ...Object.fromEntries(TEXT_KEYS.map((key) => [key, text])),
+  googleClientId: text,
+  appleServicesId: text,
+  appleRedirectUri: text,
   milestoneSeen: (value) => (atLeastZero(value) === undefined ? undefined : Math.floor(value as number)),
   voice: textOrNull,
+  updateFeedUrl: text,
   keepHistory: oneOf(KEEP),
   notesSeenAt: atLeastZero,
   translateInto: matching(/^[a-z]{2,3}(-[A-Za-z]{2,4})?$/),
@@ -125,6 +137,7 @@ const RULES: Partial<Record<keyof Settings, Rule>> = {
     typeof value === 'number' && value >= 0.5 && value <= 5 ? Math.round(value * 100) / 100 : undefined,
   autoStartCalendarMeetings: onlyTrue,
   meetingPanelDock: (value) => value !== false,
+  silencedMeetingApps: silenced,
   autoLearnDictionary: flag,
   soundEffects: flag,
   listenAutoDownload: flag,
@@ -156,7 +169,6 @@ export function clean(input: Input, platform: string, existing = true, releaseLo
   }
   record.meetingNotifications =
     record.scheduledMeetingNotifications || record.autoDetectedMeetingNotifications
-  record.silencedMeetingApps = silenced(input.silencedMeetingApps)
   record.shortcuts = cleanShortcuts(input.shortcuts, platform)
   migrateHotkey(input, record, platform, existing)
   return record

@@ -737,6 +737,3 @@ export const READY_VIEW: BarView = {
   hotkey: 'right ⌥',
   toast: null,
 }
-
-export const DEFAULT_BRAND_ACCENT = 'mono'
-export const MOUSE_BUTTONS = ['off', 'middle', 'back', 'forward'] as const

@@ -1,6 +1,6 @@
-import type { HelperShortcut } from '@ravvel/contract/helper'
+import { type HelperShortcut, MOUSE_BUTTONS, type MouseButton } from '@ravvel/contract/helper'
 import { Refusal, type Say } from '../lines'
-import type { AltGrLetters, Desktop, KeyListener, Keys, MouseButton } from '../system'
+import type { AltGrLetters, Desktop, KeyListener, Keys } from '../system'
 import { FrontWindow } from './front-window'
 import {
   completes,
@@ -15,8 +15,6 @@ import {
   nextKeys,
 } from './keys'
 import { PressedKeys } from './pressed'
-
-const MOUSE_BUTTONS: MouseButton[] = ['off', 'middle', 'back', 'forward']
 
 /** Pressed and let go alone, these open a menu or the desktop's overview, which would take the focus away. */
 const OPENS_MENU: Key[] = ['leftAlt', 'rightAlt', 'leftSuper', 'rightSuper']

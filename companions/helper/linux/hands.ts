@@ -1,5 +1,5 @@
 import type { Hands, Window } from '../system'
-import { pasteKeys } from './x11/paste-keys'
+import { pasteKeys } from './paste-keys'
 
 /** What is pressed for what, whichever way a key gets to a window. */
 export abstract class LinuxHands implements Hands {

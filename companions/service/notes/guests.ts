@@ -1,4 +1,4 @@
-import { AttendeeSendState, type MeetingAttendee } from '@ravvel/contract/notes'
+import { AttendeeSendState, type MeetingAttendee, SEND_NOTES_SETTING_KEY } from '@ravvel/contract/notes'
 import { email as emailAddress } from '@ravvel/contract/values'
 import { eventsFor } from '../calendar/calendar'
 import type { Area, Service } from '../service'
@@ -96,7 +96,7 @@ function callOff({ db }: Service, meetingId: string): void {
 
 /** Whether the person's notes go to the guests of their meetings, unless they say otherwise. */
 const isOn = (service: Service, personId: string): boolean =>
-  settingOf(service, personId, 'send_notes_to_attendees') !== 'false'
+  settingOf(service, personId, SEND_NOTES_SETTING_KEY) !== 'false'
 
 /** Plans the mail of a meeting that is written up for the first time. */
 export function mailLater(service: Service, meeting: MeetingRow, guests: MeetingAttendee[]): void {

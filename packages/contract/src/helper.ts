@@ -19,7 +19,7 @@ export interface HelperCommands {
   >
 
   setHotkey: Ask<{ key: string }>
-  setMouseButton: Ask<{ button: 'off' | 'middle' | 'back' | 'forward' }>
+  setMouseButton: Ask<{ button: MouseButton }>
   /** Replaces all shortcuts that are watched. */
   setShortcuts: Ask<{ shortcuts: HelperShortcut[] }>
   /** While on, Escape is told as ever, but reaches no other application. */
@@ -293,6 +293,10 @@ interface Ask<Fields extends object = None, Answer = unknown> {
   answer: Answer
 }
 type None = Record<string, never>
+
+/** The button that starts a dictation. */
+export const MOUSE_BUTTONS = ['off', 'middle', 'back', 'forward'] as const
+export type MouseButton = (typeof MOUSE_BUTTONS)[number]
 
 export type HelperPermission = 'granted' | 'denied' | 'notDetermined' | 'restricted'
 

@@ -189,6 +189,9 @@ export const UpdateNoteShareRequest = record(() => ({
 }))
 export type UpdateNoteShareRequest = z.infer<typeof UpdateNoteShareRequest>
 
+/** The synced setting that sends a person's notes to the guests of their meetings, unless it is `false`. */
+export const SEND_NOTES_SETTING_KEY = 'send_notes_to_attendees'
+
 /** Whether a meeting's notes go, or went, to its guests. */
 export const AttendeeSendState = record(() => ({
   status: z.enum(['none', 'scheduled', 'sent', 'cancelled', 'failed']),

@@ -1,6 +1,7 @@
+import { SEND_NOTES_SETTING_KEY } from '@ravvel/contract/notes'
 import { isRecord } from '@ravvel/contract/record'
-import type { Settings } from '../../shared/records/settings'
-import { APPEARANCE_MODES, BRAND_ACCENTS, DEFAULT_SETTINGS, KEEP } from '../settings'
+import { APPEARANCE_MODES, BRAND_ACCENTS, KEEP, type Settings } from '../../shared/records/settings'
+import { DEFAULT_SETTINGS } from '../settings'
 import type { StoreHub } from './hub'
 import { parseStyleFormatting, STYLE_FORMATTING_SETTING_KEY, serializeStyleFormatting } from './style-texts'
 
@@ -20,7 +21,7 @@ export const PROFILE_SETTING_KEYS = {
   silencedMeetingApps: 'silenced_meeting_apps',
   dismissedMobilePromo: 'dismissed_mobile_promo',
   usageAnalytics: 'usage_analytics',
-  sendNotesToAttendees: 'send_notes_to_attendees',
+  sendNotesToAttendees: SEND_NOTES_SETTING_KEY,
 } as const satisfies Partial<Record<keyof Settings, string>>
 
 export type ProfileField = keyof typeof PROFILE_SETTING_KEYS

@@ -1,4 +1,5 @@
 import './keyboard.css'
+import type { MouseButton } from '@ravvel/contract/helper'
 import type { CSSProperties } from 'react'
 import type { LitKey } from './keyboard-caption'
 import { type DrawnRow, type Keyboard, keyboardRows, placeKeys } from './keyboard-layout'
@@ -41,7 +42,7 @@ export const KeyboardPicture = ({ keyboard, lit }: { keyboard: Keyboard; lit: Li
   <KeyboardKeys rows={keyboardRows(keyboard)} lit={lit.map(({ id }) => id)} />
 )
 
-export type ExtraButton = 'middle' | 'back' | 'forward'
+export type ExtraButton = Exclude<MouseButton, 'off'>
 
 /** A mouse from above, with one of its buttons lit. */
 export function MousePicture({ button }: { button: ExtraButton }) {

@@ -1,9 +1,16 @@
+import type { MouseButton } from '@ravvel/contract/helper'
 import type { Hotkey, ShortcutMove, ShortcutName, Shortcuts } from '../shortcuts'
 
-export type Appearance = 'system' | 'light' | 'dark'
-export type Accent = 'mono' | 'sky' | 'emerald' | 'solar'
-export type MouseButton = 'off' | 'middle' | 'back' | 'forward'
-export type KeepHistory = 'forever' | 'year' | '90days' | '30days'
+export const APPEARANCE_MODES = ['system', 'light', 'dark'] as const
+export type Appearance = (typeof APPEARANCE_MODES)[number]
+
+export const BRAND_ACCENTS = ['mono', 'sky', 'emerald', 'solar'] as const
+export type Accent = (typeof BRAND_ACCENTS)[number]
+export const DEFAULT_BRAND_ACCENT: Accent = 'mono'
+
+/** How long History keeps a dictation. */
+export const KEEP = ['forever', 'year', '90days', '30days'] as const
+export type KeepHistory = (typeof KEEP)[number]
 
 /** The person's configuration on this computer, as `settings.json` keeps it. */
 export interface Settings {

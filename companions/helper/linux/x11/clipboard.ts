@@ -1,10 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { XEvent } from 'x11'
 import type { Clipboard, Contents, Window } from '../../system'
+import { pasteKeys, type Selection } from '../paste-keys'
 import type { Display } from './display'
-import { pasteKeys } from './paste-keys'
-
-export type Selection = 'CLIPBOARD' | 'PRIMARY'
 
 const TEXT_FORMATS = ['UTF8_STRING', 'text/plain;charset=utf-8', 'text/plain', 'TEXT']
 

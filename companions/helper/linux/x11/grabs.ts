@@ -1,7 +1,7 @@
 import type { HelperShortcut } from '@ravvel/contract/helper'
 import { ESCAPE, type Modifier, SHORTCUT_MODIFIERS } from '../../keys/keys'
+import type { Keymap } from '../keymap'
 import type { Display } from './display'
-import type { Keymap } from './keymap'
 
 const FROZEN = 0
 const FREE = 1

@@ -1,10 +1,10 @@
-import type { HelperShortcut } from '@ravvel/contract/helper'
+import type { HelperShortcut, MouseButton } from '@ravvel/contract/helper'
 import type { XEvent } from 'x11'
 import type { Key, Modifier } from '../../keys/keys'
-import type { AltGrLetters, KeyListener, Keys, MouseButton } from '../../system'
+import type { AltGrLetters, KeyListener, Keys } from '../../system'
+import { Keymap } from '../keymap'
 import type { Display } from './display'
 import { Grabs } from './grabs'
-import { Keymap } from './keymap'
 
 const BUTTONS: Record<MouseButton, number> = { off: 0, middle: 2, back: 8, forward: 9 }
 

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { LinuxHands } from '../hands'
+import { type Keymap, type Stroke, symbolFor } from '../keymap'
 import type { Display } from './display'
-import { type Keymap, type Stroke, symbolFor } from './keymap'
 import { pressedKeys, type XKeys } from './keys'
 
 interface KeyboardState {

@@ -1,6 +1,5 @@
-import type { HelperShortcut } from '@ravvel/contract/helper'
+import type { HelperShortcut, MouseButton } from '@ravvel/contract/helper'
 import { completes, ESCAPE, isExactly, type Key, type Modifier } from '../../keys/keys'
-import type { MouseButton } from '../../system'
 import { koffi } from '../native/koffi'
 import { loop, tell } from '../native/loop'
 import { hiddenWindow } from '../native/window'

@@ -1,6 +1,6 @@
-import type { HelperShortcut } from '@ravvel/contract/helper'
+import type { HelperShortcut, MouseButton } from '@ravvel/contract/helper'
 import type { Modifier } from '../../keys/keys'
-import type { AltGrLetters, KeyListener, Keys, MouseButton } from '../../system'
+import type { AltGrLetters, KeyListener, Keys } from '../../system'
 import { Thread } from '../native/thread'
 import type { FromHook, ToHook } from './hook'
 import { NOTHING, sendKeys, tap } from './input'

@@ -1,6 +1,7 @@
 import { useState } from 'react'
 import { t } from '../../../shared/i18n'
 import type { Result } from '../../../shared/records/result'
+import { KEEP } from '../../../shared/records/settings'
 import { analytics } from '../../kit/analytics'
 import { ravvel } from '../../kit/bridge'
 import { Select } from '../../kit/choice'
@@ -11,7 +12,7 @@ import { useSettings } from '../../kit/use-settings'
 import { TypeToConfirmDialog } from '../account/type-to-confirm'
 import { AiHistoryRow } from './ai-history-row'
 import { ImportFromApps } from './import-from-apps'
-import { KEEP_HISTORY, macOrOther } from './page-values'
+import { macOrOther } from './page-values'
 import type { SettingsPageProps } from './pages'
 import { TrainingRow } from './training-row'
 import { type Actions, OutcomeLine, useActions } from './use-actions'
@@ -37,7 +38,7 @@ export function DataPage({ open }: SettingsPageProps) {
           <Select
             label={t('settings.data.keepHistory')}
             value={settings.keepHistory}
-            choices={KEEP_HISTORY.map((value) => ({
+            choices={KEEP.map((value) => ({
               value,
               label: t(`settings.data.keep.${value}`),
               test: `keep-${value}`,

@@ -1,10 +1,11 @@
 import { LANGUAGE_PREFERENCES, localeNativeName, localeTag, negotiateLocale } from '@ravvel/i18n'
 import { t } from '../../../shared/i18n'
-import type {
-  Accent,
-  Appearance as Mode,
-  PublicSettings,
-  SettingsPatch,
+import {
+  BRAND_ACCENTS,
+  DEFAULT_BRAND_ACCENT,
+  type Appearance as Mode,
+  type PublicSettings,
+  type SettingsPatch,
 } from '../../../shared/records/settings'
 import { ravvel } from '../../kit/bridge'
 import { RadioGroup, Segmented, Select } from '../../kit/choice'
@@ -18,7 +19,6 @@ interface Props {
 }
 
 const MODES: Record<Mode, IconName> = { system: 'monitor', light: 'sun', dark: 'moon' }
-const ACCENTS: Accent[] = ['mono', 'sky', 'emerald', 'solar']
 
 const isPc = () => ravvel.platform !== 'darwin'
 
@@ -26,7 +26,7 @@ export const osName = (platform: string): string =>
   platform === 'win32' ? 'Windows' : platform === 'linux' ? 'Linux' : 'macOS'
 
 export function Appearance({ settings: { appearance, accent }, change }: Props) {
-  const current = ACCENTS.includes(accent) ? accent : 'mono'
+  const current = BRAND_ACCENTS.includes(accent) ? accent : DEFAULT_BRAND_ACCENT
   return (
     <SettingGroup heading={t('settings.appearance.title')}>
       <SettingRow
@@ -52,7 +52,7 @@ export function Appearance({ settings: { appearance, accent }, change }: Props) 
         test="set-accent"
       >
         <RadioGroup label={t('settings.appearance.accent.title')} className="accent-swatches">
-          {ACCENTS.map((it) => (
+          {BRAND_ACCENTS.map((it) => (
             // biome-ignore lint/a11y/useSemanticElements: an input can't hold the check mark.
             <button
               key={it}

@@ -1,7 +1,7 @@
 import { hotkeyInSentence } from '../../../shared/hotkey-texts'
 import { localeTag, t } from '../../../shared/i18n'
 import type { AccountView } from '../../../shared/records/account'
-import type { KeepHistory, Microphone, PublicSettings } from '../../../shared/records/settings'
+import type { Microphone, PublicSettings } from '../../../shared/records/settings'
 import { capitalized } from '../../kit/capitalized'
 import type { SettingsPageName } from './place'
 
@@ -27,8 +27,6 @@ export const DICTATION_LANGUAGES: Record<string, string> = {
   de: 'Deutsch',
   ja: '日本語',
 }
-
-export const KEEP_HISTORY: readonly KeepHistory[] = ['forever', 'year', '90days', '30days']
 
 const VALUES: Record<SettingsPageName, (shown: ShownSettings) => string> = {
   shortcuts: ({ settings, platform }) =>

@@ -1,7 +1,8 @@
 import './shortcuts-page.css'
+import type { MouseButton } from '@ravvel/contract/helper'
 import { hotkeyKeycaps } from '../../../shared/hotkey-texts'
 import { t } from '../../../shared/i18n'
-import type { MouseButton, PublicSettings } from '../../../shared/records/settings'
+import type { PublicSettings } from '../../../shared/records/settings'
 import {
   defaultHotkeyForPlatform,
   defaultShortcutsForPlatform,

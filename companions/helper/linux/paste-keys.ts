@@ -1,5 +1,6 @@
-import type { Window } from '../../system'
-import type { Selection } from './clipboard'
+import type { Window } from '../system'
+
+export type Selection = 'CLIPBOARD' | 'PRIMARY'
 
 interface PasteKeys {
   keys: string[]

@@ -1,6 +1,6 @@
 import x11 from 'x11'
-import { ESCAPE, type Key, type Modifier } from '../../keys/keys'
-import type { Display } from './display'
+import { ESCAPE, type Key, type Modifier } from '../keys/keys'
+import type { Display } from './x11/display'
 
 /**
  * The keysyms of one key: plain, with Shift, then the second layout's two, then with AltGr, with AltGr and Shift. Those
