@@ -4,7 +4,7 @@ import { BYTES_PER_MS, lastPauseIn } from '../speech/pauses'
 import type { Phrase } from '../speech/phrases'
 import type { Recogniser } from '../speech/recogniser'
 import { format } from '../text/format'
-import { isOver } from '../text/unmarked'
+import { isOver } from '../text/unfinished'
 
 /** A part of one channel, and its place in recorded time. */
 export interface Sound {

@@ -70,7 +70,8 @@ export class Meetings {
     const mails: [string, string][] = []
     const understand = async (): Promise<Phrase[]> =>
       (next.shift() ?? '').split(/(?<=[.?!]) /).map((text, at) => ({
-        text: text.replace(/[.]$/, '').replace(/^\p{Lu}(?=\p{Ll})/u, (it) => it.toLowerCase()),
+        text,
+        language: 'en',
         pauseMs: PAUSE_MS,
         startMs: at * SENTENCE_MS,
         endMs: (at + 1) * SENTENCE_MS,

@@ -5,8 +5,7 @@ export interface Phrase {
   /** When its words were said. */
   startMs?: number
   endMs?: number
-  /** Told by a model that writes marks and capitals itself. */
-  language?: string
+  language: string
 }
 
 /** What has been understood: phrases that are settled, and words that may still change. */

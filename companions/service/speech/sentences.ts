@@ -6,6 +6,8 @@ export interface Written {
   timestamps: number[]
 }
 
+type Sentence = Omit<Phrase, 'language'>
+
 const END = /[.?!…]["”’)]*$/
 /** Languages that write no blanks after it. */
 const FULL_WIDTH_END = /[。？！][”’）」』]*$/
@@ -16,8 +18,8 @@ const ABBREVIATION = /\b(?:Mr|Mrs|Ms|Dr|Prof|St|No|vs|\p{Lu})\.$/u
 const PIECE_MS = 200
 
 /** A phrase for each sentence. */
-export function sentencesIn({ tokens, timestamps }: Written): Phrase[] {
-  const phrases: (Phrase & { startMs: number; endMs: number })[] = []
+export function sentencesIn({ tokens, timestamps }: Written): Sentence[] {
+  const phrases: (Sentence & { startMs: number; endMs: number })[] = []
   tokens.forEach((token, index) => {
     const atMs = Math.round(timestamps[index]! * 1000)
     const last = phrases.at(-1)

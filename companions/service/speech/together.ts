@@ -1,9 +1,9 @@
 import { inSentence } from '../text/mended'
+import { UNFINISHED } from '../text/unfinished'
 import type { Phrase } from './phrases'
 
-/** No sentence ends with these. */
-const OPEN = /\b(?:a|an|and|because|but|if|my|of|or|our|than|the|their|to|your)[.,]?$/
-/** With these it may: "Is it the one that you asked for?" */
+const OPEN = new RegExp(`\\b(?:${UNFINISHED})[.,]?$`)
+/** With these a sentence may end: "Is it the one that you asked for?" */
 const HALF_OPEN =
   /\b(?:about|are|as|at|by|can|could|for|from|in|into|is|on|should|that|was|were|when|while|will|with|would)[.,]?$/
 const BEGINS =

@@ -1,6 +1,6 @@
 import { literally } from '@ravvel/contract/patterns'
-import { casual, formal } from './format'
 import { withCapitals } from './rules'
+import { casual, formal } from './tones'
 
 /** What a person may ask of a text, in the words they would use, and how it is done. */
 type Change = [asked: RegExp, change: (text: string, ...words: string[]) => string]

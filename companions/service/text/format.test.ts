@@ -3,42 +3,6 @@ import { expect, it } from 'vitest'
 import { changed } from './changes'
 import { format, phrasesOf, rawOf } from './format'
 
-/** Each phrase ends in a pause. */
-const written = (phrases: string[], words?: string[], style?: Style) =>
-  format(
-    phrases.map((text) => ({ text, pauseMs: 900 })),
-    words,
-    style,
-  )
-
-it.each<[string[], string]>([
-  [['um can you call me on friday', "i'm in new york"], "Can you call me on Friday? I'm in New York."],
-  [['i went to the', 'the station and', 'then home'], 'I went to the station and then home.'],
-  [['hello anna how are you', 'see you soon'], 'Hello Anna, how are you? See you soon.'],
-  [['push it to git hub comma please new line thanks'], 'Push it to GitHub, please\nThanks.'],
-  [
-    ['we need first the milk second the bread and third some eggs'],
-    'We need:\n1. The milk\n2. The bread\n3. Some eggs',
-  ],
-  [['shopping bullet point milk bullet point eggs'], 'Shopping\n• Milk\n• Eggs'],
-  [
-    ['the period was short and my first try was better than the second'],
-    'The period was short and my first try was better than the second.',
-  ],
-  [['hello there'], 'Hello there.'],
-  [['what a day'], 'What a day.'],
-  [
-    ['dear mr thompson', 'the boston office opens on the fourteenth of march', 'it may rain'],
-    'Dear Mr Thompson, the Boston office opens on the 14th of March. It may rain.',
-  ],
-  [
-    ['we met at two thirty in nineteen ninety nine', 'twenty five people paid three hundred dollars'],
-    'We met at 2:30 in 1999. 25 people paid $300.',
-  ],
-])('writes %j as people write', (phrases, text) => {
-  expect(written(phrases, ['GitHub'])).toBe(text)
-})
-
 const LETTER =
   'Hi Dana,\n\nThanks for the notes.\n\nTwo things before Friday:\n• Book the room\n• Send the agenda\n\nThanks,\nAlex'
 const TASKS =
@@ -50,6 +14,11 @@ it.each<[string, string, string, Style['kind']?]>([
   ['en', 'Hello, comma, how are you? Question mark.', 'Hello, how are you?'],
   ['en', 'Um, send the U.S. report to NASA, new line, thanks.', 'Send the U.S. report to NASA\nThanks.'],
   ['en', 'The trial period ends. See you then period.', 'The trial period ends. See you then.'],
+  [
+    'en',
+    'The period was short, and my first try was better than the second.',
+    'The period was short, and my first try was better than the second.',
+  ],
   ['en', 'I need, first, git hub, second, eBay.', 'I need:\n1. GitHub\n2. EBay'],
   [
     'en',
@@ -103,32 +72,9 @@ it.each<[string, string, string, Style['kind']?]>([
   expect(format(phrasesOf(rawOf(phrases), language), ['GitHub'], style)).toBe(text)
 })
 
-it('lays out a letter and a list of tasks that were heard without a mark', () => {
-  const heard = (text: string, kind: Style['kind']) =>
-    format([{ text, pauseMs: 0 }], [], { kind, tone: 'neutral' })
-  const letter =
-    'hi dana thanks for the notes two things before friday book the room and send the agenda thanks alex'
-  expect(heard(letter, 'email').split('\n').slice(-3)).toEqual(LETTER.split('\n').slice(-3))
-  const tasks =
-    'to do before the freeze update the pricing page send dana the launch checklist and book the retro'
-  expect(heard(tasks, 'docs')).toBe(TASKS)
-})
-
-it('finds sentences in what is said without a pause between them', () => {
-  const phrases = ['when you are there', 'i will call you', 'please wait', 'for me', 'can you bring the key']
-  const said = phrases.map((text) => ({ text, pauseMs: 100 }))
-  const text = format(said)
-  expect(format(phrasesOf(rawOf(said)))).toBe(text)
-  expect(text).toBe('When you are there, I will call you. Please wait for me. Can you bring the key?')
-})
-
-it('ends a sentence at a pause that two segments share', () => {
-  const said = [
-    { text: 'the doors open at nine', pauseMs: 100 },
-    { text: '', pauseMs: 900 },
-    { text: 'nobody was late', pauseMs: 0 },
-  ]
-  expect(format(said)).toBe('The doors open at nine. Nobody was late.')
+it('gives a text of earlier versions capitals and a full stop', () => {
+  const raw = "call me on friday, please. i'm at home"
+  expect(format(phrasesOf(raw))).toBe("Call me on friday, please. I'm at home.")
 })
 
 it('spells the person’s own words as they do', () => {
@@ -139,16 +85,17 @@ it('spells the person’s own words as they do', () => {
       'help → assistance',
     ]),
   ).toBe('Assistance is here. Please git push and ask for assistance.')
-  expect(written(['catherine says it is on git hub actions', 'ask ravel'], words)).toBe(
+  expect(format(phrasesOf('Catherine says it is on git hub actions. Ask ravel.'), words)).toBe(
     'Katherine says it is on GitHub Actions. Ask Ravvel.',
   )
 })
 
 it('follows the kind of application and its tone', () => {
-  const phrases = ['hi anna', "i can't come", 'best regards tom']
+  const letter = phrasesOf("Hi Anna, I can't come. Best regards, Tom.")
   const words = 'Hello Anna,\n\nI cannot come.\n\nBest regards,\nTom'
-  expect(written(phrases, [], { kind: 'email', tone: 'formal' })).toBe(words)
-  expect(written(['see you at nine'], [], { kind: 'messaging', tone: 'casual' })).toBe('See you at nine')
+  expect(format(letter, [], { kind: 'email', tone: 'formal' })).toBe(words)
+  const message = phrasesOf('See you at nine.')
+  expect(format(message, [], { kind: 'messaging', tone: 'casual' })).toBe('See you at nine')
 })
 
 it.each([

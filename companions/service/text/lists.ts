@@ -53,10 +53,6 @@ function itemsIn(text: string): string[] {
 /** With these, people tell what is to be done. */
 const DOING =
   'add|answer|arrange|ask|bring|book|build|buy|call|cancel|change|check|clean|collect|confirm|cook|create|email|finish|fix|get|invite|make|order|pack|pay|pick|plan|prepare|print|read|remind|reply|reserve|return|review|schedule|send|set|share|sign|submit|talk|tell|test|update|wash|water|write'
-const TASK = new RegExp(`(?:^| )(?:and )?(?<!\\b(?:${DETERMINERS}|to) )(?=(?:${DOING}) \\w)`)
-const ANNOUNCEMENT = new RegExp(
-  `^(?:(?:my |the )?(?:to do|tasks|things to do)|(?:${COUNTS.join('|')}) things)\\b`,
-)
 
 /** "To do today", "two things before Friday", but not "to do this well". */
 const LEAD = new RegExp(
@@ -79,17 +75,6 @@ function inOneSentence(rest: string): string {
 }
 
 const BEGINS_TASK = new RegExp(`^(?:and )?(?:${DOING})\\b`, 'i')
-
-/** Gives tasks that were heard without any mark the colon and the commas of a list. */
-export function heardTasks(sentences: string[]): string[] {
-  const begin = sentences.findIndex((it) => ANNOUNCEMENT.test(it))
-  if (begin < 0) return sentences
-  const after = sentences.slice(begin + 1).findIndex((it) => !TASK.test(it.split(' ', 2).join(' ')))
-  const end = after < 0 ? sentences.length : begin + 1 + after
-  const [lead, ...tasks] = sentences.slice(begin, end).join(' ').split(new RegExp(TASK, 'g'))
-  if (tasks.length < 2) return sentences
-  return [...sentences.slice(0, begin), `${lead}: ${tasks.join(', ')}`, ...sentences.slice(end)]
-}
 
 /** "First … second …" and "number one … number two" are what people say for a list. */
 function counted(text: string): string {

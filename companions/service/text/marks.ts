@@ -1,5 +1,5 @@
 import { inSentence } from './mended'
-import { apply, capital, DETERMINERS, notNamed, type Rule, SAID_TWICE } from './rules'
+import { capital, DETERMINERS, notNamed } from './rules'
 
 /** Marks that people say. The rarer meanings of these words lose. */
 const SAID: [words: string, mark: string][] = [
@@ -13,34 +13,19 @@ const SAID: [words: string, mark: string][] = [
   ['colon', ':'],
   ['open quotes?', ' “'],
   ['(?:close quotes?|unquote)', '”'],
+  // "A difficult period." is no mark, "See you then period." is.
+  [`(?<!\\b(?:${DETERMINERS}|this|that) (?:[\\w-]+ ){0,2})(?:full stop|period)(?=[,.?!]|$)`, '.'],
 ]
-
-const HEARD: Rule[] = [
-  ...SAID.map<Rule>(([words, mark]) => {
-    const isOutside = /^\s/.test(mark)
-    return [notNamed(new RegExp(isOutside ? ` *\\b${words}\\b *` : ` +${words}\\b`, 'g')), mark]
-  }),
-  [notNamed(/ +(?:full stop|period)(?! of\b)(?= |\n|$)/g), '.'],
-]
-
-/** Writes the marks in words that were heard without any. */
-export const heardMarks = (text: string): string => apply(HEARD, text)
 
 /** Models join words that they take for one: "milk-bullet-point". */
 const MARKS = ' ,.;:?!-'
 
-/**
- * In a text that has its own marks, those around a spoken one belong to it: "Hello, comma, how". "A difficult period."
- * is no mark, "See you then period." is.
- */
-const WRITTEN = [
-  ...SAID,
-  [`(?<!\\b(?:${DETERMINERS}|this|that) (?:[\\w-]+ ){0,2})(?:full stop|period)(?=[,.?!]|$)`, '.'],
-].map(([words, mark]) => ({
-  mark: mark!,
+/** The marks around a spoken one belong to it: "Hello, comma, how". */
+const SPOKEN = SAID.map(([words, mark]) => ({
+  mark,
   pattern: notNamed(
     new RegExp(
-      `(?<![${MARKS}])([${MARKS}]*)\\b${words!.replaceAll(/(?<!^) (?=\w)/g, '[ -]')}\\b([${MARKS}]*)([\\p{L}’']*)`,
+      `(?<![${MARKS}])([${MARKS}]*)\\b${words.replaceAll(/(?<!^) (?=\w)/g, '[ -]')}\\b([${MARKS}]*)([\\p{L}’']*)`,
       'giu',
     ),
   ),
@@ -48,12 +33,14 @@ const WRITTEN = [
 
 /** "Um, I think": who thinks aloud doesn't want to read it. */
 const THINKING = /(?:, )?(?<![\p{L}'’-])(?:[Uu][hm]+|[Ee]rm?|[Hh]m+)\b[,.…]* */gu
+/** "I went to the the station" */
+const SAID_TWICE = /\b(a|an|and|i|in|is|it|of|the|to|we|you) \1\b/gi
 
 export function withSpokenMarks(text: string): string {
   const plain = text
     .replace(THINKING, (said, at: number) => (at > 0 && said.startsWith(',') ? ' ' : ''))
     .replace(SAID_TWICE, '$1')
-  const written = WRITTEN.reduce(
+  const written = SPOKEN.reduce(
     (result, { pattern, mark }) =>
       result.replace(pattern, (_, before: string, after: string, next: string) => {
         const kept = /^\s/.test(mark) ? before.replace(/[ ,;:-]+$/, '') : ''

@@ -1,8 +1,7 @@
 import { properNames } from './names'
 import { isQuestion } from './rules'
+import { UNFINISHED } from './unfinished'
 
-/** No sentence ends with one of these, though its speaker may have paused there. */
-const UNFINISHED = 'a|an|and|because|but|if|my|of|or|our|than|the|their|to|your'
 const AFTER_PAUSE = new RegExp(`(?<=\\b(?:${UNFINISHED}))[.,] (\\p{Lu}[\\p{L}'’]*)`, 'gu')
 /** "Because the garage is closed." belongs to the sentence before; "Because it rained, we stayed." doesn't. */
 const REASON = /(?<=[\p{L}\p{N}])[.,] Because(?= [^,.?!]*(?:[.?!]|$))/gu

@@ -6,9 +6,6 @@ export const apply = (rules: Rule[], text: string): string =>
 /** "The period of the war", "my first house": after one of these words the next is no mark, nor an item's number. */
 export const DETERMINERS = 'a|an|the|every|my|your|his|its|our|their'
 
-/** While thinking: "I went to the the station". */
-export const SAID_TWICE = /\b(a|an|and|i|in|is|it|of|the|to|we|you) \1\b/gi
-
 export const notNamed = (said: RegExp): RegExp =>
   new RegExp(`(?<!\\b(?:${DETERMINERS}) ?)${said.source}`, said.flags)
 
