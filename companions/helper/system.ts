@@ -54,7 +54,10 @@ export interface KeyListener {
   key(code: number, key: Key, down: boolean): void
   /** The button that is held back. */
   button(down: boolean): void
-  /** The keyboard's layout, once `listen` knows it, and whenever it may be another. */
+  /**
+   * The keyboard's layout, once `listen` knows it, and whenever it may be another. Before it returns, each `holdBack…`
+   * is called again, so a system needn't remember what it was told before.
+   */
   layout(altGrLetters: AltGrLetters | null): void
   /** Whether a key that goes down now is to be held back, for systems that ask about each. */
   isOurs(key: Key): boolean

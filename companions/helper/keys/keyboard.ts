@@ -25,6 +25,7 @@ export class Keyboard {
   strokes = 0
 
   private hotkey = 'rightAlt'
+  private mouseButton: MouseButton = 'off'
   private shortcuts: HelperShortcut[] = []
   private isRecording = false
   private keepsEscape = false
@@ -52,6 +53,7 @@ export class Keyboard {
 
   setMouseButton(button: MouseButton): void {
     if (!MOUSE_BUTTONS.includes(button)) throw new Refusal('unknownKey', `${button} can't start a dictation`)
+    this.mouseButton = button
     this.keys.holdBackButton(button)
   }
 
@@ -112,6 +114,7 @@ export class Keyboard {
       this.altGrLetters = letters
       this.keys.holdBackShortcuts(this.watched)
       this.holdBackEscape()
+      this.keys.holdBackButton(this.mouseButton)
       const isNew = JSON.stringify(letters) !== JSON.stringify(before)
       if (before !== undefined && isNew) this.say('layoutChanged', {})
     },

@@ -1,3 +1,4 @@
+import type { ServerResponse } from 'node:http'
 import { afterEach, expect, it } from 'vitest'
 import { testAccess, testAuth } from '../service/test-service'
 import { HttpListenApi, splitListenDownload } from './api'
@@ -57,11 +58,22 @@ it('sends a file over 50 MB in parts, each up to three times', async () => {
   ])
 })
 
-it('takes back a file whose part doesn’t get through', async () => {
-  const api = await open(takeParts(3))
+it('takes back a file whose part doesn’t get through, and sends the others no further', async () => {
+  let waiting: ServerResponse | undefined
+  const api = await open({
+    ...takeParts(0),
+    'PUT /v1/listen/uploads/u/parts/2': async (response, asked) => {
+      await expect.poll(() => service.namesOf('PUT')).toEqual(expect.arrayContaining(['1', '2', '3']))
+      refused(500, 'internal')(response, asked)
+    },
+    'PUT /v1/listen/uploads/u/parts/3': (response) => {
+      waiting = response
+    },
+  })
   await expect(api.addFile(new Uint8Array(LARGE), 'long.pdf')).rejects.toMatchObject({ status: 500 })
   await expect.poll(() => service.asked.at(-1)!.route).toBe('DELETE /v1/listen/uploads/u')
   expect(service.asked.at(-1)!.url.searchParams.get('uploadId')).toBe('a/b')
+  await expect.poll(() => waiting!.closed).toBe(true)
 })
 
 it.each([
@@ -90,7 +102,7 @@ it('finds the word timings at the front of a downloaded sound', async () => {
 
 it('plays a spoken text while it arrives, with or without a list of its chunks', async () => {
   const id = 'a'.repeat(32)
-  const speak = (headers: object) => (response: import('node:http').ServerResponse) =>
+  const speak = (headers: object) => (response: ServerResponse) =>
     response.writeHead(200, { ...headers }).end('sound')
   const api = await open({
     'POST /v1/listen/speak': speak({ 'x-listen-chunks': JSON.stringify([id]), 'x-listen-voice': 'lucia' }),

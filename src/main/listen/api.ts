@@ -242,27 +242,29 @@ export class HttpListenApi {
     return this.json({ method: 'POST', path: '/v1/listen/items', json: item })
   }
 
-  /** Parts finish in any order. */
+  /** Parts finish in any order. When one doesn't get through, none of the others is under way any more. */
   private async sendParts(root: string, { uploadId, partBytes, parts }: ListenUpload, bytes: Uint8Array) {
     const sent: UploadedPart[] = []
+    const stop = new AbortController()
     let last = 0
-    let isOver = false
     const worker = async () => {
-      while (last < parts && !isOver) {
+      while (last < parts && !stop.signal.aborted) {
         const number = ++last
         const part = bytes.subarray((number - 1) * partBytes, number * partBytes)
         const path = `${root}/parts/${number}${queryOf({ uploadId })}`
-        sent.push(await this.sendPart(path, part))
+        sent.push(await this.sendPart(path, part, stop.signal))
       }
     }
     const work = Array.from({ length: PARTS_AT_ONCE }, worker)
-    await Promise.all(work).finally(() => {
-      isOver = true
+    await Promise.all(work).catch(async (error) => {
+      stop.abort()
+      await Promise.allSettled(work)
+      throw error
     })
     return sent.sort((one, other) => one.partNumber - other.partNumber)
   }
 
-  private async sendPart(path: string, bytes: Uint8Array): Promise<UploadedPart> {
+  private async sendPart(path: string, bytes: Uint8Array, signal: AbortSignal): Promise<UploadedPart> {
     for (let tries = 1; ; tries++) {
       try {
         return await this.json({
@@ -271,9 +273,10 @@ export class HttpListenApi {
           headers: { 'content-type': BYTES },
           body: () => asBody(bytes),
           timeoutMs: FILE_LIMIT_MS,
+          signal,
         })
       } catch (error) {
-        if (tries === PART_TRIES) throw error
+        if (tries === PART_TRIES || signal.aborted) throw error
       }
     }
   }

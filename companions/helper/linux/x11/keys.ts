@@ -31,7 +31,6 @@ export class XKeys implements Keys {
   /** What the person holds, as far as we have heard. */
   private readonly held = new Set<number>()
   private isListening = false
-  private button = BUTTONS.off
   private keymap: Keymap | null = null
   private grabs: Grabs | null = null
 
@@ -65,8 +64,7 @@ export class XKeys implements Keys {
   }
 
   holdBackButton(button: MouseButton): void {
-    this.button = BUTTONS[button]
-    this.grabs?.grabButton(this.button)
+    this.grabs?.grabButton(BUTTONS[button])
   }
 
   /** A second key, even one that means nothing, tells applications that the first wasn't pressed alone. */
@@ -92,7 +90,6 @@ export class XKeys implements Keys {
     display.onEvent((event) => this.hear(display, event, listener))
     const mask = ['RawKeyPress', 'RawKeyRelease']
     input.XISelectEvents(display.root, { deviceId: input.AllMasterDevices, mask })
-    this.grabs.grabButton(this.button)
     await this.watchLayout(display)
     await this.readLayout(display, listener)
   }

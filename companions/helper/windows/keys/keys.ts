@@ -10,7 +10,6 @@ import { currentLayout, readAltGr } from './layout'
 export class WindowsKeys implements Keys {
   private hook: Thread<ToHook, FromHook> | null = null
   private layout = 0n
-  private button: MouseButton = 'off'
 
   async listen(listener: KeyListener): Promise<'active'> {
     this.hook = new Thread<ToHook, FromHook>('keys', (heard) => {
@@ -21,7 +20,6 @@ export class WindowsKeys implements Keys {
       if (heard.kept && heard.down) void this.keepMenuClosed()
     })
     await this.hook.started()
-    this.holdBackButton(this.button)
     this.noticeLayout(listener)
     return 'active'
   }
@@ -39,7 +37,6 @@ export class WindowsKeys implements Keys {
   }
 
   holdBackButton(button: MouseButton): void {
-    this.button = button
     void this.hook?.post({ button })
   }
 

@@ -1,4 +1,5 @@
-import { localeTag, t } from '../../../shared/i18n'
+import { formatDownloadMegabytes } from '@ravvel/contract/listen-downloads'
+import { t } from '../../../shared/i18n'
 import type { ListenDownloads } from '../../../shared/records/listen'
 import { ravvel } from '../../kit/bridge'
 import { Button, Toggle } from '../../kit/controls'
@@ -37,7 +38,10 @@ export function ListenDownloadsCard() {
         title={t('listen.downloads.all')}
         sub={
           missing.items
-            ? t('listen.downloads.estimate', { count: missing.items, mb: megabytes(missing.bytes) })
+            ? t('listen.downloads.estimate', {
+                count: missing.items,
+                mb: formatDownloadMegabytes(missing.bytes),
+              })
             : t('listen.downloads.allDone')
         }
       >
@@ -54,7 +58,11 @@ export function ListenDownloadsCard() {
       {toggle('removeFinished', 'listen-remove-finished')}
       <SettingRow
         title={t('listen.downloads.title')}
-        sub={count ? t('listen.downloads.used', { mb: megabytes(usedBytes) }) : t('listen.downloads.none')}
+        sub={
+          count
+            ? t('listen.downloads.used', { mb: formatDownloadMegabytes(usedBytes) })
+            : t('listen.downloads.none')
+        }
       >
         {count > 0 && (
           <TwoStepButton
@@ -66,14 +74,5 @@ export function ListenDownloadsCard() {
         )}
       </SettingRow>
     </SettingGroup>
-  )
-}
-
-/** "0.4", "12": small amounts to the tenth, since none of them is nothing. */
-function megabytes(bytes: number): string {
-  const amount = bytes / 1_000_000
-  const tenths = amount < 10
-  return new Intl.NumberFormat(localeTag(), { maximumFractionDigits: tenths ? 1 : 0 }).format(
-    tenths ? Math.max(0.1, amount) : amount,
   )
 }
