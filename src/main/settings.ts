@@ -1,5 +1,5 @@
 import { existsSync, readFileSync } from 'node:fs'
-import { MOUSE_BUTTONS } from '@ravvel/contract/helper'
+import { KEYBOARD_LAYOUTS, MOUSE_BUTTONS } from '@ravvel/contract/helper'
 import { isRecord } from '@ravvel/contract/record'
 import { isLanguagePreference } from '@ravvel/i18n'
 import { DEVELOPMENT_SERVICE_URL, RELEASE_SERVICE_URL, releaseFeedUrlForPlatform } from '../shared/build'
@@ -113,7 +113,7 @@ type WithoutRule =
 const RULES: Record<Exclude<keyof Settings, WithoutRule>, Rule> = {
   hotkey: oneOf(ALL_HOTKEYS),
   hotkeyChosen: onlyTrue,
-  keyboardLayout: oneOf(['jis', 'iso', 'ansi']),
+  keyboardLayout: oneOf(KEYBOARD_LAYOUTS),
   appearance: oneOf(APPEARANCE_MODES),
   accent: oneOf(BRAND_ACCENTS),
   uiLanguage: (value) => (isLanguagePreference(value) ? value : undefined),

@@ -79,6 +79,7 @@ import type {
 import type {
   Autosent,
   EnhanceEvent,
+  ExportFormat,
   LocalNote,
   NewQuickNote,
   NoteFolder,
@@ -583,7 +584,7 @@ export interface Invokes {
   notesSetFolderSend(folderId: string, to: (SendTarget & { provider: ConnectionProvider }) | null): Result
   notesSuggestFolder(id: string): NoteFolder | null
   /** Without a format, the person chooses it with the file. */
-  notesExport(id: string, format?: 'pdf' | 'docx' | 'md'): Result<{ path: string }>
+  notesExport(id: string, format?: ExportFormat): Result<{ path: string }>
   /** Null while nobody's notes are open. */
   notesCreateQuick(options: NewQuickNote): LocalNote | null
   /** The note as it is then; null when it is gone. */

@@ -1,4 +1,4 @@
-import type { HelperShortcut } from '@ravvel/contract/helper'
+import { type HelperShortcut, PUNCTUATION_KEY_CODES } from '@ravvel/contract/helper'
 import { type Platform, thisPlatform } from './platform'
 
 /** The keys that can start a dictation, by platform, in the order in which they are offered. */
@@ -341,17 +341,7 @@ const WIN_KEY_CODES: Record<string, number> = {
   Tab: 9,
   Delete: 8,
   Backspace: 8,
-  ';': 186,
-  '=': 187,
-  ',': 188,
-  '-': 189,
-  '.': 190,
-  '/': 191,
-  '`': 192,
-  '[': 219,
-  '\\': 220,
-  ']': 221,
-  "'": 222,
+  ...PUNCTUATION_KEY_CODES,
 }
 
 const keyTables = (platform: string) =>

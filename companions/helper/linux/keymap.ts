@@ -1,3 +1,4 @@
+import { PUNCTUATION_KEY_CODES } from '@ravvel/contract/helper'
 import x11 from 'x11'
 import { ESCAPE, type Key, type Modifier } from '../keys/keys'
 import type { Display } from './x11/display'
@@ -31,21 +32,7 @@ const MODIFIER_SYMBOLS: Record<string, Modifier> = {
   XK_Shift_R: 'rightShift',
 }
 
-/** Shortcuts name their keys by the key codes of Windows, on Linux too. */
-const PUNCTUATION: Record<string, number> = {
-  ';': 186,
-  '=': 187,
-  ',': 188,
-  '-': 189,
-  '.': 190,
-  '/': 191,
-  '`': 192,
-  '[': 219,
-  '\\': 220,
-  ']': 221,
-  "'": 222,
-  ' ': 32,
-}
+const KEY_CODES: Record<string, number> = { ...PUNCTUATION_KEY_CODES, ' ': 32 }
 
 const NAMED: Record<string, number> = {
   XK_Return: 13,
@@ -174,7 +161,7 @@ function keyOf(keycode: number, row: Symbols): Key {
   // French keyboards type their digits with Shift.
   const digit = characters.slice(0, 2).find((character) => /^\d$/.test(character))
   if (digit) return digit.charCodeAt(0)
-  return PUNCTUATION[characters[PLAIN]!] ?? letterByPlace(keycode) ?? 0
+  return KEY_CODES[characters[PLAIN]!] ?? letterByPlace(keycode) ?? 0
 }
 
 function letterByPlace(keycode: number): number | undefined {

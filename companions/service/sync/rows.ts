@@ -1,4 +1,4 @@
-import { SyncEntity, type SyncRow } from '@ravvel/contract/sync'
+import { type NoteVisibility, SyncEntity, type SyncRow } from '@ravvel/contract/sync'
 import type { Area, Service } from '../service'
 
 /**
@@ -48,7 +48,7 @@ export interface Held {
   space: string
   seq: number
   hlc: string
-  visibility: 'private' | 'people' | 'shared'
+  visibility: NoteVisibility
   /** The ids of the people, as JSON. */
   shared_with: string | null
   deleted_at: number | null

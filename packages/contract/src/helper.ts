@@ -29,7 +29,7 @@ export interface HelperCommands {
   /** Begins to listen for the keys; `listenOnly` can't keep them from other applications. */
   startHotkey: Ask<None, { state: 'active' | 'listenOnly' | 'failed' }>
   /** A Mac's keyboard. */
-  keyboardType: Ask<None, { layout: 'ansi' | 'iso' | 'jis' }>
+  keyboardType: Ask<None, { layout: KeyboardLayout }>
   /** What AltGr types, by capital letter; `altGr` is null when the layout can't be read. */
   keyboardLayout: Ask<None, { altGr: boolean | null; altGrLetters?: Record<string, string> }>
 
@@ -297,6 +297,24 @@ type None = Record<string, never>
 /** The button that starts a dictation. */
 export const MOUSE_BUTTONS = ['off', 'middle', 'back', 'forward'] as const
 export type MouseButton = (typeof MOUSE_BUTTONS)[number]
+
+export const KEYBOARD_LAYOUTS = ['ansi', 'iso', 'jis'] as const
+export type KeyboardLayout = (typeof KEYBOARD_LAYOUTS)[number]
+
+/** Shortcuts name their keys by the key codes of Windows, on Linux too. */
+export const PUNCTUATION_KEY_CODES: Record<string, number> = {
+  ';': 186,
+  '=': 187,
+  ',': 188,
+  '-': 189,
+  '.': 190,
+  '/': 191,
+  '`': 192,
+  '[': 219,
+  '\\': 220,
+  ']': 221,
+  "'": 222,
+}
 
 export type HelperPermission = 'granted' | 'denied' | 'notDetermined' | 'restricted'
 

@@ -1,4 +1,4 @@
-import { type HomeSummaryResponse, parseHomeTimeRange } from './home'
+import { type HomeSummaryResponse, HomeTimeRange, parseHomeTimeRange } from './home'
 import {
   clampSafeNumber,
   effectiveListenRatePct,
@@ -77,9 +77,8 @@ export function computeStreaks(days: Iterable<number>, today: number): { current
   return { current, longest }
 }
 
-const WINDOWS = ['week', 'month', 'all'] as const
-type Window = (typeof WINDOWS)[number]
-const LENGTH: Record<Window, number> = { week: 7, month: 30, all: Number.POSITIVE_INFINITY }
+const WINDOWS = HomeTimeRange.options
+const LENGTH: Record<HomeTimeRange, number> = { week: 7, month: 30, all: Number.POSITIVE_INFINITY }
 
 /** What one window adds up to. */
 class Tally {
@@ -97,7 +96,7 @@ export function computeHomeSummary(input: HomeSummaryInput): HomeSummaryResponse
   const { nowMs, utcOffsetMinutes, listenRate: rate } = input
   const typingWpm = effectiveTypingWpm(input.measuredTypingWpm)
   const today = localDayNumber(nowMs, utcOffsetMinutes)
-  const tallies: Record<Window, Tally> = { week: new Tally(), month: new Tally(), all: new Tally() }
+  const tallies: Record<HomeTimeRange, Tally> = { week: new Tally(), month: new Tally(), all: new Tally() }
   const talliesOf = (day: number) =>
     WINDOWS.filter((window) => window === 'all' || (day <= today && day > today - LENGTH[window])).map(
       (window) => tallies[window],

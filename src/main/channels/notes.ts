@@ -13,7 +13,7 @@ import { foundRow, listRows, rowOf } from '../../shared/notes/rows'
 import { cleanSpeakerName, prosePreview, titleOf } from '../../shared/notes/titles'
 import { effectiveShareVisibility, enhancedMarkdown, shareUrlOf } from '../../shared/notes/writeup'
 import type { NoteCalendarEvent } from '../../shared/records/calendar'
-import type { LocalNote, NoteFolder, NoteKind } from '../../shared/records/notes'
+import { EXPORT_FORMATS, type LocalNote, type NoteFolder, type NoteKind } from '../../shared/records/notes'
 import type { Refusal, Result } from '../../shared/records/result'
 import type { AccountManager } from '../account/manager'
 import type { HelperManager } from '../helper/manager'
@@ -396,7 +396,7 @@ export function notesAnswers(deps: NotesChannelDeps) {
       }, 'main.notes.signInToConnectApps'),
     notesSend: (_asker, id, to) => notes.send(String(id), to === 'linear' || to === 'link' ? to : 'slack'),
     async notesExport(_asker, id, format) {
-      const known = (['pdf', 'docx', 'md'] as const).find((it) => it === format)
+      const known = EXPORT_FORMATS.find((it) => it === format)
       try {
         return await notes.export(String(id), known)
       } catch (error) {

@@ -1,8 +1,6 @@
-import type { PermissionName } from '../../shared/records/permissions'
+import { PERMISSION_NAMES } from '../../shared/records/permissions'
 import type { PermissionKeeper } from '../helper/permissions'
 import type { Answers } from './answer'
-
-const NAMES: PermissionName[] = ['accessibility', 'inputMonitoring', 'postEvents', 'microphone']
 
 export interface PermissionChannelDeps {
   permissions: PermissionKeeper
@@ -12,7 +10,7 @@ export const permissionAnswers = ({ permissions }: PermissionChannelDeps) =>
   ({
     permissionsGet: () => permissions.current,
     permissionsRequest(_asker, wanted) {
-      const name = NAMES.find((it) => it === wanted)
+      const name = PERMISSION_NAMES.find((it) => it === wanted)
       return name ? permissions.request(name) : permissions.current
     },
   }) satisfies Answers

@@ -1,28 +1,15 @@
 import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
+import type { KeyboardLayout } from '@ravvel/contract/helper'
+import type { Keyboard, KeyboardInfo } from '../../shared/records/setup'
 import type { HelperManager } from './manager'
-
-export interface ConnectedKeyboard {
-  name: string
-  vendorId: number | null
-  builtIn: boolean
-}
-
-/** The keyboard that the pages draw. */
-export interface KeyboardSpec {
-  kind: 'macbook' | 'apple' | 'pc'
-  layout: 'ansi' | 'iso' | 'jis'
-  numpad?: boolean
-  altGr?: true
-  linux?: true
-}
 
 export interface KeyboardDeps {
   helper: Pick<HelperManager, 'call'>
   platform: string
   env: Record<string, string | undefined>
   /** The layout that the helper found on this Mac. */
-  layout(): 'jis' | 'iso' | 'ansi' | undefined
+  layout(): KeyboardLayout | undefined
   locale(): string
 }
 
@@ -32,7 +19,7 @@ const APPLE = 1452
 export async function connectedKeyboards({
   platform,
   env,
-}: Pick<KeyboardDeps, 'platform' | 'env'>): Promise<ConnectedKeyboard[] | null> {
+}: Pick<KeyboardDeps, 'platform' | 'env'>): Promise<Keyboard[] | null> {
   if (env.RAVVEL_E2E_KEYBOARDS !== undefined) return parseJson(env.RAVVEL_E2E_KEYBOARDS) ?? null
   if (platform !== 'darwin') return null
   const options = { timeout: 3000, maxBuffer: 8_388_608 }
@@ -42,7 +29,7 @@ export async function connectedKeyboards({
   )
 }
 
-export function parseIoregKeyboards(listing: string): ConnectedKeyboard[] {
+export function parseIoregKeyboards(listing: string): Keyboard[] {
   return listing
     .split('+-o ')
     .slice(1)
@@ -60,13 +47,13 @@ export function parseIoregKeyboards(listing: string): ConnectedKeyboard[] {
     })
 }
 
-export async function keyboardSpec(deps: KeyboardDeps): Promise<KeyboardSpec> {
+export async function keyboardSpec(deps: KeyboardDeps): Promise<KeyboardInfo> {
   const { env, platform } = deps
-  const given = env.RAVVEL_E2E ? parseJson<KeyboardSpec>(env.RAVVEL_E2E_KEYBOARD_SPEC ?? '') : undefined
+  const given = env.RAVVEL_E2E ? parseJson<KeyboardInfo>(env.RAVVEL_E2E_KEYBOARD_SPEC ?? '') : undefined
   return given ?? (platform === 'darwin' ? macKeyboard(deps) : pcKeyboard(deps))
 }
 
-async function macKeyboard(deps: KeyboardDeps): Promise<KeyboardSpec> {
+async function macKeyboard(deps: KeyboardDeps): Promise<KeyboardInfo> {
   const keyboards = (await connectedKeyboards(deps)) ?? []
   const layout = deps.layout() ?? (deps.locale() === 'ja' ? 'jis' : 'ansi')
   const apple = keyboards.find(({ builtIn, vendorId }) => !builtIn && vendorId === APPLE)
@@ -75,7 +62,7 @@ async function macKeyboard(deps: KeyboardDeps): Promise<KeyboardSpec> {
   return { kind: 'pc', layout: layout === 'jis' ? 'jis' : 'ansi' }
 }
 
-async function pcKeyboard({ helper, platform, locale }: KeyboardDeps): Promise<KeyboardSpec> {
+async function pcKeyboard({ helper, platform, locale }: KeyboardDeps): Promise<KeyboardInfo> {
   const answer = await helper.call('keyboardLayout', {}, 2000).catch(() => null)
   const altGr = answer?.altGr === true
   return {

@@ -1,5 +1,10 @@
 import type { HelperAnswer } from '@ravvel/contract/helper'
-import type { PermissionName, PermissionState, Permissions } from '../../shared/records/permissions'
+import {
+  PERMISSION_NAMES,
+  type PermissionName,
+  type PermissionState,
+  type Permissions,
+} from '../../shared/records/permissions'
 import type { HelperManager } from './manager'
 
 /** The helper's own account of the four states. */
@@ -21,7 +26,6 @@ export interface PermissionDeps {
   log(line: string): void
 }
 
-const NAMES: PermissionName[] = ['accessibility', 'inputMonitoring', 'postEvents', 'microphone']
 const STATES: unknown[] = ['granted', 'denied', 'notDetermined', 'restricted']
 const REFRESH_TIMEOUT_MS = 2000
 const ASK_TIMEOUT_MS = 60_000
@@ -67,15 +71,16 @@ export class PermissionKeeper {
       .join(', ')
     if (lost && this.deps.bundleChanged(`permission flip: ${lost}`)) {
       this.deps.log(`permissions: ignoring ${lost} turning off while the app is being replaced`)
-    } else if (NAMES.some((name) => next[name] !== this.current[name])) {
+    } else if (PERMISSION_NAMES.some((name) => next[name] !== this.current[name])) {
       this.change(next)
     }
   }
 
   /** Takes the answer to a permission command; a failed or partial one changes nothing. */
   applyPermissionReply(reply: HelperAnswer<'permissions'> | null): void {
-    if (reply?.event !== 'permissions' || NAMES.some((name) => typeof reply[name] !== 'string')) return
-    this.updatePermissions(Object.fromEntries(NAMES.map((name) => [name, reply[name]])))
+    if (reply?.event !== 'permissions' || PERMISSION_NAMES.some((name) => typeof reply[name] !== 'string'))
+      return
+    this.updatePermissions(Object.fromEntries(PERMISSION_NAMES.map((name) => [name, reply[name]])))
   }
 
   async refreshPermissions(): Promise<void> {

@@ -12,6 +12,7 @@ import {
   type ConnectionsList,
   type DidMeetingEndResponse,
   type EnhancedLine,
+  EnhancedLineKind,
   type EnhanceMeetingRequest,
   type FinishMeeting,
   type FolderSend,
@@ -268,11 +269,9 @@ function fitting<T extends { title?: string; typedNotes?: string }>(body: T): T 
   } as T
 }
 
-const KINDS = ['heading', 'bullet', 'subbullet', 'text'] as const
-
 function parseEnhancedLine(value: unknown): EnhancedLine | null {
   if (!isRecord(value) || typeof value.text !== 'string' || !value.text) return null
-  const kind = KINDS.find((it) => it === value.kind) ?? 'bullet'
+  const kind = EnhancedLineKind.safeParse(value.kind).data ?? 'bullet'
   return { kind, text: value.text, from: value.from === 'typed' ? 'typed' : 'transcript' }
 }
 

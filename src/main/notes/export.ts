@@ -3,14 +3,12 @@ import type { TranscriptLine } from '@ravvel/contract/notes'
 import { t } from '../../shared/i18n'
 import { titleOf } from '../../shared/notes/titles'
 import { enhancedMarkdown } from '../../shared/notes/writeup'
-import type { LocalNote } from '../../shared/records/notes'
+import type { ExportFormat, LocalNote } from '../../shared/records/notes'
 import type { Result } from '../../shared/records/result'
 import { replaceFile } from '../files'
 import { messageOf } from '../message-of'
 import type { NotesApi } from './api'
 import { noteHtml } from './export-page'
-
-export type ExportFormat = 'md' | 'pdf' | 'docx'
 
 export interface ExportDeps {
   note(id: string): LocalNote | null

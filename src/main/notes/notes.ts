@@ -1,5 +1,5 @@
 import type { PromptAction } from '../../shared/records/meeting'
-import type { LocalNote } from '../../shared/records/notes'
+import type { ExportFormat, LocalNote } from '../../shared/records/notes'
 import type { Result } from '../../shared/records/result'
 import type { NotesApi } from './api'
 import type { ComputerCalendar } from './detection/computer-calendar'
@@ -32,7 +32,7 @@ export interface Notes {
   filed(id: string): void
   send(id: string, to: 'slack' | 'linear' | 'link'): Promise<Result<{ message: string }>>
   /** Without a format, the person chooses it with the file. */
-  export(id: string, format?: 'pdf' | 'docx' | 'md'): Promise<Result<{ path: string }>>
+  export(id: string, format?: ExportFormat): Promise<Result<{ path: string }>>
   /** Whether the app window stands beside calls, from now on. */
   dockPanel(on: boolean): Promise<void>
   dispose(): void

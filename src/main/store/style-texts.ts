@@ -1,5 +1,6 @@
 import { isRecord } from '@ravvel/contract/record'
-import type { StyleFormatting, StyleOptions, StyleTone } from '../../shared/records/library'
+import { Tone } from '@ravvel/contract/styles'
+import type { StyleFormatting, StyleOptions } from '../../shared/records/library'
 
 /** The account setting that holds the person's formatting, in a form shared with the phone applications. */
 export const STYLE_FORMATTING_SETTING_KEY = 'phone_style'
@@ -11,7 +12,6 @@ const OPTIONS: { readonly [K in keyof StyleOptions]-?: readonly StyleOptions[K][
   punctuation: ['full', 'light'],
   emoji: ['asSpoken', 'leftOut'],
 }
-const TONES: readonly StyleTone[] = ['casual', 'neutral', 'formal']
 
 /** The options picked for one style; members and values that we don't know are dropped. */
 export function parseOptions(text: string | null | undefined): StyleOptions {
@@ -36,7 +36,7 @@ export function parseStyleFormatting(text: string | null | undefined): StyleForm
 /** Keeps the tone of the text that it replaces: only the phone applications use it. */
 export function serializeStyleFormatting(formatting: StyleFormatting, existing?: string | null): string {
   return JSON.stringify({
-    tone: TONES.find((tone) => tone === objectIn(existing).tone) ?? 'casual',
+    tone: Tone.safeParse(objectIn(existing).tone).data ?? 'casual',
     finalPeriod: formatting.finalPeriod,
     finalPeriodExplicit: true,
     lists: formatting.lists === 'numbers' ? 'numbers' : 'bullets',

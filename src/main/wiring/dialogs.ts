@@ -1,7 +1,7 @@
 import { join } from 'node:path'
 import { app, dialog } from 'electron'
 import { t } from '../../shared/i18n'
-import type { ExportFormat } from '../notes/export'
+import type { ExportFormat } from '../../shared/records/notes'
 
 const downloads = (name: string): string => join(app.getPath('downloads'), name)
 

@@ -54,7 +54,8 @@ export const COUNTED_SETTINGS: {
 
 const SETTING_KINDS = new Map(Object.values(COUNTED_SETTINGS))
 
-const ONBOARDING_STEPS = [
+/** In the order of their numbers. */
+export const ONBOARDING_STEPS = [
   'welcome',
   'microphone',
   'accessibility',

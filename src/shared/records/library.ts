@@ -1,10 +1,11 @@
 import type { CompetitorSource } from '@ravvel/contract/core-module'
+import type { StyleCategory, Tone } from '@ravvel/contract/styles'
 import type { WorkspaceRow } from './account'
 import type { Result } from './result'
 
 export type Visibility = 'private' | 'shared'
-export type StyleKind = 'messaging' | 'email' | 'docs' | 'code' | 'other'
-export type StyleTone = 'casual' | 'neutral' | 'formal'
+export type StyleKind = StyleCategory
+export type StyleTone = Tone
 
 /** Learned: from the person's edits, or from what they dictate again and again. */
 export type Source = 'learned' | 'manual'

@@ -7,6 +7,7 @@ import type {
   TranscriptLine,
   Writeup,
 } from '@ravvel/contract/notes'
+import type { NoteVisibility } from '@ravvel/contract/sync'
 import type { NoteCalendarEvent } from './calendar'
 
 /** A meeting records the microphone and the computer's sound. "voice" is the microphone alone, or a typed quick note. */
@@ -18,8 +19,9 @@ export type NoteKind = 'meeting' | 'voice'
  */
 type NoteStatus = 'recording' | 'paused' | 'writing' | 'done' | 'failed'
 
-/** Who sees the note in the workspace; `people` are those of the meeting. */
-type NoteVisibility = 'private' | 'shared' | 'people'
+/** The files that a note is exported to. */
+export const EXPORT_FORMATS = ['pdf', 'docx', 'md'] as const
+export type ExportFormat = (typeof EXPORT_FORMATS)[number]
 
 /** A note as this computer keeps it and as pages get it. Moments are Unix milliseconds. */
 export interface LocalNote {

@@ -1,4 +1,4 @@
-import type { MouseButton } from '@ravvel/contract/helper'
+import type { KeyboardLayout, MouseButton } from '@ravvel/contract/helper'
 import type { Hotkey, ShortcutMove, ShortcutName, Shortcuts } from '../shortcuts'
 
 export const APPEARANCE_MODES = ['system', 'light', 'dark'] as const
@@ -18,7 +18,7 @@ export interface Settings {
   hotkeyChosen?: true
   hotkeyScheme: number
   hotkeyNotice?: 'pending' | 'seen'
-  keyboardLayout?: 'jis' | 'iso' | 'ansi'
+  keyboardLayout?: KeyboardLayout
   appearance: Appearance
   accent: Accent
   uiLanguage: string

@@ -1,3 +1,4 @@
+import type { KeyboardLayout } from '@ravvel/contract/helper'
 import type { ReadingStatus } from './bar'
 
 /** How the test of the dictation key and the microphone stands; times are in milliseconds. */
@@ -48,7 +49,7 @@ export interface Keyboard {
 /** The keyboard that the pages draw. */
 export interface KeyboardInfo {
   kind: 'macbook' | 'apple' | 'pc'
-  layout: 'ansi' | 'iso' | 'jis'
+  layout: KeyboardLayout
   numpad?: boolean
   altGr?: true
   linux?: true

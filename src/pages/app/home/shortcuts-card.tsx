@@ -7,6 +7,7 @@ import { KeyCap } from '../../kit/controls'
 import { Icon } from '../../kit/icons'
 import { KeycapHint } from '../../kit/keyboard-hint'
 import type { ShortcutRecorder } from '../../kit/shortcut-recorder'
+import { isDictationRow, SHORTCUT_ROW_IDS, type ShortcutRowId } from '../../kit/shortcut-rules'
 
 interface Props {
   settings: Pick<PublicSettings, 'hotkey' | 'shortcuts'>
@@ -15,16 +16,11 @@ interface Props {
   platform: string
 }
 
-const ROWS = ['dictate', 'handsfree', 'edit', 'translate', 'listen', 'ask'] as const
-type Row = (typeof ROWS)[number]
-
-const isDictation = (row: Row): row is 'dictate' | 'handsfree' => row === 'dictate' || row === 'handsfree'
-
 /** All the keys at a glance; each row can be recorded in place. */
 export function ShortcutsCard({ settings: { hotkey, shortcuts }, recorder, onCustomize, platform }: Props) {
   const isMac = platform === 'darwin'
   const dictate = hotkeyKeycaps(hotkey, platform)
-  const keysOf = (row: Row): string[] => {
+  const keysOf = (row: ShortcutRowId): string[] => {
     if (row === 'dictate') return dictate
     return row === 'handsfree' ? [...dictate, ...dictate] : formatKeycaps(shortcuts[row], platform)
   }
@@ -47,7 +43,7 @@ export function ShortcutsCard({ settings: { hotkey, shortcuts }, recorder, onCus
           <Icon name="chevronRight" size={14} />
         </button>
       </header>
-      {ROWS.map((row) => (
+      {SHORTCUT_ROW_IDS.map((row) => (
         <ShortcutRow key={row} {...{ row, recorder, platform }} keys={keysOf(row)} hotkey={hotkey} />
       ))}
       {isMac && hotkey !== 'fn' && usesFn && (
@@ -68,7 +64,7 @@ export function ShortcutsCard({ settings: { hotkey, shortcuts }, recorder, onCus
 }
 
 interface RowProps {
-  row: Row
+  row: ShortcutRowId
   keys: string[]
   hotkey: string
   recorder: ShortcutRecorder
@@ -96,7 +92,7 @@ function ShortcutRow({ row, keys, hotkey, recorder, platform }: RowProps) {
             <KeycapHint
               hoverOnly
               keys={keys}
-              hotkey={isDictation(row) ? hotkey : undefined}
+              hotkey={isDictationRow(row) ? hotkey : undefined}
               twice={row === 'handsfree'}
             />
             <Icon name="pencil" size={14} />
@@ -118,8 +114,8 @@ const PROMPTS: Record<string, () => string> = {
 }
 
 /** What is held down, or which keys there are to press. */
-function Recording({ row, got, platform }: { row: Row; got: string[]; platform: string }) {
-  const prompt = isDictation(row)
+function Recording({ row, got, platform }: { row: ShortcutRowId; got: string[]; platform: string }) {
+  const prompt = isDictationRow(row)
     ? (PROMPTS[platform]?.() ?? t('home.shortcuts.promptMac'))
     : t('home.shortcuts.promptKeys')
   return (

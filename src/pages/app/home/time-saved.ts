@@ -1,8 +1,8 @@
-import type { HomeTimeRange, HomeTimeSavedWindows, TimeSavedBreakdown } from '@ravvel/contract/home'
+import { HomeTimeRange, type HomeTimeSavedWindows, type TimeSavedBreakdown } from '@ravvel/contract/home'
 import { formatHomeDuration, MINUTE } from '../../../shared/home/durations'
 import { t } from '../../../shared/i18n'
 
-const RANGES = ['week', 'month', 'all'] as const
+const RANGES = HomeTimeRange.options
 
 export const SOURCES = ['dictation', 'listen', 'notes'] as const
 export type Source = (typeof SOURCES)[number]

@@ -1,4 +1,5 @@
 import './style.css'
+import { Tone } from '@ravvel/contract/styles'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { type MessageKey, t } from '../../../shared/i18n'
 import type {
@@ -27,7 +28,6 @@ const KINDS: Record<StyleKind, IconName> = {
   code: 'terminal',
   other: 'globe',
 }
-const TONES: StyleTone[] = ['casual', 'neutral', 'formal']
 
 interface Choice {
   tone: StyleTone
@@ -92,7 +92,7 @@ export function StyleScreen({ app }: { app: App }) {
               label={t('library.style.tone.heading')}
               test="tone"
               value={choice.tone}
-              values={TONES.map((tone) => ({
+              values={Tone.options.map((tone) => ({
                 id: tone,
                 label: t(`library.style.tone.${tone}`),
                 title: t(`library.style.tone.${tone}Desc`),

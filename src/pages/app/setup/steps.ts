@@ -1,3 +1,5 @@
+import { ONBOARDING_STEPS } from '../../kit/analytics-events'
+
 /** The steps by their number, which stays the same wherever a step is left out. */
 export const STEP = {
   welcome: 0,
@@ -10,18 +12,6 @@ export const STEP = {
   notes: 7,
   ready: 8,
 } as const
-
-const NAMES = [
-  'welcome',
-  'microphone',
-  'accessibility',
-  'key_test',
-  'practice_email',
-  'practice_list',
-  'listen',
-  'meeting_notes',
-  'ready',
-]
 
 /** Only Macs ask for Accessibility. The second practice is an extra of the first, without a dot of its own. */
 export const dotsOf = (isMac: boolean): number[] => (isMac ? [0, 1, 2, 3, 4, 6, 7, 8] : [0, 1, 3, 4, 6, 7, 8])
@@ -46,7 +36,7 @@ export interface StepEvent {
 /** What is counted when the person comes from one step to another; null is before the first. */
 export function stepEvents(from: number | null, to: number, isMac: boolean): StepEvent[] {
   const event = (step: number, action: StepEvent['action']) => ({
-    step: NAMES[step]!,
+    step: ONBOARDING_STEPS[step]!,
     index: progressOf(step, isMac),
     action,
   })
@@ -58,4 +48,4 @@ export function stepEvents(from: number | null, to: number, isMac: boolean): Ste
   ]
 }
 
-export const screenOf = (step: number): string => `onboarding/${NAMES[step]}`
+export const screenOf = (step: number): string => `onboarding/${ONBOARDING_STEPS[step]}`
