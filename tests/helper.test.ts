@@ -33,6 +33,8 @@ describe.skipIf(missing.length > 0)('with a keyboard, a microphone and windows',
 
   /** Holds the key and speaks; the key stays down. */
   async function say(words: string): Promise<void> {
+    // The helper forgets the press before, which would make this one a double tap on a fast machine.
+    for (const on of [true, false]) await app.helper('setShortcutRecording', { on })
     await desktop.run('xdotool', 'keydown', RIGHT_ALT)
     await expect.poll(async () => (await app.state()).bar.phase, PATIENCE).toBe('listening')
     await desktop.speak(words)

@@ -32,7 +32,7 @@ export interface ServiceOptions {
   port: number
   /** Opens the addresses under `/test`, which nothing but a test may reach. */
   testing?: boolean
-  /** Loads at the start what the first recording needs. */
+  /** Loads at the start what the first recording and the first text read aloud need. */
   warm?: boolean
   /** Takes what a service with a mail server would send. */
   mail?: (address: string, text: string) => void
@@ -71,6 +71,7 @@ export async function startService({
     socket: router.socket.bind(router),
     now,
     testing,
+    warm,
     mail,
     post,
     recogniser,

@@ -11,6 +11,8 @@ export interface Service {
   socket: Router['socket']
   now: () => number
   testing: boolean
+  /** Whether to load at the start what somebody will wait for. */
+  warm: boolean
   mail: (address: string, text: string) => void
   post: (place: string, text: string) => void
   /** Shared by all, for each of its processes holds a model in its memory. */

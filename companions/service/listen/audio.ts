@@ -26,11 +26,11 @@ const PREVIEWS: Record<string, string> = {
 
 /** Everything that is heard: texts and chunks as MP3, when their words are heard, and the voices. */
 export const audio: Area = (service) => {
-  const { route, onClose, testing } = service
+  const { route, onClose, warm } = service
   const speaker = new Speaker()
   onClose(() => speaker.close())
   // The first text should be heard as soon as any other.
-  if (!testing) speaker.warm()
+  if (warm) speaker.warm()
 
   const chunkSpeech = (personId: string, id: string, wanted: string | null) => {
     const { text, voice } = chunkFor(service, personId, id, wanted)
@@ -81,10 +81,7 @@ export const audio: Area = (service) => {
     })
   })
 
-  route('GET /v1/listen/voices', { answer: ListenVoices }, () => {
-    speaker.warm()
-    return { voices: VOICES, defaults: DEFAULTS }
-  })
+  route('GET /v1/listen/voices', { answer: ListenVoices }, () => ({ voices: VOICES, defaults: DEFAULTS }))
 
   route('GET /v1/listen/voices/:id/preview', {}, async ({ params, header }) => {
     const voice = VOICES.find(({ id }) => id === params.id) ?? refuse('not_found', 'No such voice')
