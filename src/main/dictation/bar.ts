@@ -1,10 +1,11 @@
+import { MAX_SESSION_MS } from '@ravvel/contract/segments'
 import { type MessageKey, t } from '../../shared/i18n'
 import { thisPlatform } from '../../shared/platform'
 import type { BarToast, BarToastAction, BarToastKind, BarView } from '../../shared/records/bar'
 import { type BarAction, type DictationState, EDIT_MAX_CHARS, type FailReason, noticeOf } from './machine'
 
-/** The longest dictation. */
-export const MAX_RECORDING_SECONDS = 1800
+/** The longest dictation: what a session takes. */
+export const MAX_RECORDING_SECONDS = MAX_SESSION_MS / 1000
 
 /** What changes on the bar while a dictation goes on. */
 export interface LiveValues {
