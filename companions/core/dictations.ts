@@ -2,6 +2,7 @@ import type {
   CoreHistoryRequest,
   CorePage,
   DictationCalls,
+  DictationDetails,
   DictationInput,
   DictationRow,
   Scope,
@@ -14,6 +15,7 @@ import { oneOf } from '@ravvel/database/refusal'
 import { dropComing } from '@ravvel/database/replica'
 import { PLACES_PER_MS } from '@ravvel/database/schema'
 import type { Row } from '@ravvel/database/sqlite'
+import type { DictationColumn } from '@ravvel/database/tables'
 import { pageOf, record, wholeLimit } from './paging'
 
 const MS_PER_TYPED_WORD = 60_000 / 40
@@ -23,6 +25,15 @@ const RECENT = 2000
 
 /** In shorter ones, the pauses at both ends count for too much. */
 const SHORTEST_TIMED_MS = 500
+
+/** Where each detail is kept; rows are read by their columns' names. */
+const COLUMNS: Record<keyof DictationDetails, DictationColumn> = {
+  language: 'language',
+  appName: 'app_name',
+  appBundleId: 'app_bundle_id',
+  styleKind: 'style_kind',
+  audioPath: 'audio_path',
+}
 
 const SHOWN = 'deleted_at IS NULL AND workspace_id = ? AND owner_id = ?'
 
@@ -156,18 +167,19 @@ const endOf = (before: number | undefined): number =>
 export function dictationRow(input: DictationInput, deviceId: string, now: number): Row {
   const words = countWords(input.formattedText)
   const duration = Math.max(0, Math.round(input.durationMs) || 0)
+  const details = Object.entries(COLUMNS).map(([name, column]) => [
+    column,
+    input[name as keyof DictationDetails],
+  ])
   return {
+    ...Object.fromEntries(details),
     device_id: deviceId,
     raw_text: input.rawText,
     formatted_text: input.formattedText,
-    language: input.language,
-    app_name: input.appName,
-    app_bundle_id: input.appBundleId,
     style_kind: input.styleKind ? oneOf('the style', input.styleKind, StyleCategory.options) : null,
     duration_ms: duration,
     word_count: words,
     saved_ms: Math.max(0, words * MS_PER_TYPED_WORD - duration),
-    audio_path: input.audioPath,
     created_at: Math.max(0, Math.floor(input.createdAt ?? now)),
   }
 }

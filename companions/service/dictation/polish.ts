@@ -1,4 +1,5 @@
-import type { DictationRequest, Style } from '@ravvel/contract/dictation'
+import type { DictatedText, DictationRequest, Style } from '@ravvel/contract/dictation'
+import type { Whole } from '@ravvel/contract/record'
 import { refuse } from '../refusal'
 import type { Caller } from '../router'
 import type { Service } from '../service'
@@ -26,7 +27,12 @@ export function styleFor({ app, style }: DictationFields): Style {
 }
 
 /** The written text of what was said, with what every route tells about it. */
-export function polish(service: Service, caller: Caller, phrases: Phrase[], fields: DictationFields) {
+export function polish(
+  service: Service,
+  caller: Caller,
+  phrases: Phrase[],
+  fields: DictationFields,
+): Whole<Omit<DictatedText, 'durationMs'>> {
   const raw = rawOf(phrases)
   if (!raw) refuse('no_speech', 'No words could be understood')
   const style = styleFor(fields)
@@ -38,12 +44,10 @@ export function polish(service: Service, caller: Caller, phrases: Phrase[], fiel
     formatted: own ?? text,
     language,
     style,
-    ...(own !== null && { ownStyle: true }),
+    ownStyle: own === null ? undefined : true,
     fallback: false,
     // Nothing here translates; the text stays as it was spoken.
-    ...(fields.translateTo && {
-      translatedTo: isSame(fields.translateTo, language) ? fields.translateTo : null,
-    }),
+    translatedTo: fields.translateTo && (isSame(fields.translateTo, language) ? fields.translateTo : null),
   }
 }
 

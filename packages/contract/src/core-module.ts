@@ -97,20 +97,25 @@ export interface DictationSums {
   timedMs: number
 }
 
-export interface DictationInput {
-  rawText: string
-  formattedText: string
+/** What History knows of a dictation besides its text; a detail that nothing is known of is absent. */
+export interface DictationDetails {
   language?: string
   appName?: string
+  /** The bundle or executable identifier of that application. */
   appBundleId?: string
-  durationMs: number
-  audioPath?: string
   styleKind?: string
+  /** The recording, when it is on this computer. */
+  audioPath?: string
+}
+
+export interface DictationInput extends DictationDetails {
+  rawText: string
+  formattedText: string
+  durationMs: number
   createdAt?: number
 }
 
-export interface DictationRow
-  extends Nullable<Pick<DictationInput, 'language' | 'appName' | 'appBundleId' | 'audioPath' | 'styleKind'>> {
+export interface DictationRow extends Nullable<DictationDetails> {
   id: string
   rawText: string
   formattedText: string

@@ -67,6 +67,7 @@ export const dictatedText = {
   /** The language of a translation that was asked for; null when the text could not be translated. */
   translatedTo: z.string().nullish(),
 }
+export type DictatedText = z.infer<z.ZodObject<typeof dictatedText>>
 
 export const DictationResult = record(() => ({
   requestId: id,

@@ -1,5 +1,6 @@
 import * as z from 'zod'
 import { dictatedText, dictationFields, sampleRate } from './dictation'
+import { isRecord } from './record'
 import { SAMPLE_RATE } from './speech'
 import { count, id, record, text } from './values'
 
@@ -83,6 +84,38 @@ export const StreamFinal = record(() => ({
   timings: z.object({ asrFinalizeMs: count, formattingMs: count, totalMs: count }),
 }))
 export type StreamFinal = z.infer<typeof StreamFinal>
+
+/** What a final stands for whose details are missing or wrong. */
+const OTHERWISE: Omit<StreamFinal, 'type' | 'sessionId' | 'raw' | 'formatted'> = {
+  language: 'en',
+  durationMs: 0,
+  style: { kind: 'other', tone: 'neutral' },
+  fallback: false,
+  translatedTo: null,
+  timings: { asrFinalizeMs: 0, formattingMs: 0, totalMs: 0 },
+}
+
+/** A final as the application reads it: a text that came is never lost over a detail. */
+export const ReceivedFinal = record(() => {
+  const { type, sessionId, raw, formatted, ...details } = StreamFinal.shape
+  return {
+    raw,
+    formatted,
+    ...lenient({ sessionId: sessionId.optional(), ...details, endedBy: z.string().optional() }, OTHERWISE),
+  }
+})
+export type ReceivedFinal = z.infer<typeof ReceivedFinal>
+
+/** The same fields, each with its value from `otherwise` in place of one that is missing or wrong. */
+function lenient<Fields extends z.ZodRawShape>(fields: Fields, otherwise: Record<string, unknown>): Fields {
+  const read = Object.entries(fields).map(([name, field]) => {
+    const value = otherwise[name]
+    const inner =
+      field instanceof z.ZodObject && isRecord(value) ? z.object(lenient(field.shape, value)) : field
+    return [name, z.catch(inner, value)]
+  })
+  return Object.fromEntries(read)
+}
 
 /** Ends the turn in place of a final. */
 export const StreamError = record(() => ({

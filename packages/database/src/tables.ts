@@ -18,7 +18,7 @@ interface Table {
  * Long texts stand last: SQLite then reads the columns before them without touching the texts. A column that is added
  * here comes into existing files when they open; one that follows from others is empty there until a step fills it.
  */
-export const TABLES: Record<SyncEntity, Table> = {
+const tables = {
   dictation: {
     synced: {
       device_id: 'text',
@@ -84,7 +84,11 @@ export const TABLES: Record<SyncEntity, Table> = {
     local: { body_length: 'integer', search_text: 'text' },
     emptied: ['title', 'body_text'],
   },
-}
+} satisfies Record<SyncEntity, Table>
+
+export const TABLES: Record<SyncEntity, Table> = tables
+
+export type DictationColumn = keyof (typeof tables.dictation.synced & typeof tables.dictation.local)
 
 export const ENTITIES = Object.keys(TABLES) as SyncEntity[]
 

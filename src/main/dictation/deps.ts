@@ -9,6 +9,7 @@ import type { DictationSessionClient, SessionDeps } from '../service/dictation-s
 import type { SessionApi } from '../service/dictation-session-api'
 import type { EditService } from '../service/edit'
 import type { DictationStreamFactory } from '../service/stream'
+import type { HistoryInput } from '../store/core'
 import type { DictationState, FailReason, Feature } from './machine'
 import type { DictationReport } from './timing'
 
@@ -33,7 +34,7 @@ export interface DictationDeps {
   person(): string | null
   settings(): DictationSettings
   store: {
-    add(dictation: HistoryEntry): Promise<{ id: string }>
+    add(dictation: HistoryInput): Promise<{ id: string }>
     words(): Promise<string[]>
   }
   library(app: TargetApp | null): Promise<Library>
@@ -98,19 +99,6 @@ export interface Library {
   style: Style | null
   /** `ownStyle`: the service has applied the person's style already. */
   finish(text: string, ownStyle: boolean): string
-}
-
-export interface HistoryEntry {
-  formatted: string
-  raw: string
-  language?: string
-  styleKind?: string
-  appName?: string
-  appBundleId?: string
-  durationMs?: number
-  audioPath?: string
-  /** Now, unless it was spoken earlier. */
-  createdAt?: number
 }
 
 export interface Traffic {

@@ -1,14 +1,12 @@
 import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { messageOf } from '../message-of'
-import type { DictationText } from '../service/dictation'
+import { type DictationText, dictationText } from '../service/dictation'
 import type { DictationSessionClient } from '../service/dictation-session'
 import { ServiceFailed } from '../service/failure'
 import { type Desk, newContext } from './context'
-import { saveToHistory } from './history'
-import type { DictationRecording } from './machine'
+import { type KeptRecording, saveToHistory } from './history'
 import { deleteRecording, type RecordingNote, recordingNotes } from './recordings'
-import { textOf } from './session-route'
 import { upload } from './uploads'
 import { salvage } from './wav'
 
@@ -82,7 +80,7 @@ async function finish(desk: Desk, note: RecordingNote, session?: DictationSessio
   const { deps } = desk
   const { id, app, feature, secure, startedAt, noteId } = note
   const person = deps.person()
-  const save = async (recording: Partial<DictationRecording>, text: DictationText) => {
+  const save = async (recording: KeptRecording, text: DictationText) => {
     if (deps.person() !== person) throw new Error('somebody else is signed in by now')
     deps.log('a dictation that was left behind was finished, kept in History')
     const isSaved = await saveToHistory(desk, context, recording, text, startedAt)
@@ -94,7 +92,7 @@ async function finish(desk: Desk, note: RecordingNote, session?: DictationSessio
   const durationMs = await salvage(path)
   if (durationMs === null && session) {
     const result = await session.finish(session.segmentCount, () => {})
-    return save({ durationMs: result.durationMs }, textOf(result, feature))
+    return save({ durationMs: result.durationMs }, dictationText(result, feature === 'translate'))
   }
   if (durationMs === null) {
     await deleteRecording(path)

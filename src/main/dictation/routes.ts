@@ -1,8 +1,8 @@
 import { MAX_DICTATION_MS } from '@ravvel/contract/dictation'
 import { messageOf } from '../message-of'
-import type { DictationText } from '../service/dictation'
+import { type DictationText, dictationText } from '../service/dictation'
 import { type FailureKind, ServiceFailed } from '../service/failure'
-import type { DictationStreamClient, StreamFinal } from '../service/stream'
+import type { DictationStreamClient } from '../service/stream'
 import { type Desk, type DictationContext, libraryOf, note, targetOf } from './context'
 import { withdraw } from './live-upload'
 import { throughSession } from './session-route'
@@ -103,7 +103,11 @@ async function throughStream(
       requests: 1,
       bytes: stream.audioSentBytes,
     })
-    return finished(streamText(final, feature), await libraryOf(desk.deps, context), feature)
+    return finished(
+      dictationText(final, feature === 'translate'),
+      await libraryOf(desk.deps, context),
+      feature,
+    )
   } catch (error) {
     signal.throwIfAborted()
     log(`stream ${id} failed: ${messageOf(error)}`)
@@ -113,17 +117,6 @@ async function throughStream(
     return null
   }
 }
-
-const streamText = (final: StreamFinal, feature: Job['feature']): DictationText => ({
-  formatted: final.formatted,
-  raw: final.raw,
-  language: final.language,
-  styleKind: final.style.kind,
-  ownStyle: final.ownStyle || undefined,
-  fallback: final.fallback || final.preRewriteFallback || undefined,
-  translatedTo: feature === 'translate' ? (final.translatedTo ?? null) : undefined,
-  endedBy: final.endedBy,
-})
 
 async function edited(
   { deps }: Desk,

@@ -1,6 +1,6 @@
 import type { DictationSessionResult } from '@ravvel/contract/segments'
 import { messageOf } from '../message-of'
-import type { DictationText } from '../service/dictation'
+import { type DictationText, dictationText } from '../service/dictation'
 import type { DictationSessionClient } from '../service/dictation-session'
 import { ServiceFailed } from '../service/failure'
 import { type Desk, libraryOf, note } from './context'
@@ -22,7 +22,8 @@ export async function throughSession(desk: Desk, job: Job): Promise<DictationTex
   note(context, { session: true, segments: total, uploadBytes: context.uploadBytes })
 
   const library = await libraryOf(desk.deps, context)
-  const toText = (result: DictationSessionResult) => finished(textOf(result, feature), library, feature)
+  const toText = (result: DictationSessionResult) =>
+    finished(dictationText(result, feature === 'translate'), library, feature)
   let isArriving = false
   const own = session
     .finish(total, (event) => {
@@ -122,17 +123,4 @@ async function withRest(
   }
   const rest = await uploadRest(desk, job, fromMs)
   return joined(head ? [head, ...rest] : rest)
-}
-
-export function textOf(result: DictationSessionResult, feature?: Job['feature']): DictationText {
-  return {
-    formatted: result.formatted,
-    raw: result.raw,
-    language: result.language,
-    styleKind: result.style.kind,
-    ownStyle: result.ownStyle || undefined,
-    fallback: result.fallback || undefined,
-    translatedTo: feature === 'translate' ? (result.translatedTo ?? null) : undefined,
-    endedBy: result.endedBy,
-  }
 }

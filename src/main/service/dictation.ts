@@ -1,9 +1,11 @@
 import {
+  type DictatedText,
   type DictationRequest,
   DictationResult,
   MAX_DICTATION_MS,
   type Style,
 } from '@ravvel/contract/dictation'
+import type { Whole } from '@ravvel/contract/record'
 import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import type { ServiceAccess } from './client'
 import { appMember, wholeMs, wordsMember } from './metadata'
@@ -33,20 +35,11 @@ export interface DictationInput {
   noLog?: boolean
 }
 
-/** What every route to the service answers. */
-export interface DictationText {
-  /** The text to insert. */
+/** What every route to the service answers; `translatedTo` is set only when a translation was asked for. */
+export interface DictationText extends Partial<Omit<DictatedText, 'style' | 'durationMs'>> {
   formatted: string
-  /** What was said, as recognised. */
   raw: string
-  language?: string
   styleKind?: string
-  /** The person's own style shaped the text already. */
-  ownStyle?: true
-  /** Formatting failed: `formatted` is `raw`, lightly tidied. */
-  fallback?: true
-  /** Set when a translation was asked for; null when it failed. */
-  translatedTo?: string | null
   /** Why the service ended the dictation before the person stopped. */
   endedBy?: string
   /** Edits only: what the bar says was done, or why nothing was. */
@@ -84,15 +77,24 @@ export class HttpDictationService implements DictationService {
       answer: DictationResult,
       onSend: countTraffic,
     })
-    return {
-      formatted: answer.formatted,
-      raw: answer.raw,
-      language: answer.language,
-      styleKind: answer.style.kind,
-      ...(answer.ownStyle && { ownStyle: true }),
-      ...(answer.fallback && { fallback: true }),
-      ...(input.translateTo && { translatedTo: answer.translatedTo ?? null }),
-    }
+    return dictationText(answer, Boolean(input.translateTo))
+  }
+}
+
+/** The text of an answer, whichever route brought it. */
+export function dictationText(
+  answer: DictatedText & { preRewriteFallback?: boolean; endedBy?: string },
+  isTranslation: boolean,
+): Whole<Omit<DictationText, 'summary' | 'unchanged'>> {
+  return {
+    formatted: answer.formatted,
+    raw: answer.raw,
+    language: answer.language,
+    styleKind: answer.style.kind,
+    ownStyle: answer.ownStyle || undefined,
+    fallback: answer.fallback || answer.preRewriteFallback || undefined,
+    translatedTo: isTranslation ? (answer.translatedTo ?? null) : undefined,
+    endedBy: answer.endedBy,
   }
 }
 

@@ -1,8 +1,7 @@
-import { Style } from '@ravvel/contract/dictation'
+import type { Style } from '@ravvel/contract/dictation'
 import { SAMPLE_RATE } from '@ravvel/contract/speech'
-import type { StreamContext, StreamEncoding } from '@ravvel/contract/stream'
+import { ReceivedFinal, type StreamContext, type StreamEncoding } from '@ravvel/contract/stream'
 import { WebSocket } from 'ws'
-import * as z from 'zod'
 import { notRegisteredSentence } from '../../shared/hotkey-texts'
 import { messageOf } from '../message-of'
 import { withRecovery } from './auth'
@@ -27,31 +26,6 @@ export interface StreamMeta {
   style?: Style
   noLog?: boolean
 }
-
-/** The service's last message, read leniently: a text that came is never lost over a missing detail. */
-const FinalMessage = z.object({
-  sessionId: z.string().optional().catch(undefined),
-  raw: z.string(),
-  formatted: z.string(),
-  language: z.string().catch('en'),
-  style: z
-    .object({ kind: Style.shape.kind.catch('other'), tone: Style.shape.tone.catch('neutral') })
-    .catch({ kind: 'other', tone: 'neutral' }),
-  fallback: z.boolean().catch(false),
-  ownStyle: z.boolean().optional().catch(undefined),
-  preRewriteFallback: z.boolean().optional().catch(undefined),
-  durationMs: z.number().catch(0),
-  translatedTo: z.string().nullable().optional().catch(null),
-  endedBy: z.string().optional().catch(undefined),
-  timings: z
-    .object({
-      asrFinalizeMs: z.number().catch(0),
-      formattingMs: z.number().catch(0),
-      totalMs: z.number().catch(0),
-    })
-    .catch({ asrFinalizeMs: 0, formattingMs: 0, totalMs: 0 }),
-})
-export type StreamFinal = z.infer<typeof FinalMessage> & { sessionId: string }
 
 export interface StreamOptions {
   service: ServiceAccess
@@ -121,9 +95,9 @@ export class DictationStreamClient {
   private pendingContext: StreamContext | null = null
 
   /** Settles once: with the final message, or with the first failure. */
-  private readonly outcome: Promise<StreamFinal>
+  private readonly outcome: Promise<ReceivedFinal>
   private settled: 'final' | 'failed' | null = null
-  private succeed!: (final: StreamFinal) => void
+  private succeed!: (final: ReceivedFinal) => void
   private reject!: (failure: ServiceFailed) => void
 
   constructor(private readonly options: StreamOptions) {
@@ -174,7 +148,7 @@ export class DictationStreamClient {
   }
 
   /** The recording has stopped: answers the text of the whole dictation. */
-  async finish(durationMs: number): Promise<StreamFinal> {
+  async finish(durationMs: number): Promise<ReceivedFinal> {
     this.open()
     await Promise.race([this.connecting, this.outcome])
     if (this.settled) return this.outcome
@@ -325,7 +299,7 @@ export class DictationStreamClient {
   }
 
   private receiveFinal(message: object): void {
-    const final = FinalMessage.safeParse(message)
+    const final = ReceivedFinal.safeParse(message)
     if (final.success) {
       this.settled = 'final'
       this.closeSocket('done')

@@ -9,6 +9,7 @@ import type {
   CoreStyleRow,
   CoreTimeSaved,
   CoreWordRow,
+  DictationDetails,
   DictationInput,
   DictationRange,
   DictationRow,
@@ -19,6 +20,7 @@ import type {
   Scope,
 } from '@ravvel/contract/core-module'
 import { DEVICE_PROFILE_KEY, profileKind } from '@ravvel/contract/device-profile'
+import type { Whole } from '@ravvel/contract/record'
 import { StyleCategory } from '@ravvel/contract/styles'
 import { t } from '../../shared/i18n'
 import type {
@@ -46,8 +48,10 @@ import {
 } from './style-texts'
 
 /** A dictation to keep; a style kind that we don't know is left out, not refused. */
-export interface HistoryInput extends Omit<HistoryItem, 'id' | 'createdAt' | 'deviceId' | 'styleKind'> {
-  styleKind?: string
+export interface HistoryInput
+  extends DictationDetails,
+    Pick<HistoryItem, 'formatted' | 'raw' | 'durationMs'> {
+  /** Now, unless it was spoken earlier. */
   createdAt?: number
 }
 
@@ -434,7 +438,7 @@ export function dictationInput({ raw, formatted, ...rest }: HistoryInput): Dicta
   }
 }
 
-function historyItem(row: DictationRow): HistoryItem {
+function historyItem(row: DictationRow): Whole<HistoryItem> {
   return {
     id: row.id,
     formatted: row.formattedText,

@@ -1,21 +1,16 @@
+import type { DictationDetails } from '@ravvel/contract/core-module'
 import type { StyleKind } from './library'
 
-/** One dictation as the rest of the system sees it; a field that nothing is known of is absent. */
-export interface HistoryItem {
+/** One dictation as the rest of the system sees it. */
+export interface HistoryItem extends DictationDetails {
   id: string
   /** The polished text that was inserted. */
   formatted: string
   /** The text as recognised from speech. */
   raw: string
-  appName?: string
-  /** The bundle or executable identifier of that application. */
-  appBundleId?: string
-  language?: string
   styleKind?: StyleKind
   durationMs: number
   createdAt: number
-  /** The recording, when it is on this computer. */
-  audioPath?: string
   /** The device that recorded it. */
   deviceId?: string
 }

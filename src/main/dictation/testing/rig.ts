@@ -2,7 +2,7 @@ import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { HelperCommand } from '@ravvel/contract/helper'
-import type { StreamContext } from '@ravvel/contract/stream'
+import type { ReceivedFinal, StreamContext } from '@ravvel/contract/stream'
 import type { BarView } from '../../../shared/records/bar'
 import { defaultShortcutsForPlatform } from '../../../shared/shortcuts'
 import type { Clock } from '../../clock'
@@ -10,9 +10,10 @@ import { type HeardEvents, HelperError, type HelperLink } from '../../helper/man
 import type { DictationInput, DictationText } from '../../service/dictation'
 import { DictationSessionClient, pendingSessions } from '../../service/dictation-session'
 import { ServiceFailed } from '../../service/failure'
-import type { DictationStreamFactory, StreamFinal, StreamMeta, StreamOptions } from '../../service/stream'
+import type { DictationStreamFactory, StreamMeta, StreamOptions } from '../../service/stream'
+import type { HistoryInput } from '../../store/core'
 import { DictationController } from '../controller'
-import type { DictationDeps, HistoryEntry } from '../deps'
+import type { DictationDeps } from '../deps'
 import type { DictationReport } from '../timing'
 
 /** A whole dictation without a desktop: a helper that does as the test says, and a service that answers at once. */
@@ -22,7 +23,7 @@ export function createRig(change: (deps: DictationDeps) => Partial<DictationDeps
   const helper = new FakeHelper()
   const service = new FakeService()
   const views: BarView[] = []
-  const history: HistoryEntry[] = []
+  const history: HistoryInput[] = []
   const reports: DictationReport[] = []
   const log: string[] = []
   let ids = 0
@@ -206,7 +207,7 @@ export class FakeStream {
   failed = false
   contexts: StreamContext[] = []
   meta: Promise<StreamMeta> | null = null
-  answer: () => Partial<StreamFinal> | Promise<Partial<StreamFinal>> = () => ({})
+  answer: () => Partial<ReceivedFinal> | Promise<Partial<ReceivedFinal>> = () => ({})
 
   /** The factory that the dictation asks for. */
   readonly factory = ((options: Pick<StreamOptions, 'meta'>) => {
