@@ -40,6 +40,14 @@ it.each([
     expect(Math.abs(times[place]! - ms), `${times}`).toBeLessThanOrEqual(40)
 })
 
+it('lets a sentence begin after a long pause, also when its share of the time ends before', async () => {
+  const { ear: mine } = ear('Good morning. We begin at nine.')
+  mine.hear(sound([1.6, -5, 2]))
+  const [first, second] = await mine.finish()
+  expect(Math.abs(first!.endMs! - 1600)).toBeLessThanOrEqual(40)
+  expect(Math.abs(second!.startMs! - 6600)).toBeLessThanOrEqual(40)
+})
+
 it('never gives it more than it can take, and loses nothing', async () => {
   const { ear: mine, asked } = ear('On and on')
   mine.hear(sound([70]))

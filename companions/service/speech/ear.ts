@@ -191,7 +191,8 @@ function phrasesIn(text: string, speech: Speech[], startMs: number): Phrase[] {
   const pauses = speech.slice(1).map(({ fromMs }, index) => ({ fromMs: speech[index]!.toMs, toMs: fromMs }))
   phrases.forEach((phrase, index) => {
     const before = phrases[index - 1]
-    const distance = (pause: Speech) => Math.abs(pause.toMs - phrase.startMs!)
+    const distance = ({ fromMs, toMs }: Speech) =>
+      Math.min(Math.abs(fromMs - phrase.startMs!), Math.abs(toMs - phrase.startMs!))
     const nearest = pauses.toSorted((a, b) => distance(a) - distance(b))[0]
     if (!before || !nearest || distance(nearest) > NEAR_MS) return
     before.endMs = nearest.fromMs
