@@ -6,15 +6,68 @@ export interface Sentence<Source = unknown> {
   source: Source
 }
 
-/** Where a sentence ends; a dot after an initial or a short title ends none. */
-const END =
-  /(?<=[.?!…]["”’)]?)(?<!\b(?:Mr|Mrs|Ms|Dr|Prof|St|vs|e\.g|i\.e|\p{Lu})\.)\s+(?=["“‘(]?[\p{Lu}\p{N}])|\n+/u
+/** Where something stands in its text. */
+export interface Span {
+  start: number
+  end: number
+}
+
+/** Blanks after a word, and the full-width marks that need none. */
+const GAP = /(?<!\s)\s+|[。？！]+["”’）」』]*\s*/gu
+const ENDED = /(?:^|[^.])[.?!…]["”’)]*$|\.\.["”’)]*$/u
+const BEGINS = /^["“‘„«¿¡(]*[\p{Lu}\p{Lo}\p{N}]/u
+const BEGINS_SMALL = /^["“‘(]*\p{Ll}/u
+
+/** Dots after these are part of the word. */
+const SHORT =
+  /(?<![\p{L}.])(?:[Mm]rs?|Ms|[Dd]r|Prof|St|Mt|Rev|Gen|Capt|vs|cf|ca|approx|incl|e\.g|i\.e|z\.\s?B|d\.\s?h|bzw)\.$/u
+const SHORT_BEFORE_NUMBER =
+  /(?<!\p{L})(?:No|Nr|p|pp|vol|fig|ch|Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Nov|Dec)\.$/iu
+const INITIAL = /(?<!\p{L})(?!I\.)\p{Lu}\.$/u
+/** "J. Smith", "the U.S. team", but "We take plan B. The rest can wait." */
+const NO_NAME =
+  /^(?:The|A|An|We|I|It|He|She|They|You|This|That|There|These|If|But|And|So|Then|When|What|Who|How|Why|My|Our|Please)\b/
+const HOUR = /\b[ap]\.m\.$/i
+const DAY_OR_ZONE = /^(?:\p{Lu}\p{Ll}+day|[A-Z]{2,4})\b/u
+/** These may end a sentence, but a small letter after them begins none. */
+const MAY_END = /(?<!\p{L})(?:[ap]\.m|etc|Inc|Ltd|Co|dept|usw)\.$/iu
+
+/** Where each sentence of a text stands, without the blanks around it. */
+export function spansIn(text: string): Span[] {
+  const spans: Span[] = []
+  // Who writes no capitals ends sentences all the same.
+  const isSmall = BEGINS_SMALL.test(text)
+  let start = 0
+  const add = (end: number) => {
+    if (end > start) spans.push({ start, end })
+  }
+  for (const { 0: gap, index } of text.matchAll(GAP)) {
+    const next = index + gap.length
+    const end = next - (/\s+$/.exec(gap)?.[0].length ?? 0)
+    if (
+      index > 0 &&
+      !endsAt(text.slice(Math.max(0, index - 16), index), gap, text.slice(next, next + 16), isSmall)
+    )
+      continue
+    add(end)
+    start = next
+  }
+  add(text.length)
+  return spans
+}
+
+function endsAt(before: string, gap: string, after: string, isSmall: boolean): boolean {
+  if (/[\n。？！]/.test(gap)) return true
+  if (!ENDED.test(before) || SHORT.test(before)) return false
+  if (!BEGINS.test(after))
+    return isSmall && BEGINS_SMALL.test(after) && !/\.\.$|…$/.test(before) && !MAY_END.test(before)
+  if (INITIAL.test(before)) return NO_NAME.test(after)
+  if (HOUR.test(before)) return !DAY_OR_ZONE.test(after)
+  return !(SHORT_BEFORE_NUMBER.test(before) && /^\p{N}/u.test(after))
+}
 
 export const sentencesIn = (text: string): string[] =>
-  text
-    .split(END)
-    .map((it) => it.trim())
-    .filter(Boolean)
+  spansIn(text).map(({ start, end }) => text.slice(start, end))
 
 const COMMON = new Set(
   `a about after again all also am an and any are as at back be because been before being but by can could did do does

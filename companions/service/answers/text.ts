@@ -1,11 +1,6 @@
 import type { ListenAskAnswer, ListenAskRequest } from '@ravvel/contract/listen-books'
 import { answer, summary } from './answer'
-import { type Sentence, sentencesIn } from './sentences'
-
-interface Span {
-  start: number
-  end: number
-}
+import { type Sentence, type Span, spansIn } from './sentences'
 
 /** Answers a question about a text that is read, or sums it up, with the passages that this rests on. */
 export function askText({ text, offset = 0, title = null, question }: AskText): ListenAskAnswer {
@@ -20,11 +15,8 @@ export function askText({ text, offset = 0, title = null, question }: AskText): 
 
 type AskText = Pick<ListenAskRequest, 'text' | 'offset' | 'question'> & { title?: string | null }
 
-function passagesIn(text: string, offset: number): Sentence<Span>[] {
-  let at = 0
-  return sentencesIn(text).map((sentence) => {
-    const start = text.indexOf(sentence, at)
-    at = start + sentence.length
-    return { text: sentence, source: { start: offset + start, end: offset + at } }
-  })
-}
+const passagesIn = (text: string, offset: number): Sentence<Span>[] =>
+  spansIn(text).map(({ start, end }) => ({
+    text: text.slice(start, end),
+    source: { start: offset + start, end: offset + end },
+  }))
