@@ -37,6 +37,7 @@ RRULE:FREQ=WEEKLY
 EXDATE;TZID=Europe/Berlin:20260330T100000
 DESCRIPTION:Join: https://meet.google.com/abc-defg-hij today
 ATTENDEE;CN=Tom Reed;PARTSTAT=ACCEPTED:mailto:tom@acme.com
+ATTENDEE;CUTYPE=RESOURCE;CN=Room Twelve:mailto:room12@acme.com
 ATTENDEE;PARTSTAT=DECLINED:MAILTO:Anna@example.com`
 const MOVED = `
 UID:weekly

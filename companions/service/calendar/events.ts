@@ -84,7 +84,7 @@ function repetitionsOf(event: ICAL.Event, { from, to, own }: Wanted): CalendarEv
 function described(event: ICAL.Event, start: ICAL.Time, end: ICAL.Time, own: string): CalendarEvent {
   const text = (name: string) => event.component.getFirstPropertyValue(name)?.toString() || null
   const [description, location] = [text('description'), text('location')]
-  const people = event.attendees.map((it) => attendee(it, own))
+  const people = event.attendees.filter((it) => !isRoom(it)).map((it) => attendee(it, own))
   const mine = event.attendees.find((it) => addressOf(it) === own)
   const where = [text('x-google-conference'), text('url'), location, description].join('\n')
   const [platform = null, meetingUrl = null] =
@@ -108,6 +108,9 @@ function described(event: ICAL.Event, start: ICAL.Time, end: ICAL.Time, own: str
     selfDeclined: mine?.getFirstParameter('partstat') === 'DECLINED',
   }
 }
+
+const isRoom = (attendee: ICAL.Property): boolean =>
+  /^(?:room|resource)$/i.test(attendee.getFirstParameter('cutype') ?? '')
 
 const addressOf = (attendee: ICAL.Property): string =>
   String(attendee.getFirstValue())

@@ -87,8 +87,9 @@ async function written(service: Service, meeting: MeetingRow, wanted: Wanted): P
   await hearTheRest(service, meeting)
   const { typedNotes: typed = meeting.typed, template = meeting.template ?? 'auto', attendees = [] } = wanted
   const title = wanted.title?.trim() || meeting.title
-  if (meeting.status === 'recording') mailLater(service, meeting, wanted.guests ?? [])
   const transcript = labelled(transcriptOf(service, meeting), JSON.parse(meeting.names))
+  const isEmpty = transcript.length === 0 && !typed.trim()
+  if (meeting.status === 'recording' && !isEmpty) mailLater(service, meeting, wanted.guests ?? [])
   const result = writeUp({ transcript, typed, title, template, attendees })
   service.db.run(
     `UPDATE meeting SET status = 'done', title = ?, typed = ?, template = ?, writeup = ?, lines = ?,

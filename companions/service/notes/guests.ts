@@ -1,3 +1,4 @@
+import { type CalendarEvent, eventJoinedAt } from '@ravvel/contract/calendar'
 import { AttendeeSendState, type MeetingAttendee, SEND_NOTES_SETTING_KEY } from '@ravvel/contract/notes'
 import { email as emailAddress } from '@ravvel/contract/values'
 import { eventsFor } from '../calendar/calendar'
@@ -119,24 +120,31 @@ export function mailLater(service: Service, meeting: MeetingRow, guests: Meeting
   })
 }
 
-const EARLY_MS = 10 * 60_000
-
 /** The guests of the event in the person's calendar that the meeting was. Notes to oneself go to nobody. */
-function invited(service: Service, { id, person_id, started_at }: MeetingRow): MeetingAttendee[] {
+function invited(service: Service, meeting: MeetingRow): MeetingAttendee[] {
   const withOthers = service.db.get(
     'SELECT 1 FROM meeting_chunk WHERE meeting_id = ? AND silent_them = 0 LIMIT 1',
-    id,
+    meeting.id,
   )
-  if (!withOthers) return []
-  const event = eventsFor(service, person_id)
-    .filter(
-      ({ allDay, startsAt, endsAt }) => !allDay && startsAt - EARLY_MS <= started_at && started_at < endsAt,
-    )
-    .sort((a, b) => Math.abs(a.startsAt - started_at) - Math.abs(b.startsAt - started_at))[0]
+  const event = withOthers && eventOf(eventsFor(service, meeting.person_id), meeting)
   return (event?.attendeeDetails ?? []).flatMap(({ name, email: address }) => {
     const { data: email } = emailAddress.safeParse(address)
     return email ? [{ email, name: name.slice(0, 80) }] : []
   })
+}
+
+/** Notes are begun from an event up to so long before it. */
+const EARLY_MS = 10 * 60_000
+
+/** The event under way whose title the meeting began with, or else the one that was joined then. None in doubt. */
+function eventOf(events: CalendarEvent[], { title, started_at: at }: MeetingRow): CalendarEvent | null {
+  const timed = events.filter(({ allDay }) => !allDay)
+  const held = timed.filter(({ selfDeclined }) => !selfDeclined)
+  const isNamed = (event: CalendarEvent) =>
+    event.title.trim() === title && event.startsAt - EARLY_MS <= at && at < event.endsAt
+  if (!timed.some(isNamed)) return eventJoinedAt(held, at)
+  const [event = null, rival] = held.filter(isNamed)
+  return rival ? null : event
 }
 
 /** A meeting that was taken up again is mailed when it is over. */

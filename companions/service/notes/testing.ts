@@ -123,8 +123,9 @@ export class Meetings {
     who: Someone,
     talk: string[],
     more: { title?: string; typedNotes?: string } = {},
+    begun: object = {},
   ): Promise<Meeting> {
-    const id = await this.record(who, talk)
+    const id = await this.record(who, talk, begun)
     const body = { chunkCount: talk.length, typedNotes: '', endedAt: this.service.now(), ...more }
     return who.call(`POST /v1/notes/${id}/finish`, body)
   }

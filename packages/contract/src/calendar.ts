@@ -37,6 +37,25 @@ export const CalendarEvent = record(() => ({
 }))
 export type CalendarEvent = z.infer<typeof CalendarEvent>
 
+const MINUTE = 60_000
+/** Whoever joins this late still joins the same meeting. */
+const LATE_MS = 15 * MINUTE
+const EARLY_MS = 90_000
+
+type Times = Pick<CalendarEvent, 'startsAt' | 'endsAt'>
+
+/** Whether somebody who joins a call at this time may come for the event: it has just begun, or is about to. */
+export const isJoinedAt = ({ startsAt, endsAt }: Times, at: number): boolean =>
+  startsAt <= at ? startsAt >= at - LATE_MS && endsAt >= at : startsAt <= at + EARLY_MS
+
+/** The event that a meeting was, told by when it began: the latest. Where two begin together, it may be either. */
+export function eventJoinedAt<Event extends Times>(events: Event[], at: number): Event | null {
+  const joined = events.filter((event) => isJoinedAt(event, at))
+  const latest = Math.max(...joined.map(({ startsAt }) => startsAt))
+  const [event = null, rival] = joined.filter(({ startsAt }) => startsAt === latest)
+  return rival ? null : event
+}
+
 export const CalendarEvents = record(() => ({ events: z.array(CalendarEvent) }))
 export type CalendarEvents = z.infer<typeof CalendarEvents>
 

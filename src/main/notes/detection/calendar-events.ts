@@ -1,4 +1,4 @@
-import type { CalendarAttendee } from '@ravvel/contract/calendar'
+import { type CalendarAttendee, eventJoinedAt, isJoinedAt } from '@ravvel/contract/calendar'
 import type { LocalCalendarEvent } from '@ravvel/contract/helper'
 import { isRecord } from '@ravvel/contract/record'
 import { cleanGuests } from '../../../shared/attendee-send'
@@ -10,9 +10,6 @@ import { extractMeetingIdentity, normalizePlatform, ownLink } from './meeting-li
 export type DetectorCalendarEvent = Omit<LocalCalendarEvent, 'id'> & { id?: string }
 
 const MINUTE = 60_000
-/** Whoever joins this late still joins the same meeting. */
-const LATE_MS = 15 * MINUTE
-const EARLY_MS = 90_000
 
 const isText = (value: unknown): value is string => typeof value === 'string'
 const textOrNull = (value: unknown): string | null => (isText(value) ? value : null)
@@ -146,12 +143,7 @@ export function isEligibleScheduledEvent(event: DetectorCalendarEvent): boolean 
 
 /** The event that somebody who joins a call at this moment most likely joins: the latest that is on, or about to be. */
 const eventAt = (events: DetectorCalendarEvent[], at: number): DetectorCalendarEvent | null =>
-  events
-    .filter(({ startsAt, endsAt }) => {
-      const isOn = startsAt <= at && startsAt >= at - LATE_MS && endsAt >= at
-      return isOn || (startsAt > at && startsAt <= at + EARLY_MS)
-    })
-    .at(-1) ?? null
+  events.filter((event) => isJoinedAt(event, at)).at(-1) ?? null
 
 interface CallClues {
   meetingId: string | null
@@ -182,7 +174,7 @@ export function eventForMeeting(
   events: DetectorCalendarEvent[],
   { startedAt, calendarEvent }: Pick<LocalNote, 'startedAt' | 'calendarEvent'>,
 ): DetectorCalendarEvent | null {
-  const held = events.filter(isHeld).sort((a, b) => a.startsAt - b.startsAt)
+  const held = events.filter(isHeld)
   const own = calendarEvent?.id && held.find(({ id }) => id === calendarEvent.id)
-  return own || eventAt(held, startedAt)
+  return own || eventJoinedAt(held, startedAt)
 }
