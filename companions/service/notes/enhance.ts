@@ -14,12 +14,12 @@ const LINE_MS = 40
 
 /** Writes meetings up, whole or line by line. */
 export const enhance: Area = (service) => {
-  const { db, route, now } = service
+  const { route, now } = service
 
   route('POST /v1/notes/:id/finish', { body: FinishMeeting, answer: Meeting }, ({ params, body, caller }) =>
     inOrder(params.id, async () => {
       const meeting = meetingOf(service, params.id, caller.person.id)
-      refuseMissing(missingChunks(service, meeting, body.chunkCount))
+      askForMissing(service, meeting, body.chunkCount)
       const { typedNotes, title, endedAt, attendees } = body
       await written(service, meeting, { typedNotes, title, endedAt, guests: attendees })
       return described(service, meetingOf(service, params.id, caller.person.id))
@@ -30,13 +30,7 @@ export const enhance: Area = (service) => {
     'POST /v1/notes/:id/enhance',
     { body: EnhanceMeetingRequest },
     ({ params: { id }, body, caller: { person } }) => {
-      const meeting = meetingOf(service, id, person.id)
-      const missing = missingChunks(service, meeting)
-      // Asked for once: what still doesn't come is lost, and the rest deserves its notes.
-      if (missing.length > 0 && meeting.asked_for !== missing.join()) {
-        db.run('UPDATE meeting SET asked_for = ? WHERE id = ?', missing.join(), id)
-        refuseMissing(missing)
-      }
+      askForMissing(service, meetingOf(service, id, person.id))
       return events(async (send, signal) => {
         send('status', { phase: 'analyzing' })
         const { lines } = await inOrder(id, () =>
@@ -61,6 +55,14 @@ export const enhance: Area = (service) => {
   )
 }
 
+/** Refuses once for what is missing: if it still doesn't come it is lost, and the rest deserves its notes. */
+function askForMissing(service: Service, meeting: MeetingRow, count?: number): void {
+  const missing = missingChunks(service, meeting, count).join()
+  if (!missing || missing === meeting.asked_for) return
+  service.db.run('UPDATE meeting SET asked_for = ? WHERE id = ?', missing, meeting.id)
+  refuse('conflict', `Some of the recording was not received: ${missing}`, { reason: 'missing_chunks' })
+}
+
 /** Those below the highest, or below the count that the application gives. */
 function missingChunks({ db }: Service, { id }: MeetingRow, count?: number): number[] {
   const numbers = db
@@ -69,13 +71,6 @@ function missingChunks({ db }: Service, { id }: MeetingRow, count?: number): num
   const here = new Set(numbers)
   const wanted = count ?? Math.max(-1, ...numbers) + 1
   return Array.from({ length: wanted }, (_, number) => number).filter((number) => !here.has(number))
-}
-
-function refuseMissing(missing: number[]): void {
-  if (missing.length > 0)
-    refuse('conflict', `Some of the recording was not received: ${missing.join(',')}`, {
-      reason: 'missing_chunks',
-    })
 }
 
 interface Wanted extends EnhanceMeetingRequest {

@@ -92,14 +92,16 @@ describe('a recording', () => {
     expect(withoutEcho([theirs, echo, mine, later])).toEqual([theirs, mine, later])
   })
 
-  it('is written up only when all of it has arrived', async () => {
+  it('is written up in one piece, too, without what is lost', async () => {
     const id = await meetings.record(anna, TALK)
-    const finish = { chunkCount: 5, typedNotes: '', endedAt: meetings.service.now() }
-    await expect(anna.call(`POST /v1/notes/${id}/finish`, finish)).rejects.toMatchObject({
+    const body = { chunkCount: 5, typedNotes: '', endedAt: meetings.service.now() }
+    const finish = () => anna.call<Meeting>(`POST /v1/notes/${id}/finish`, body)
+    await expect(finish()).rejects.toMatchObject({
       status: 409,
       reason: 'missing_chunks',
       message: expect.stringMatching(/: 3,4$/),
     })
+    expect(await finish()).toMatchObject({ status: 'done', chunks: [0, 1, 2] })
   })
 
   it.each([

@@ -1,3 +1,4 @@
+import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { Store } from '../../../companions/core'
 import { until } from '../dictation/testing/until'
@@ -158,6 +159,22 @@ describe('a note has every word after', () => {
     await until(() => !rig.hasRecording(id))
   })
 })
+
+it.each(['tells', 'leaves behind'])(
+  'begins with the one piece that the helper %s at the stop',
+  async (how) => {
+    const id = await rig.record(0, 'voice')
+    await rig.speak({ isReported: false, seconds: 9 })
+    rig.helper.answers.stopMeeting = () => {
+      if (how === 'leaves behind') throw new HelperError('timeout', 'no answer')
+      const path = join(rig.dataDir, 'meetings', id, 'm0.wav')
+      rig.helper.emit('meetingSegment', { path, index: 0, startMs: 0, seconds: 9 })
+      return { chunks: 1, recordedSeconds: 9 }
+    }
+    void rig.meeting.stop()
+    expect(await rig.until(id)).toMatchObject({ transcript: [{ startMs: 0 }], recordedMs: 9000 })
+  },
+)
 
 describe('a call that ends', () => {
   const bye = { ended: false, verdict: 'SAID_BYE' }

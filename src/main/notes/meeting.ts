@@ -506,13 +506,12 @@ export class MeetingController {
     const { store, clock, live, changed, uploads } = this.deps
     const { id } = recording
     void this.readCallNames()
-    const ms = Math.round(recordedMs(recording, clock.elapsed()))
     this.recording = null
     this.stopTicking()
     this.shown = null
     live(null)
     uploads.setClosing(id, true)
-    store.record(id, (note) => ({ ...note, status: 'writing', endedAt: clock.now(), recordedMs: ms }))
+    store.record(id, (note) => ({ ...note, status: 'writing', endedAt: clock.now() }))
     changed(id)
     const stopping = this.closeCapture(recording, isStopped).then(() => {
       uploads.setClosing(id, false)
