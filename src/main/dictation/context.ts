@@ -1,5 +1,5 @@
 import { join } from 'node:path'
-import type { HelperEvents } from '@ravvel/contract/helper'
+import type { HelperAnswer, HelperEvents } from '@ravvel/contract/helper'
 import type { StreamEncoding } from '@ravvel/contract/stream'
 import type { Clock } from '../clock'
 import { messageOf } from '../message-of'
@@ -7,7 +7,13 @@ import type { TargetApp } from '../service/dictation'
 import type { DictationSessionClient } from '../service/dictation-session'
 import type { DictationStreamClient } from '../service/stream'
 import type { DictationDeps, DictationPractice, Library, Traffic, Tuning } from './deps'
-import type { DictationEvent, DictationState, Feature, SelectionRead } from './machine'
+import {
+  type DictationEvent,
+  type DictationState,
+  EDIT_MAX_CHARS,
+  type Feature,
+  type SelectionRead,
+} from './machine'
 import type { DictationTiming, Via } from './timing'
 
 /** What the controller's parts share: the dictation on screen, and the way to tell it news. */
@@ -170,3 +176,10 @@ export async function readFocus({ helper }: DictationDeps, maxChars: 0 | 200): P
     url,
   }
 }
+
+/** Reads the selected text, with one character more than an edit takes: a longer one is seen instead of cut. */
+export const readSelected = (
+  { helper }: DictationDeps,
+  fallbackToField: boolean,
+): Promise<HelperAnswer<'selection'>> =>
+  helper.call('selection', { maxChars: EDIT_MAX_CHARS + 1, fallbackToField }, 3000)

@@ -13,10 +13,13 @@ const kind = () => rig.controller.current.kind
 
 describe('Edit by voice', () => {
   const edit = vi.fn<EditService['edit']>()
-  const instruct = async () => {
-    edit.mockResolvedValue({ formatted: 'Nicer.', raw: 'make it nicer', summary: 'Nicer' })
+  const instruct = async (meanwhile = () => {}, selection: object = { text: 'Bad.' }) => {
+    edit.mockImplementation(async () => {
+      meanwhile()
+      return { formatted: 'Nicer.', raw: 'make it nicer', summary: 'Nicer' }
+    })
     rig = createRig(() => ({ edit: () => ({ edit }), stream: () => new FakeStream().factory }))
-    rig.helper.answers.selection = () => ({ text: 'Bad.', editable: true })
+    rig.helper.answers.selection = () => ({ editable: true, ...selection })
     shortcut('edit', true)
     rig.clock.pass(900)
     shortcut('edit', false)
@@ -30,6 +33,19 @@ describe('Edit by voice', () => {
     rig.clock.pass(300)
     await until(() => readdirSync(rig.recordingsDir).length === 0)
     expect(rig.history).toEqual([])
+  })
+
+  it.each([
+    ['pressed End', { text: '' }, { text: 'Bad.' }],
+    ['typed into the field', { text: 'Bad. And', wholeField: true }, { text: 'Bad.', wholeField: true }],
+    ['selected a part of the field', { text: 'Bad.' }, { text: 'Bad.', wholeField: true }],
+  ])('is copied for somebody who %s in the meantime', async (_, now, before) => {
+    await instruct(() => {
+      rig.helper.answers.selection = () => ({ editable: true, ...now })
+    }, before)
+    await until(() => kind() === 'done')
+    expect(rig.helper).toMatchObject({ field: '', clipboard: 'Nicer.' })
+    expect(rig.views.at(-1)?.toast?.text).toMatch(/^Copied/)
   })
 
   it('edits again after a failure, instead of typing the instruction', async () => {

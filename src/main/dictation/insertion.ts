@@ -1,6 +1,14 @@
 import type { HelperAnswer } from '@ravvel/contract/helper'
 import type { HelperLink } from '../helper/manager'
-import { codeOf, type Desk, type DictationContext, type Focus, note, readFocus } from './context'
+import {
+  codeOf,
+  type Desk,
+  type DictationContext,
+  type Focus,
+  note,
+  readFocus,
+  readSelected,
+} from './context'
 
 const RESTART_MS = 10_000
 const STEP_MS = 2000
@@ -62,7 +70,9 @@ export class Inserter {
     await this.helperReady()
     const front = await this.frontOf(context)
     if (!this.isCurrent(context)) return
-    const moved = insertion.anywhere || this.desk.tuning.insertRoute ? null : movedFrom(context, front)
+    const isElsewhere = insertion.anywhere || this.desk.tuning.insertRoute ? null : movedFrom(context, front)
+    const moved = isElsewhere ?? (await this.otherSelection(context))
+    if (!this.isCurrent(context)) return
     if (moved) {
       this.desk.deps.log(`dictation ${id}: the cursor is no longer where it was dictated (${moved}); copied`)
       await this.copy(insertion.text)
@@ -110,6 +120,18 @@ export class Inserter {
       front = await readFocus(deps, 0)
     } while (front.app?.pid === deps.selfPid && clock.now() < until)
     return front
+  }
+
+  /** Beside anything but the text that it was made from, an edit would stand there twice. */
+  private async otherSelection(context: DictationContext): Promise<string | null> {
+    if (context.feature !== 'edit') return null
+    const wholeField = context.editWholeField === true
+    const [before, now] = await Promise.all([
+      context.selection,
+      readSelected(this.desk.deps, wholeField).catch(() => null),
+    ])
+    const isSame = before?.ok && now?.text === before.text && (now.wholeField === true) === wholeField
+    return isSame ? null : 'another selection'
   }
 
   private async put(context: DictationContext, { text, submit }: Insertion): Promise<Landing> {

@@ -3,15 +3,14 @@ import { hotkeySharesModifierWithShortcuts } from '../../shared/shortcuts'
 import type { HelperError } from '../helper/manager'
 import { helperPermissionStatus } from '../helper/microphone'
 import { MAX_RECORDING_SECONDS } from './bar'
-import { codeOf, type Desk, type DictationContext, type Focus, readFocus } from './context'
+import { codeOf, type Desk, type DictationContext, type Focus, readFocus, readSelected } from './context'
 import type { LiveBar } from './live'
 import { keepPrivate, type LiveRoad, withdraw } from './live-upload'
-import { EDIT_MAX_CHARS, type SelectionRead } from './machine'
+import type { SelectionRead } from './machine'
 import { deleteRecording, forgetRecording, giveUpRecording, noteRecording } from './recordings'
 import { salvage } from './wav'
 
 const HELPER_MS = 5000
-const SELECTION_MS = 3000
 /** What is said while the finger leaves the key. */
 const TAIL_MS = 280
 /** A press that becomes a shortcut within this time never opens the microphone. */
@@ -241,18 +240,16 @@ export class Recorder {
   }
 
   private async selectionOf(context: DictationContext): Promise<SelectionRead> {
-    const { helper, log } = this.desk.deps
+    const { deps } = this.desk
     try {
-      // One more than an edit takes, so that a longer selection is seen instead of cut.
-      const fields = { maxChars: EDIT_MAX_CHARS + 1, fallbackToField: true }
-      const answer = await helper.call('selection', fields, SELECTION_MS)
+      const answer = await readSelected(deps, true)
       const { text } = answer
       context.editWholeField = answer.wholeField === true
       context.replaces = text.length
       return { ok: true, text, editable: answer.editable }
     } catch (error) {
       const code = codeOf(error)
-      log(`reading the selection failed: ${code}`)
+      deps.log(`reading the selection failed: ${code}`)
       return { ok: false, code }
     }
   }
