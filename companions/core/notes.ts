@@ -66,6 +66,10 @@ export function noteCalls(file: DataFile): Required<NoteCalls> {
 
     deleteNote: (id) => file.remove('note', id),
 
+    moveNote(id, workspaceId) {
+      file.update('note', id, { workspace_id: workspaceId, visibility: 'private' })
+    },
+
     deletedNotes: (ids) => ids.filter((id) => typeof file.stored('note', id)?.deleted_at === 'number'),
 
     addFolder: (scope, name, visibility) =>

@@ -254,6 +254,8 @@ export interface NoteCalls {
   ): CorePage<CoreNoteHead>
   countNotes?(scope: Scope, kind: string | null, folderId: string | null): number
   deleteNote(id: string): void
+  /** Takes a note of the person's own out of a workspace that they have left; nobody else sees it then. */
+  moveNote?(id: string, workspaceId: string): void
   /** Those of them that were deleted, on whatever device. */
   deletedNotes?(ids: string[]): string[]
 

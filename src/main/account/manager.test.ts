@@ -249,7 +249,9 @@ it('goes on in a new workspace, though the account is being read for another rea
 it('returns to the own workspace when the picked one is gone', async () => {
   const { account, state } = await signedIn({ me: [200, me(OWN)] })
   state.picked = TEAM
+  expect(account.placeFor(TEAM)).toBe(TEAM)
   await account.refreshMe()
+  expect(account.placeFor(TEAM)).toBe(OWN)
   expect(account.activeWorkspaceId()).toBe(OWN)
   expect(account.pickWorkspace(TEAM)).toBe(false)
 })

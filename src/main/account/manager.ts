@@ -118,6 +118,12 @@ export class AccountManager extends SessionKeeper {
     return true
   }
 
+  /** Where work from a workspace belongs: in the person's own one, once the service has told that they left it. */
+  placeFor(workspaceId: string): string {
+    const hasLeft = this.me !== null && !this.belongsTo(workspaceId)
+    return (hasLeft && this.ownWorkspaceId()) || workspaceId
+  }
+
   /** `claimDomain`: colleagues at the person's work address may ask to join from the start. */
   createWorkspace(name: string, claimDomain = false): Promise<Result<{ id: string }>> {
     return this.change(async () => {

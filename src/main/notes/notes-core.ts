@@ -9,7 +9,15 @@ const READS = [
   'deletedNotes',
   'listFolders',
 ] as const
-const WRITES = ['addNote', 'updateNote', 'deleteNote', 'addFolder', 'renameFolder', 'deleteFolder'] as const
+const WRITES = [
+  'addNote',
+  'updateNote',
+  'moveNote',
+  'deleteNote',
+  'addFolder',
+  'renameFolder',
+  'deleteFolder',
+] as const
 
 type Call = (typeof READS)[number] | (typeof WRITES)[number]
 

@@ -290,6 +290,17 @@ export class NotesStore {
     return this.get(id)
   }
 
+  /** The person has left the workspace of an unfinished note: it goes on in another, for them alone. */
+  moveUnfinished(id: string, workspaceId: string): void {
+    const core = this.core()
+    const before = this.get(id)?.workspaceId
+    // Sync may have brought the row there already.
+    if (core?.moveNote && rowIn(core, id)?.workspaceId === before) {
+      this.attempt(`moving note ${id}`, () => core.moveNote!(id, workspaceId))
+    }
+    this.record(id, (note) => ({ ...note, workspaceId, visibility: 'private' }))
+  }
+
   remove(id: string): void {
     const core = this.core()
     this.content.pending = this.withoutId(id)

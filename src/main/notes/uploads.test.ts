@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { Store } from '../../../companions/core'
 import { until } from '../dictation/testing/until'
-import { NotesRig, refused } from './testing/rig'
+import { HOME, NotesRig, refused } from './testing/rig'
 
 let rig: NotesRig
 
@@ -103,6 +103,29 @@ it('another person’s note isn’t sent', async () => {
   rig.service.down = false
   await rig.uploads.pump(id)
   expect(rig.service.calls.filter((call) => call.startsWith('upload'))).toEqual([])
+})
+
+it.each([
+  ['nothing', true],
+  ['all but the write-up', false],
+])('goes on from the person’s own workspace when they leave another after %s', async (_what, isDown) => {
+  rig.isAccountRead = false
+  rig.service.down = isDown
+  const id = await rig.record(2)
+  if (!isDown) await until(() => rig.store.get(id)!.chunks.every(({ uploaded }) => uploaded))
+  const { workspaceId } = rig.store.get(id)!
+  rig.service.left.add(workspaceId)
+  rig.service.down = false
+  await rig.meeting.stop()
+  for (let tries = 0; tries < 10; tries++) {
+    rig.clock.pass(60_000)
+    await rig.uploads.pump(id)
+  }
+  expect(rig.store.get(id)).toMatchObject({ status: 'writing', workspaceId })
+
+  rig.isAccountRead = true
+  expect(await rig.saidIn(id)).toBe('word 0 word 1')
+  expect(rig.store.get(id)?.workspaceId).toBe(HOME)
 })
 
 it('sound that the service can’t use costs nothing but itself, and is kept for another try', async () => {

@@ -33,6 +33,8 @@ export interface UploadDeps {
   /** Where a note's recording lies until it is written up. */
   dirOf(id: string): string
   personId(): string | null
+  /** The workspace itself, or the person's own one when they no longer belong to it. */
+  placeFor(workspaceId: string): string
   /** The person's dictionary, which helps recognition. */
   words(): Promise<string[]>
   /** Who gets the notes by mail. */
@@ -53,6 +55,9 @@ const TRANSIENT_TRIES = 3
 /** The service won't take this piece of sound: after a few tries, the rest of the meeting goes on without it. */
 const UNUSABLE = [400, 413, 415, 422]
 const UNUSABLE_TRIES = 3
+
+/** The note moves as soon as the account tells the same. */
+const LEFT = ['not_member', 'workspace_deleted']
 
 const retryWaitMs = (tries: number): number => Math.min(2000 * 2 ** Math.max(0, tries - 1), 60_000)
 
@@ -198,6 +203,12 @@ export class NoteUploads {
     if (this.limited.has(id)) {
       if (note.status === 'writing') this.change(id, { status: 'failed' })
       return false
+    }
+    const workspaceId = this.deps.placeFor(note.workspaceId)
+    if (workspaceId !== note.workspaceId && note.status !== 'done') {
+      this.deps.store.moveUnfinished(id, workspaceId)
+      this.deps.changed(id)
+      return true
     }
     // Meanwhile somebody else may have signed in: it is all asked again.
     if (!note.created) return this.ensureCreated(id)
@@ -399,8 +410,9 @@ export class NoteUploads {
 
   private failedFirst(id: string, error: unknown, problem: string, missing: number[] | null): void {
     const { store, changed } = this.deps
-    const { status = 0 } = error instanceof AccountFailure ? error : {}
+    const { status = 0, reason = '' } = error instanceof AccountFailure ? error : {}
     const isLimit = isLimitRefusal(error)
+    const isPassing = status === 0 || status === 429 || status >= 500 || LEFT.includes(reason)
     if (missing && this.countFailure(id) <= MOST_CONFLICTS) {
       store.record(id, (note) => ({
         ...note,
@@ -409,7 +421,7 @@ export class NoteUploads {
         ),
       }))
       this.later(id, this.failures.get(id)!)
-    } else if (!isLimit && !missing && (status === 0 || status === 429 || status >= 500)) {
+    } else if (!isLimit && !missing && isPassing) {
       this.change(id, { problem })
       this.later(id, TRANSIENT_TRIES)
     } else {

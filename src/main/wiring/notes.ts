@@ -61,6 +61,7 @@ export function wireNotes(parts: Parts): Notes {
     store,
     dirOf,
     personId: me,
+    placeFor: (workspaceId) => parts.account.placeFor(workspaceId),
     words: () => hub.words(),
     guests: (note) => calendar.guestsOf(note),
     changed,

@@ -16,6 +16,8 @@ import { NotesStore } from '../store'
 import { NoteUploads } from '../uploads'
 
 const CHUNK_SECONDS = 12
+/** The person's own workspace, where they go on once they have left another. */
+export const HOME = 'home'
 
 /** Notes without a microphone: every chunk that the test records says "word 0", "word 1" and so on. */
 export class NotesRig {
@@ -28,6 +30,8 @@ export class NotesRig {
   readonly banners: Array<AutoStoppedInfo | null> = []
   readonly core: NotesCore
   hasCore = true
+  /** Whether the account has told yet which workspaces the person has left. */
+  isAccountRead = true
   person: { personId: string; workspaceId: string } | null
   store!: NotesStore
   uploads!: NoteUploads
@@ -73,6 +77,7 @@ export class NotesRig {
       store: this.store,
       dirOf,
       personId: () => this.person?.personId ?? null,
+      placeFor: (id) => (this.isAccountRead && service.left.has(id) ? HOME : id),
       words: async () => [],
       guests: async () => [],
       changed() {},
@@ -169,21 +174,23 @@ class FakeNotesService {
   refuse: Partial<Record<string, AccountFailure>> = {}
   verdict = { ended: false, verdict: 'DID_NOT_SAY_BYE' }
   readonly calls: string[] = []
+  /** The workspaces that the person no longer belongs to. */
+  readonly left = new Set<string>()
   readonly notes = new Map<string, Kept>()
   /** What the next write-up finds to do. */
   toDo: string[] | null = null
   /** Resolves the write-up when the test says so. */
   beforeWriteUp = async (): Promise<void> => {}
 
-  async create(id: string): Promise<void> {
-    this.check('create')
+  async create(id: string, workspaceId: string): Promise<void> {
+    this.check('create', workspaceId)
     if (!this.notes.has(id)) this.notes.set(id, { chunks: new Map() })
   }
 
-  async upload(id: string, _workspaceId: string, index: number, startMs: number, path: string) {
+  async upload(id: string, workspaceId: string, index: number, startMs: number, path: string) {
     const { readFileSync } = await import('node:fs')
     const word = readFileSync(path).readUInt32LE(44)
-    this.check(`upload ${basename(path)}`)
+    this.check(`upload ${basename(path)}`, workspaceId)
     const { chunks } = this.notes.get(id)!
     const line: TranscriptLine = {
       speaker: 'You',
@@ -199,12 +206,12 @@ class FakeNotesService {
 
   async enhance(
     id: string,
-    _workspaceId: string,
+    workspaceId: string,
     { template }: { template: string },
     { onLine }: EnhanceCallbacks = {},
     signal?: AbortSignal,
   ) {
-    this.check('enhance')
+    this.check('enhance', workspaceId)
     const line = { kind: 'bullet', text: `in the shape ${template}`, from: 'transcript' } as const
     onLine?.(line)
     await this.beforeWriteUp()
@@ -215,14 +222,15 @@ class FakeNotesService {
     return { enhancedLines: [line], meeting: meeting as unknown as Meeting }
   }
 
-  async didEnd() {
-    this.check('didEnd')
+  async didEnd(_id: string, workspaceId: string) {
+    this.check('didEnd', workspaceId)
     return this.verdict
   }
 
-  private check(call: string): void {
+  private check(call: string, workspaceId: string): void {
     this.calls.push(call)
     if (this.down) throw offlineFailure('no network')
+    if (this.left.has(workspaceId)) throw refused(403, 'not_member')
     const refusal = this.refuse[call] ?? this.refuse[call.split(' ')[0]!]
     if (refusal) throw refusal
   }
