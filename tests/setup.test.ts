@@ -193,4 +193,29 @@ describe.skipIf(missing.length > 0)('a first run that is disturbed', () => {
       await app.quit()
     }
   })
+
+  it('leads to Home where the helper doesn’t start', async () => {
+    const env = { RAVVEL_E2E: '1', RAVVEL_E2E_RENDER_PLATFORM: 'darwin', RAVVEL_HELPER: '/nowhere' }
+    const app = await startApp({ env, settings: { setupDone: false } })
+    const { isAt, click } = inSetup(() => app)
+    const buttons = {
+      0: ['next'],
+      1: ['next', 'skip'],
+      2: ['skip'],
+      3: ['skip'],
+      4: ['skip-practice'],
+      6: ['next'],
+      7: ['next'],
+      8: ['next'],
+    }
+    try {
+      for (const [step, pressed] of Object.entries(buttons)) {
+        await isAt(Number(step))
+        for (const button of pressed) await click(button)
+      }
+      await expect.poll(async () => (await app.state()).windows).toEqual({ app: true, setup: false })
+    } finally {
+      await app.quit()
+    }
+  })
 })

@@ -3,7 +3,7 @@ import { t } from '../../../shared/i18n'
 import { ravvel } from '../../kit/bridge'
 import { Button } from '../../kit/controls'
 import { PrivacySettingsPane } from '../../kit/privacy-settings-pane'
-import { SkipButton, useMovingOn } from './microphone-step'
+import { lacksHelper, SkipButton, useMovingOn } from './microphone-step'
 import { type StepProps, StepView } from './step-view'
 import { STEP } from './steps'
 
@@ -68,7 +68,9 @@ export function AccessStep({ go, permissions }: StepProps) {
                 {t('setup.access.pasteNotNow')}
               </Button>
             ) : (
-              state === 'confirm' && <SkipButton onClick={() => go(STEP.keyTest)} />
+              (state === 'confirm' || lacksHelper(permissions)) && (
+                <SkipButton onClick={() => go(STEP.keyTest)} />
+              )
             )}
           </>
         )

@@ -10,7 +10,7 @@ import { KeyChip } from './key-chip'
 import { CaptureMiss, DictationKeyHint, useKeyCapture } from './key-hint'
 import { isTwoKeys, whereIsKey } from './key-texts'
 import { microphoneName } from './microphone-name'
-import { SkipButton } from './microphone-step'
+import { lacksHelper, SkipButton } from './microphone-step'
 import { KeyAndMicTest } from './pictures/key-and-mic-test'
 import { Pieces } from './pieces'
 import { type StepProps, StepView } from './step-view'
@@ -103,7 +103,7 @@ export function KeyStep({ go, permissions, dictationKey, setBusy }: StepProps) {
   }
   // This window hears the key even where most others don't.
   const notice = platform === 'linux' ? permissionNotice(permissions.value) : null
-  const needsWayOn = state === 'quiet' || isStuck || hasPickFailed
+  const needsWayOn = state === 'quiet' || isStuck || hasPickFailed || lacksHelper(permissions)
   return (
     <StepView
       view={`3-${state}`}

@@ -31,6 +31,7 @@ export function MicrophoneStep({ go, permissions }: StepProps) {
   const [isAsking, setAsking] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const microphone = permissions.value?.microphone
+  const problem = microphone === 'granted' ? null : error
   const devices = useLive(ravvel.settings.devices, devicesNews)
   const isKnown = devices.value !== null || devices.error !== null
   const granted = !isKnown ? 'waiting' : devices.value?.length === 0 ? 'none' : 'ok'
@@ -45,6 +46,7 @@ export function MicrophoneStep({ go, permissions }: StepProps) {
       const answer = await ravvel.permissions.request('microphone')
       permissions.take(answer)
       if (answer.microphone === 'restricted') setError(t(`setup.mic.error.restricted.${os}`))
+      else if (answer.microphone === 'unknown') setError(t('setup.mic.error.checkFailed'))
     } catch {
       setError(t('setup.mic.error.checkFailed'))
     }
@@ -72,7 +74,7 @@ export function MicrophoneStep({ go, permissions }: StepProps) {
                   ? t('setup.permissions.mic.allowAction')
                   : openSettings}
             </Button>
-            {(state !== 'ask' || error) && <SkipButton onClick={() => go(next)} />}
+            {(state !== 'ask' || problem) && <SkipButton onClick={() => go(next)} />}
           </>
         )
       }
@@ -88,9 +90,9 @@ export function MicrophoneStep({ go, permissions }: StepProps) {
       }
     >
       <p>{BODIES[state](os)}</p>
-      {error && (
+      {problem && (
         <p role="alert" className="setup-error">
-          {error}
+          {problem}
         </p>
       )}
     </StepView>
@@ -104,6 +106,9 @@ const BODIES = {
   waiting: (os: 'mac' | 'win' | 'linux') => t(`setup.mic.waiting.${os}`),
   ask: () => t('setup.mic.ask.default'),
 }
+
+/** Without the helper nobody hears the key or the microphone, and only it can say what the system allows. */
+export const lacksHelper = ({ value }: StepProps['permissions']) => value?.microphone === 'unknown'
 
 /** Nobody has to stay where something can't be had. */
 export const SkipButton = ({ onClick, test = 'skip' }: { onClick: () => void; test?: string }) => (

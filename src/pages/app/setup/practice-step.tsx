@@ -9,7 +9,7 @@ import { KeyChip } from './key-chip'
 import { CaptureMiss, DictationKeyHint, useKeyCapture } from './key-hint'
 import { keyCapsOf, whereIsKey } from './key-texts'
 import { microphoneName } from './microphone-name'
-import { SkipButton } from './microphone-step'
+import { lacksHelper, SkipButton } from './microphone-step'
 import { MailPracticeScene, NotesPracticeScene } from './pictures/scenes'
 import { Pieces } from './pieces'
 import { type StepProps, StepView } from './step-view'
@@ -25,6 +25,7 @@ const HEARD_LEVEL = 0.02
 export function PracticeStep({
   kind,
   go,
+  permissions,
   dictationKey,
   practices,
   setBusy,
@@ -34,7 +35,8 @@ export function PracticeStep({
   const isDone = result?.kind === 'text'
   const isTalking = !isDone && bar.state !== 'idle'
   const hasFailed = result?.kind === 'failed' && !isTalking
-  const isIdle = useIdle(!isDone && !isTalking)
+  const isWaiting = !isDone && !isTalking
+  const isIdle = useIdle(isWaiting)
   const isSilent = useSilent(bar)
   const isEmail = kind === 'email'
   const microphones = useMicrophones()
@@ -87,7 +89,7 @@ export function PracticeStep({
           )}
           {isDone && again('quiet')}
           {hasFailed && again('plain')}
-          {isEmail && (hasFailed || (isIdle && !isTalking)) && (
+          {isEmail && (hasFailed || (isWaiting && (isIdle || lacksHelper(permissions)))) && (
             <SkipButton test="skip-practice" onClick={() => go(STEP.listen)} />
           )}
         </>
