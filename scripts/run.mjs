@@ -1,6 +1,7 @@
 import { spawn } from 'node:child_process'
 import { join } from 'node:path'
 import { root } from './install.mjs'
+import { sandboxArguments } from './sandbox.mjs'
 
 /** The program and first arguments that run the built application. */
 export function runtime(electron) {
@@ -11,8 +12,7 @@ export function runtime(electron) {
   // Without it, a Wayland desktop gets windows that can't stay on top.
   const x = process.platform === 'linux' ? ['--ozone-platform=x11'] : []
   if (!electron) return [process.execPath, join(root, 'out/host/launch.cjs'), root, ...x]
-  // Chromium keeps its sandbox from root.
-  return [electron, ...(process.getuid?.() === 0 ? ['--no-sandbox'] : []), ...x, root]
+  return [electron, ...sandboxArguments(electron), ...x, root]
 }
 
 /** The terminal and npm both tell of one Ctrl+C. */

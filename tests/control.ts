@@ -5,6 +5,7 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { spawnBeside, until, VirtualDesktop } from '../companions/helper/testing'
+import { sandboxArguments } from '../scripts/sandbox.mjs'
 import type { AccountView } from '../src/shared/records/account'
 import type { AppStatus } from '../src/shared/records/app'
 import type { BarView } from '../src/shared/records/bar'
@@ -259,9 +260,7 @@ const timeout = (ms: number) =>
 /** The program that runs the application, and its first arguments. */
 function runtime(execArgv: string[]): [string, ...string[]] {
   if (!ELECTRON) return [process.execPath, ...execArgv, join(ROOT, 'out/host/launch.cjs')]
-  // Chromium keeps its sandbox from root.
-  const sandbox = process.getuid?.() === 0 ? ['--no-sandbox'] : []
-  return [ELECTRON, ...sandbox, '--require', join(ROOT, 'out/tests/electron.cjs')]
+  return [ELECTRON, ...sandboxArguments(ELECTRON), '--require', join(ROOT, 'out/tests/electron.cjs')]
 }
 
 /** Starts the built application (`npm run build`) with data of its own. */

@@ -1,0 +1,1 @@
+export function sandboxArguments(electron: string, system?: { uid?: number; restriction?: string }): string[]
