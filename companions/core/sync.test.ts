@@ -269,6 +269,18 @@ test('a change that the service won’t read holds up nothing else', async () =>
   expect(a.client.status().pending).toBe(0)
 })
 
+test('a row that no computer can keep holds up none of the others', async () => {
+  const [a, b] = [computer(), computer()]
+  for (const title of ['One', 'Odd', 'Two']) {
+    a.handle.addNote(a.scope, { kind: 'voice', title, bodyText: '', transcript: '' })
+  }
+  await a.client.syncNow()
+  Object.assign(service.rows.find(({ row }) => row?.title === 'Odd')!.row!, { transcript: { lines: [] } })
+  await b.client.syncNow()
+  expect(b.handle.listNotes(b.scope, { limit: 9 }).items.map(({ title }) => title)).toEqual(['Two', 'One'])
+  expect(b.client.status().state).toBe('idle')
+})
+
 test('what was deleted in the middle of a first sync doesn’t return, and a stopped one ends', async () => {
   const a = computer()
   for (let n = 0; n < 650; n++) dictate(a.handle, `Text ${n}`, 1000 + n)

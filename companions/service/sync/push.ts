@@ -5,9 +5,9 @@ import {
   type PushResult,
   type RejectReason,
   SYNC_PATHS,
-  SYNC_ROWS,
   type SyncChange,
 } from '@ravvel/contract/sync'
+import { checkedRow } from '@ravvel/database/wire'
 import { ownWorkspace, roleIn } from '../accounts/workspaces'
 import { noteOwner } from '../notes/meetings'
 import type { Area, Service } from '../service'
@@ -49,7 +49,7 @@ function applied(
   const current = before && mayRead(service, personId, before) ? onWire(before) : null
   const rejected = (reason: RejectReason) => ({ status: 'rejected' as const, reason, current })
 
-  const { data: row } = SYNC_ROWS[entity].safeParse(change.row)
+  const row = checkedRow(entity, change.row)
   if (!row || row.id !== id || row.hlc !== hlc || (row.deleted_at !== null) !== (change.op === 'delete'))
     return rejected('invalid')
   if (Number.parseInt(hlc.slice(0, 12), 16) > service.now() + CLOCK_AHEAD_MS) return rejected('clock_ahead')

@@ -2,7 +2,7 @@ import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { HomeSummaryResponse } from '@ravvel/contract/home'
-import type { PushResponse } from '@ravvel/contract/sync'
+import type { PullResponse, PushResponse } from '@ravvel/contract/sync'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Handle, Store, SyncClient } from '../../core/index'
 import { type Someone, TestService } from '../accounts/testing'
@@ -182,6 +182,32 @@ test('changes that break a rule are refused, each with its reason', async () => 
   expect(await push(anna, now)).toBe('applied')
   expect(await push(anna, now - 1)).toBe('stale')
   expect(await push(bob, now + 1)).toBe('not_owner')
+})
+
+test('an odd row of one member reaches nobody, and the team goes on', async () => {
+  const anna = await service.signIn('anna@example.com')
+  const { handle, client, scope } = computer(anna)
+  const note = handle.addNote(scope, { kind: 'voice', title: 'n', bodyText: '', transcript: '' })
+  await client.syncNow()
+  const { spaces } = await anna.call<PullResponse>('POST /v1/sync/pull', { cursors: {} })
+  const { row } = spaces.flatMap(({ changes }) => changes).find(({ id }) => id === note.id)!
+  const odd: object[] = [
+    { body_text: { a: 1 } },
+    { transcript: ['a'] },
+    { folder_id: 1 },
+    { started_at: 'x' },
+    { started_at: 1e300 },
+    { ended_at: -1 },
+    { created_at: 8.64e15 + 1 },
+  ]
+  const changes = odd.map((columns, index) => {
+    const id = `0a1b2c3d-0000-4000-8000-00000000000${index}`
+    const changed = { ...row!, ...columns, id }
+    return { entity: 'note', id, workspaceId: scope.workspaceId, op: 'upsert', hlc: row!.hlc, row: changed }
+  })
+  const { results } = await anna.call<PushResponse>('POST /v1/sync/push', { changes })
+  expect(results.map(({ reason }) => reason)).toEqual(odd.map(() => 'invalid'))
+  expect(await anna.refusal('GET /v1/home/summary')).toBe('accepted')
 })
 
 test('a device that missed forgotten deletions reads the space anew', async () => {

@@ -4,6 +4,9 @@ import { count, email, id, languageTag, record, text, time, trimmed, url } from 
 /** The most chunks that one meeting may have. */
 export const NOTES_MAX_CHUNKS = 1000
 
+/** The longest title of a note, in UTF-16 code units. */
+export const NOTE_TITLE_MAX_CHARS = 200
+
 /** Says where an uploaded chunk starts, in milliseconds of recorded time. */
 export const CHUNK_START_HEADER = 'X-Chunk-Start-Ms'
 
@@ -36,7 +39,7 @@ export type ConnectionProvider = z.infer<typeof ConnectionProvider>
 /** One voice told apart on a channel: "s1", "s2" and so on. */
 const voice = z.string().regex(/^s\d{1,2}$/)
 const filled = z.string().min(1)
-const noteTitle = text(0, 200).optional()
+const noteTitle = text(0, NOTE_TITLE_MAX_CHARS).optional()
 const typedNotes = text(0, 50_000)
 const question = trimmed(1, 1000)
 

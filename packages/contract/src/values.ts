@@ -35,8 +35,8 @@ export const url = z.url()
 /** A whole number that is never negative: a count, an index, an offset, or a length in milliseconds. */
 export const count = z.int().min(0)
 
-/** Milliseconds since the Unix epoch. */
-export const time = count
+/** Milliseconds since the Unix epoch, up to the last moment that a `Date` can tell. */
+export const time = count.max(8.64e15)
 
 export const isoTime = z.iso.datetime({ offset: true })
 

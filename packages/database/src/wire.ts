@@ -1,4 +1,5 @@
 import { MADE_FROM, SYNC_ROWS, type SyncEntity } from '@ravvel/contract/sync'
+import { time } from '@ravvel/contract/values'
 import type { Row } from './sqlite'
 import { type ColumnType, ENTITIES, OTHER_COLUMNS, ROW_COLUMNS, TABLES } from './tables'
 
@@ -15,11 +16,25 @@ export function outgoing(entity: SyncEntity, row: Row): Row {
   return { ...JSON.parse(String(row[OTHER_COLUMNS] ?? '{}')), ...Object.fromEntries(columns) }
 }
 
+/** What a column may hold, besides nothing at all: older applications leave some out. */
+const HOLDS: Record<ColumnType, (value: unknown) => boolean> = {
+  text: (value) => typeof value === 'string',
+  integer: (value) => time.safeParse(value).success,
+  json: (value) => typeof value === 'object',
+}
+
+/** A row that came from another computer; undefined when it breaks the rules of its table. */
+export function checkedRow(entity: SyncEntity, row: Row) {
+  const { data } = SYNC_ROWS[entity].safeParse(row)
+  const isSound = WIRE_COLUMNS[entity].every(([name, type]) => row[name] == null || HOLDS[type](row[name]))
+  return isSound ? data : undefined
+}
+
 /** A row that has travelled as this file keeps it; undefined when it breaks the rules of its table. */
 export function accepted(entity: SyncEntity, row: Row): Row | undefined {
-  const checked = SYNC_ROWS[entity].safeParse(row)
-  if (!checked.success) return undefined
-  const { audio_path, [MADE_FROM]: _, ...others } = checked.data as Row
+  const checked = checkedRow(entity, row)
+  if (!checked) return undefined
+  const { audio_path, [MADE_FROM]: _, ...others } = checked as Row
   const known = WIRE_COLUMNS[entity].map(([name, type]) => {
     const value = others[name]
     delete others[name]

@@ -4,6 +4,7 @@ import {
   ConnectionProvider,
   EnhanceTemplateId,
   type FolderSend,
+  NOTE_TITLE_MAX_CHARS,
   type UpdateNoteShareRequest,
 } from '@ravvel/contract/notes'
 import { type MessageKey, t } from '../../shared/i18n'
@@ -43,7 +44,6 @@ export interface NotesChannelDeps {
 }
 
 const PAGE = 50
-const TITLE_LENGTH = 200
 const VOICE = /^s\d{1,2}$/
 const AUDIO_MS = 60_000
 const SCREEN_PANE = 'x-apple.systempreferences:com.apple.preference.security?Privacy_ScreenCapture'
@@ -187,7 +187,7 @@ export function notesAnswers(deps: NotesChannelDeps) {
       const notice = deps.editionNotice()
       if (notice) return refuse(notice)
       const event = cleanCalendarEvent(calendarEvent)
-      const shown = String(title ?? '').slice(0, TITLE_LENGTH)
+      const shown = String(title ?? '').slice(0, NOTE_TITLE_MAX_CHARS)
       const workspaceId = workspace()
       return meeting.start(kindOf(kind) ?? 'meeting', shown, event, {
         ...offers.promptedStart(shown, event?.id ?? null),
@@ -224,7 +224,7 @@ export function notesAnswers(deps: NotesChannelDeps) {
 
     notesRename: (_asker, id, title) =>
       own(id, 'main.notes.onlyAuthorRename', (note) => {
-        const shown = String(title).trim().slice(0, TITLE_LENGTH)
+        const shown = String(title).trim().slice(0, NOTE_TITLE_MAX_CHARS)
         return edit(note.id, (it) => ({ title: shown || it.title }))
       }),
     notesNameThem: (_asker, id, name) =>
@@ -310,7 +310,7 @@ export function notesAnswers(deps: NotesChannelDeps) {
       const typed = String(given?.typed ?? '')
       const refusal = tooLong(typed)
       if (refusal) throw new Error(refusal)
-      const title = cut(given?.title, TITLE_LENGTH)
+      const title = cut(given?.title, NOTE_TITLE_MAX_CHARS)
       const folderId = knownFolder(workspaceId, given?.folderId)
       return quickNotes.add({ personId, workspaceId }, { typed, title, folderId })
     },

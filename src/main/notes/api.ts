@@ -18,6 +18,7 @@ import {
   type FolderSend,
   type FollowUpEmailResponse,
   type Meeting,
+  NOTE_TITLE_MAX_CHARS,
   type NoteShareState,
   type SendNoteRequest,
   type SendNoteResult,
@@ -41,7 +42,6 @@ const WORKSPACE_HEADER = 'X-Workspace-Id'
 
 // What the service takes at most; what is kept here may be longer.
 const MOST_WORDS = 500
-const TITLE_LENGTH = 200
 export const TYPED_LENGTH = 50_000
 const TAIL_LENGTH = 4000
 
@@ -256,7 +256,7 @@ export class HttpNotesApi {
 }
 
 function titleMember(title = ''): { title?: string } {
-  const shown = title.trim().slice(0, TITLE_LENGTH)
+  const shown = title.trim().slice(0, NOTE_TITLE_MAX_CHARS)
   return shown ? { title: shown } : {}
 }
 

@@ -1,9 +1,21 @@
 import type { CoreNoteHead, CoreNoteRow, NoteChange } from '@ravvel/contract/core-module'
-import type { TranscriptLine } from '@ravvel/contract/notes'
+import {
+  EnhancedLine,
+  EnhanceTemplateId,
+  MeetingSpeaker,
+  NOTE_TITLE_MAX_CHARS,
+  ShareVisibility,
+  type TranscriptLine,
+  Writeup,
+} from '@ravvel/contract/notes'
+import { count } from '@ravvel/contract/values'
+import * as z from 'zod'
+import { cleanCalendarEvent } from '../../shared/notes/note-event'
 import { NOTE_TITLE } from '../../shared/notes/titles'
 import { writeupText } from '../../shared/notes/writeup'
 import type { LocalNote } from '../../shared/records/notes'
 import { jsonWithLines, linesIn } from './lines-json'
+import { allSound, sound } from './sound'
 
 /** What a note has beyond its row's own columns; it travels with the row, in the place of the transcript. */
 interface NoteEnvelope
@@ -75,30 +87,31 @@ export function rowChange(
 /** A row as a finished note; one that was made elsewhere has its text alone. */
 export function fromCore(row: CoreNoteRow): LocalNote {
   const kept = parseEnvelope(row.transcript)
-  const isWrittenUp = kept.writeup || kept.enhancedLines
-  const { recordedMs } = kept
+  const writeup = sound(Writeup, kept.writeup) ?? null
+  const enhancedLines = kept.enhancedLines ? allSound(EnhancedLine, kept.enhancedLines) : undefined
+  const isWrittenUp = writeup || enhancedLines
   const rowMs = row.startedAt !== null && row.endedAt !== null ? row.endedAt - row.startedAt : 0
   return {
     ...headOf(row),
-    typed: text(kept.typed) ?? (isWrittenUp ? '' : row.bodyText),
-    recordedMs: typeof recordedMs === 'number' ? recordedMs : rowMs,
+    typed: sound(z.string(), kept.typed) ?? (isWrittenUp ? '' : row.bodyText),
+    recordedMs: sound(z.number().min(0), kept.recordedMs) ?? rowMs,
     chunks: [],
     transcript: linesIn(kept.lines),
-    writeup: kept.writeup ?? null,
-    ticked: list(kept.ticked),
+    writeup,
+    ticked: allSound(count, kept.ticked),
     ...present({
-      enhancedLines: kept.enhancedLines && list(kept.enhancedLines),
-      template: kept.template,
-      themName: text(kept.themName)?.trim() || undefined,
-      speakers: filled(kept.speakers),
-      callNames: filled(list<string>(kept.callNames).filter((name) => typeof name === 'string')),
-      calendarEvent: kept.calendarEvent,
-      shareUrl: kept.shareUrl,
-      shareToken: kept.shareToken,
-      shareVisibility: kept.shareVisibility,
-      shareAllowChat: flag(kept.shareAllowChat),
-      shareShowTranscript: flag(kept.shareShowTranscript),
-      expectedChunks: kept.expectedChunks,
+      enhancedLines,
+      template: sound(EnhanceTemplateId, kept.template),
+      themName: sound(z.string(), kept.themName)?.trim() || undefined,
+      speakers: filled(allSound(MeetingSpeaker, kept.speakers)),
+      callNames: filled(allSound(z.string(), kept.callNames)),
+      calendarEvent: cleanCalendarEvent(kept.calendarEvent) ?? undefined,
+      shareUrl: sound(z.string().nullable(), kept.shareUrl),
+      shareToken: sound(z.string().nullable(), kept.shareToken),
+      shareVisibility: sound(ShareVisibility, kept.shareVisibility),
+      shareAllowChat: sound(z.boolean(), kept.shareAllowChat),
+      shareShowTranscript: sound(z.boolean(), kept.shareShowTranscript),
+      expectedChunks: sound(count, kept.expectedChunks),
     }),
   }
 }
@@ -108,7 +121,7 @@ const headOf = (row: CoreNoteHead) => ({
   workspaceId: row.workspaceId,
   ownerId: row.ownerId,
   kind: row.kind,
-  title: row.title,
+  title: row.title.slice(0, NOTE_TITLE_MAX_CHARS),
   status: 'done' as const,
   startedAt: row.startedAt ?? row.createdAt,
   endedAt: row.endedAt,
@@ -119,8 +132,8 @@ const headOf = (row: CoreNoteHead) => ({
   updatedAt: row.updatedAt,
 })
 
-/** Plain text, or what another program has left, is no envelope. */
-function parseEnvelope(transcript: string): Partial<NoteEnvelope> {
+/** Plain text, or what another program has left, is no envelope; one from another computer may hold anything. */
+function parseEnvelope(transcript: string): { [Name in keyof NoteEnvelope]?: unknown } {
   if (!transcript?.startsWith('{')) return {}
   try {
     const value = JSON.parse(transcript)
@@ -130,10 +143,7 @@ function parseEnvelope(transcript: string): Partial<NoteEnvelope> {
   }
 }
 
-const text = (value: unknown): string | undefined => (typeof value === 'string' ? value : undefined)
-const flag = (value: unknown): boolean | undefined => (typeof value === 'boolean' ? value : undefined)
-const list = <T>(value: unknown): T[] => (Array.isArray(value) ? value : [])
-const filled = <T>(value: T[] | undefined): T[] | undefined => (list(value).length > 0 ? value : undefined)
+const filled = <T>(value: T[]): T[] | undefined => (value.length > 0 ? value : undefined)
 
 const present = <T extends object>(fields: T): T =>
   Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as T

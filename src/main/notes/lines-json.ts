@@ -1,5 +1,5 @@
-import type { TranscriptLine } from '@ravvel/contract/notes'
-import { isRecord } from '@ravvel/contract/record'
+import { TranscriptLine } from '@ravvel/contract/notes'
+import { allSound } from './sound'
 
 const written = new WeakMap<TranscriptLine, string>()
 
@@ -21,5 +21,4 @@ export function jsonWithLines<Name extends string>(
 }
 
 /** The lines of a transcript that comes from a file or a row, which may hold anything. */
-export const linesIn = (value: unknown): TranscriptLine[] =>
-  Array.isArray(value) ? value.filter((line) => isRecord(line) && typeof line.text === 'string') : []
+export const linesIn = (value: unknown): TranscriptLine[] => allSound(TranscriptLine, value)

@@ -3,6 +3,8 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { Store } from '../../../companions/core'
+import { forOthers } from '../../shared/notes/for-others'
+import { enhancedMarkdown } from '../../shared/notes/writeup'
 import type { LocalNote } from '../../shared/records/notes'
 import { fromCore, rowChange } from './envelope'
 import type { NotesCore } from './notes-core'
@@ -89,6 +91,38 @@ describe('a note', () => {
       expect(store.get(id)!.transcript).toEqual([whole])
       expect(store.put({ ...store.get(id)!, title: 'New' })).toMatchObject({ title: 'New' })
     }
+  })
+
+  it('of another computer may hold anything, and only what is sound of it counts', () => {
+    const line = { kind: 'bullet', text: 'Whole', from: 'transcript' }
+    const odd = [null, 1, 'x', [null], {}, { title: 'x', sections: [1], attendees: [{ name: {} }] }]
+    for (const value of odd) {
+      const envelope = {
+        v: 1,
+        lines: [value],
+        writeup: value,
+        enhancedLines: [value, line],
+        calendarEvent: value,
+        speakers: [value],
+        callNames: value,
+        ticked: value,
+        themName: value,
+        template: value,
+        shareUrl: value,
+        recordedMs: value,
+      }
+      const { id } = core.addNote(core.scope, {
+        kind: 'meeting',
+        title: 'Long '.repeat(100_000),
+        bodyText: '',
+        transcript: JSON.stringify(envelope),
+      })
+      const kept = store.get(id)!
+      expect(kept).toMatchObject({ writeup: null, enhancedLines: [line], transcript: [] })
+      expect(kept.title).toHaveLength(200)
+      expect(enhancedMarkdown(forOthers(kept, 'Ann'))).toContain('Whole')
+    }
+    expect(store.all(me.workspaceId)).toHaveLength(odd.length)
   })
 
   it('keeps every typed word through a crash, and writes little for each key', () => {

@@ -26,11 +26,14 @@ export function toNoteCalendarEvent(meeting: DetectedMeeting): NoteCalendarEvent
 const TEXTS = ['id', 'calendarColor', 'description', 'location', 'meetingUrl', 'htmlLink'] as const
 const TIMES = ['startsAt', 'endsAt'] as const
 
-/** The event of a note as a page gives it; null for anything else. */
+const isMoment = (value: unknown): boolean =>
+  typeof value === 'number' && !Number.isNaN(new Date(value).getTime())
+
+/** The event of a note as a page or another computer gives it; null for anything else. */
 export function cleanCalendarEvent(value: unknown): NoteCalendarEvent | null {
   if (!isRecord(value) || typeof value.title !== 'string') return null
   const texts = TEXTS.flatMap((name) => (typeof value[name] === 'string' ? [[name, value[name]]] : []))
-  const times = TIMES.flatMap((name) => (Number.isFinite(value[name]) ? [[name, value[name]]] : []))
+  const times = TIMES.flatMap((name) => (isMoment(value[name]) ? [[name, value[name]]] : []))
   const people = Array.isArray(value.attendees) ? value.attendees.flatMap(attendeeIn) : []
   return {
     title: value.title,
