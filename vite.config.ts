@@ -42,6 +42,7 @@ function contentPolicy(): Plugin {
         "img-src 'self' data: blob: ravvel-listen: https: http://127.0.0.1:*",
         "media-src 'self' data: blob: ravvel-listen:",
         `connect-src ${reached.filter(Boolean).join(' ')}`,
+        "worker-src 'none'",
         "base-uri 'none'",
         "form-action 'none'",
       ].join('; ')

@@ -1,8 +1,17 @@
 import { spawn } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+} from 'node:fs'
 import { writeFile } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { smallModelFolder } from '../companions/service/speech/folders.mjs'
 import { say } from './install.mjs'
@@ -28,6 +37,7 @@ export async function installSpeechModel(
   folder = smallModelFolder(),
   { tell = say, waits = WAITS_MS } = {},
 ) {
+  clearInterrupted(folder)
   if (existsSync(folder)) return true
   tell('Fetching a speech model for English (73 MB)')
   mkdirSync(dirname(folder), { recursive: true })
@@ -44,6 +54,16 @@ export async function installSpeechModel(
     rmSync(part, { recursive: true, force: true })
   }
   return existsSync(folder)
+}
+
+/** What a start leaves that is ended on the way; a younger one may still be at work. */
+function clearInterrupted(folder) {
+  const cache = dirname(folder)
+  const names = existsSync(cache) ? readdirSync(cache) : []
+  for (const part of names.filter((name) => name.startsWith(`${basename(folder)}.`))) {
+    const path = join(cache, part)
+    if (Date.now() - statSync(path).mtimeMs > 3_600_000) rmSync(path, { recursive: true, force: true })
+  }
 }
 
 async function fetchFiles(model, into, { tell, waits }) {

@@ -46,11 +46,22 @@ describe('the test control', () => {
   })
 
   it('lets no page read the person’s files', async () => {
-    const reading = `new Promise((resolve) => {
-      addEventListener('securitypolicyviolation', ({ effectiveDirective }) => resolve(effectiveDirective))
-      fetch('file:///etc/passwd').then((it) => it.text()).then(resolve, () => {})
-    })`
-    expect(await app.eval('app', reading)).toBe('connect-src')
+    const refused = (reading: string) =>
+      app.eval(
+        'app',
+        `new Promise((resolve) => {
+          addEventListener('securitypolicyviolation', (event) => resolve(event.effectiveDirective), { once: true })
+          ${reading}
+        })`,
+      )
+    const file = "'file:///etc/passwd'"
+    expect(await refused(`fetch(${file}).then((it) => it.text()).then(resolve, () => {})`)).toBe(
+      'connect-src',
+    )
+    // The errors of a script tell what stands in it.
+    expect(await refused(`new Worker(${file}).onerror = ({ message }) => resolve(message)`)).toBe(
+      'worker-src',
+    )
   })
 
   it('has no menu for developers, but one for texts', async () => {

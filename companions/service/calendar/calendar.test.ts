@@ -119,13 +119,21 @@ it('is given as a file, which is read again the next day, and whatever it repeat
   expect(await given).toContain('Your calendar is connected')
   expect(await give(file(soon))).toContain('This link has ended')
 
-  await service.stop()
-  const db = new Database(service.dataFile)
-  db.run("UPDATE calendar SET read_at = 0, events = '[]'")
-  db.close()
-  await service.start()
   const state = { connected: true, account: 'Work', events: [{ id: 'soon' }] }
-  expect(await call<CalendarState>('GET /v1/calendar')).toMatchObject(state)
+  const nextDay = async (change: string) => {
+    await service.stop()
+    const db = new Database(service.dataFile)
+    const { read_at } = db.get<{ read_at: number }>('SELECT read_at FROM calendar')!
+    db.run(`UPDATE calendar SET read_at = 0, ${change}`)
+    db.close()
+    await service.start()
+    expect(await call<CalendarState>('GET /v1/calendar')).toMatchObject(state)
+    return Date.now() - read_at
+  }
+  const HOUR = 3_600_000
+  expect(await nextDay("file = 'no ' || file")).toBeLessThan(HOUR)
+  // It couldn't be read, and is soon tried again.
+  expect(await nextDay("file = substr(file, 4), events = '[]'")).toBeGreaterThan(23 * HOUR)
   expect(await call<NextMeeting>('GET /v1/calendar/next')).toMatchObject({ event: { title: 'Soon' } })
   await call('DELETE /v1/calendar')
   expect(await call<CalendarState>('GET /v1/calendar')).toMatchObject({ connected: false, events: [] })

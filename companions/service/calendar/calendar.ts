@@ -12,6 +12,8 @@ import { calendarReader } from './reader'
 
 const DAY_MS = 24 * 60 * 60_000
 const AHEAD_MS = 14 * DAY_MS
+/** A file that couldn't be read is tried again after this long; until then, what was read before counts. */
+const RETRY_MS = 15 * 60_000
 const FILE_BYTES = 5 * 1024 * 1024
 /** Every packaged build of the application opens links of this scheme. */
 const APP_RETURN = 'ravvel-dev://sources/calendar'
@@ -67,12 +69,12 @@ export const calendar: Area = (service) => {
     )!
     const events = await read(file, personId).catch((error) => {
       console.error('A calendar can’t be read:', error)
-      return []
+      return null
     })
     db.run(
-      'UPDATE calendar SET events = ?, read_at = ? WHERE person_id = ? AND given_at = ?',
-      JSON.stringify(events),
-      now(),
+      'UPDATE calendar SET events = coalesce(?, events), read_at = ? WHERE person_id = ? AND given_at = ?',
+      events && JSON.stringify(events),
+      events ? now() : now() - DAY_MS + RETRY_MS,
       personId,
       given_at,
     )

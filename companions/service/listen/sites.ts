@@ -6,6 +6,8 @@ import type { Area } from '../service'
 
 const PAGE_BYTES = 4 * 1024 * 1024
 const ICON_BYTES = 512 * 1024
+/** Anybody may ask for an icon, so no more than these are remembered. */
+const MOST_ICONS = 100
 
 const ICONS: [type: string, begins: RegExp][] = [
   ['image/png', /^\x89PNG\r\n\x1a\n/],
@@ -37,7 +39,9 @@ export const sites: Area = ({ route }) => {
     const host = query.get('host') ?? ''
     if (!/^[a-z\d-]+(?:\.[a-z\d-]+)+$/.test(host)) refuse('bad_request', 'host: Not allowed')
     const asked = icons.get(host) ?? iconFor(host)
+    icons.delete(host)
     icons.set(host, asked)
+    if (icons.size > MOST_ICONS) icons.delete(icons.keys().next().value!)
     asked.catch(() => icons.delete(host))
     const icon = await asked
     return bytes(icon.bytes, icon.type, { 'Cache-Control': 'public, max-age=86400' })

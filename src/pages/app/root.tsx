@@ -1,9 +1,12 @@
 import { useEffect, useRef, useState } from 'react'
+import { t } from '../../shared/i18n'
 import { normalizeAppPage } from '../../shared/ipc'
 import { defaultHotkeyForPlatform, hotkeyLabel } from '../../shared/shortcuts'
 import { useActivityReport } from '../kit/activity'
 import { analytics } from '../kit/analytics'
 import { ravvel } from '../kit/bridge'
+import { Contained } from '../kit/contained'
+import { LoadFailure } from '../kit/loaded'
 import { WhatsNewNotice } from '../kit/update'
 import { useSettings } from '../kit/use-settings'
 import { SignInGate } from './account/sign-in-gate'
@@ -93,7 +96,15 @@ export function AppRoot() {
           const Screen = loadedScreen(name)
           const shown = name === place.screen
           if (!Screen || !(shown || SCREENS[name].place.stays)) return null
-          return <Screen key={name} app={app} place={place[name]} move={moveIn(name)} shown={shown} />
+          return (
+            <Contained
+              key={name}
+              of={place[name]}
+              instead={(again) => shown && <LoadFailure message={t('bar.toast.service')} onRetry={again} />}
+            >
+              <Screen app={app} place={place[name]} move={moveIn(name)} shown={shown} />
+            </Contained>
+          )
         })}
       </AppWindow>
       {workspaces.dialogs}

@@ -50,6 +50,33 @@ test('the keyboard alone finds a note, files and renames it, and deletes it', as
   await row(page, 'Harbour').waitFor({ state: 'detached' })
 })
 
+test('a note that can’t be drawn takes no other with it', async () => {
+  const page = await gallery.open('show=app&page=notes')
+  await row(page, 'Harbour').waitFor()
+  const others = await test$(page, 'note-row').count()
+  await page.evaluate(() => {
+    const answer = window.fake.answers.notesPage!
+    window.fake.answers.notesPage = async (request) => {
+      const found = await answer(request)
+      return {
+        ...found,
+        rows: found.rows.map((it, index) => (index === 1 ? { ...it, title: {} as never } : it)),
+      }
+    }
+    window.fake.answers.notesGet = async () => ({ writeup: 1 }) as never
+    window.fake.push('notesChanged', '')
+  })
+  await expect.poll(() => test$(page, 'note-row').count()).toBe(others - 1)
+  await row(page, 'Harbour').click()
+  await test$(page, 'load-failure').waitFor()
+  await page
+    .getByRole('link', { name: 'Home' })
+    .or(page.getByRole('button', { name: 'Home' }))
+    .first()
+    .click()
+  await test$(page, 'load-failure').waitFor({ state: 'detached' })
+})
+
 test('a quick note keeps what is typed, whatever else happens to it', async () => {
   const page = await gallery.open('show=app&page=notes')
   await test$(page, 'notes-quick').click()

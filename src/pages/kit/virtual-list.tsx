@@ -1,4 +1,5 @@
 import { memo, type ReactNode, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { Contained } from './contained'
 import { smoothly } from './motion'
 import { RowOffsets } from './row-offsets'
 
@@ -174,14 +175,15 @@ export function VirtualList<R extends Row>(props: Props<R>) {
     <div ref={list} data-testid={props.test} style={{ position: 'relative', overflowAnchor: 'none' }}>
       <ul ref={block} aria-label={props.label} style={{ position: 'absolute', insetInline: 0 }}>
         {rows.slice(first, last + 1).map((row, place) => (
-          <DrawnRow
-            key={row.key}
-            row={row}
-            index={first + place}
-            count={hasMore ? -1 : rows.length}
-            draw={draw as Props<Row>['draw']}
-            observer={observer}
-          />
+          <Contained key={row.key} of={row}>
+            <DrawnRow
+              row={row}
+              index={first + place}
+              count={hasMore ? -1 : rows.length}
+              draw={draw as Props<Row>['draw']}
+              observer={observer}
+            />
+          </Contained>
         ))}
       </ul>
     </div>
