@@ -48,8 +48,14 @@ describe.skipIf(missing.length > 0)('a dictation on a Wayland desktop', () => {
   })
 
   it('lands in a native window, once the person has allowed it', async () => {
+    const allow = () => app.eval('app', `document.querySelector('${BANNER} button').click()`)
     await app.waitFor('app', `!!document.querySelector('${BANNER}')`)
-    await app.eval('app', `document.querySelector('${BANNER} button').click()`)
+    // Nobody is there to ask the person for a password.
+    sway.devices.answer(127)
+    await allow()
+    await app.waitFor('app', `document.querySelector('${BANNER}').textContent.includes('Please try again')`)
+    sway.devices.answer(null)
+    await allow()
     await app.waitFor('app', `!document.querySelector('${BANNER}')`)
 
     const clipboard = (await sway.clipboard())!

@@ -1,10 +1,11 @@
-import { existsSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
 import { CASES, SHORTCUTS } from './keys/cases'
 import type { WaylandClipboard } from './linux/wayland/clipboard'
 import { SwayDesktop } from './linux/wayland/testing'
+import { ME } from './linux/wayland/testing-devices'
 import { HelperProcess, missingPrograms, until } from './testing'
 
 const missing = missingPrograms(['sway', 'Xwayland', 'zenity', 'foot', 'chromium'])
@@ -97,8 +98,14 @@ describe.skipIf(missing.length > 0)('the helper on a Wayland desktop', () => {
   it('asks for the keys of native windows, and then hears them', async () => {
     expect(await helper.next('ready')).toMatchObject({ permissions: { inputMonitoring: 'notDetermined' } })
     expect(await helper.call('startHotkey')).toMatchObject({ state: 'listenOnly' })
-    const request = helper.call('requestPermission', { permission: 'inputMonitoring' })
-    expect(await request).toMatchObject({ inputMonitoring: 'granted' })
+    const request = () => helper.call('requestPermission', { permission: 'inputMonitoring' })
+    // Nobody is there to ask the person, and then they don't want to.
+    sway.devices.answer(127)
+    expect(await request()).toMatchObject({ code: 'failed' })
+    sway.devices.answer(126)
+    expect(await request()).toMatchObject({ inputMonitoring: 'notDetermined' })
+    sway.devices.answer(null)
+    expect(await request()).toMatchObject({ inputMonitoring: 'granted' })
     await play('+rightAlt -rightAlt')
     await hears('pressStart, release, tap')
   })
@@ -107,8 +114,8 @@ describe.skipIf(missing.length > 0)('the helper on a Wayland desktop', () => {
     await forget()
     await helper.call('setMouseButton', { button: 'back' })
     await helper.call('setShortcuts', { shortcuts: SHORTCUTS })
-    sway.plugIn('event1', 'mouse')
-    sway.plugIn('event2', 'keyboard')
+    sway.devices.plugIn('event1', 'mouse')
+    sway.devices.plugIn('event2', 'keyboard')
     await sway.press(KEYS.mouse!, 'event1')
     await hears('pressStart, release, tap')
     await forget()
@@ -127,15 +134,15 @@ describe.skipIf(missing.length > 0)('the helper on a Wayland desktop', () => {
   })
 
   it('leaves alone what another person presses while they sit at the computer', async () => {
-    const device = join(sway.desktop.folder, 'dev/uinput')
     await helper.call('setHotkey', { key: 'rightAlt' })
     await forget()
     await play('+leftCtrl +leftSuper +T')
     await hears('translate down')
-    renameSync(device, `${device}.taken`)
+    sway.devices.seat(ME + 1)
     await play('-T -leftSuper -leftCtrl +rightAlt -rightAlt')
     await hears('translate down, translate up')
-    renameSync(`${device}.taken`, device)
+    expect(await helper.call('insert', { text: 'hello' })).toMatchObject({ route: 'copy' })
+    sway.devices.seat(ME)
     await play('+rightAlt -rightAlt')
     await hears('translate down, translate up, pressStart, release, tap')
   })

@@ -5,7 +5,7 @@ import {
   type PermissionState,
   type Permissions,
 } from '../../shared/records/permissions'
-import type { HelperManager } from './manager'
+import { HelperError, type HelperManager } from './manager'
 
 /** The helper's own account of the four states. */
 export type PermissionSnapshot = Partial<Record<PermissionName, unknown>>
@@ -109,7 +109,14 @@ export class PermissionKeeper {
     }
     const asked = storeEdition && name === 'accessibility' ? this.storeStep() : name
     const answer = helper.call('requestPermission', { permission: asked }, ASK_TIMEOUT_MS)
-    this.applyPermissionReply(await answer.catch(() => null))
+    this.applyPermissionReply(
+      await answer.catch((error) => {
+        // Linux has no settings to open instead. Whoever takes their time to answer hasn't failed.
+        const isThinking = error instanceof HelperError && error.code === 'timeout'
+        if (platform === 'linux' && name === 'inputMonitoring' && !isThinking) throw error
+        return null
+      }),
+    )
     const isMissing = asked !== 'microphone' && this.current[asked] !== 'granted'
     if (platform === 'darwin' && isMissing) openSettings(macPane(asked))
     return this.current

@@ -3,7 +3,7 @@ import type { Permissions } from '../../shared/records/permissions'
 import type { Settings } from '../../shared/records/settings'
 import { defaultSettingsForPlatform } from '../settings'
 import { HelperKeys, type KeysDeps } from './keys'
-import type { HelperManager, HelperRecord } from './manager'
+import { HelperError, type HelperManager, type HelperRecord } from './manager'
 import { type PermissionDeps, PermissionKeeper } from './permissions'
 import { keepHelperReady, type ReadinessDeps } from './readiness'
 
@@ -259,6 +259,23 @@ describe('permissions', () => {
       await permissions.request(name)
       expect(openSettings.mock.calls.flat()).toEqual(opened)
       expect(heard.includes(`requestPermission {"permission":"${name}"}`)).toBe(isAsked)
+    },
+  )
+
+  it.each([
+    ['linux', 'inputMonitoring', 'failed', true],
+    ['linux', 'inputMonitoring', 'timeout', false],
+    ['linux', 'microphone', 'failed', false],
+    ['darwin', 'inputMonitoring', 'failed', false],
+  ] as const)(
+    'on %s, a request for %s that ends with "%s" fails: %s',
+    async (platform, name, code, fails) => {
+      const { ready, permissions, answers } = build(platform)
+      ready({ ...GRANTED, inputMonitoring: 'notDetermined' })
+      answers.requestPermission = new HelperError(code, 'nobody can be asked')
+      const request = permissions.request(name)
+      if (fails) await expect(request).rejects.toThrow('nobody can be asked')
+      else expect(await request).toMatchObject({ inputMonitoring: 'notDetermined' })
     },
   )
 

@@ -9,7 +9,7 @@ import { sharedWithX, WaylandClipboard } from './clipboard'
 import { WaylandConnection } from './connection'
 import { WaylandHands } from './hands'
 import type { WaylandKeys } from './keys'
-import type { PlayedKeyboard } from './uinput'
+import type { RootKeys } from './root-keys'
 
 /** A window whose application tells nothing, as most terminals. */
 const UNKNOWN: Window = { id: -1, title: '', kind: '', isTerminal: false }
@@ -31,16 +31,15 @@ export class WaylandDesktop implements Desktop {
     private readonly x: XDesktop,
     private readonly connection: WaylandConnection | null,
     readonly clipboard: Clipboard,
-    private readonly keyboard: PlayedKeyboard,
+    private readonly root: RootKeys,
     private readonly ownHands: Hands,
   ) {}
 
-  static async open(x: XDesktop, keys: WaylandKeys, keyboard: PlayedKeyboard): Promise<WaylandDesktop> {
-    keyboard.plugIn()
+  static async open(x: XDesktop, keys: WaylandKeys, root: RootKeys): Promise<WaylandDesktop> {
     const connection = await WaylandConnection.open().catch(() => null)
     const clipboard = connection && (await WaylandClipboard.open(connection))
-    const hands = new WaylandHands(keyboard, keys)
-    const desktop = new WaylandDesktop(x, connection, clipboard ?? sharedWithX(x), keyboard, hands)
+    const hands = new WaylandHands(root, keys)
+    const desktop = new WaylandDesktop(x, connection, clipboard ?? sharedWithX(x), root, hands)
     clipboard?.onMarked(async () => {
       desktop.markedIn = await desktop.frontWindowId()
     })
@@ -50,7 +49,7 @@ export class WaylandDesktop implements Desktop {
 
   /** Without the person's permission, only X's windows can be written into. */
   get hands(): Hands {
-    return this.keyboard.plugIn() ? this.ownHands : this.x.hands
+    return this.root.isOpen ? this.ownHands : this.x.hands
   }
 
   async frontWindow(): Promise<Window> {
@@ -85,7 +84,7 @@ export class WaylandDesktop implements Desktop {
 
   async takesText(window: Window): Promise<boolean> {
     if (window.id > 0) return this.x.takesText()
-    if (!this.keyboard.plugIn()) return false
+    if (!(await this.root.press())) return false
     await this.closeMenu(0)
     return true
   }
@@ -94,7 +93,10 @@ export class WaylandDesktop implements Desktop {
   async closeMenu(ms = MENU_MS): Promise<void> {
     const end = performance.now() + ms
     do {
-      if (await (await this.accessibility())?.isMenuOpen()) return this.keyboard.press(ESCAPE_KEY)
+      if (await (await this.accessibility())?.isMenuOpen()) {
+        await this.root.press([ESCAPE_KEY])
+        return
+      }
       await pause(LOOK_MS)
     } while (performance.now() < end)
   }
@@ -114,7 +116,6 @@ export class WaylandDesktop implements Desktop {
   }
 
   async close(): Promise<void> {
-    this.keyboard.unplug()
     await this.x.close()
     this.connection?.close()
   }

@@ -1,31 +1,20 @@
-import { accessSync, constants, existsSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 /** Tests keep their keyboards in a folder that stands for the computer's own. */
 const ROOT = process.env.RAVVEL_DEVICES_ROOT || '/'
 
 export const EVENTS = join(ROOT, 'dev/input')
-export const UINPUT = join(ROOT, 'dev/uinput')
 
-/** The program that may read keyboards, and tells of little. */
-export const EARS = '/usr/libexec/ravvel-ears'
+/** The program that may hear and press keys. */
+export const PROGRAM = '/usr/libexec/ravvel-keys'
 
-/** How the keyboard is called whose keys we press. */
-export const OWN_KEYBOARD = 'Ravvel'
+/** How it calls the keyboard that it plays. */
+const OWN_KEYBOARD = 'Ravvel'
 
 const LETTERS_AND_SPACE = [30, 48, 57]
 
-export const hasEars = (): boolean => existsSync(join(ROOT, EARS))
-
-/** Only who sits at the computer may press keys, also when several people are signed in. */
-export function isAtComputer(): boolean {
-  try {
-    accessSync(UINPUT, constants.W_OK)
-    return true
-  } catch {
-    return false
-  }
-}
+export const isInstalled = (): boolean => existsSync(join(ROOT, PROGRAM))
 
 /** The keyboards that are plugged in, and with them the mice that have one of these buttons. */
 export function devicesWith(buttons: number[]): string[] {

@@ -1,20 +1,20 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import { Refusal } from '../../lines'
 import { LinuxHands } from '../hands'
 import { isCapsLockOn } from './devices'
 import type { WaylandKeys } from './keys'
-import type { PlayedKeyboard } from './uinput'
+import type { RootKeys } from './root-keys'
 
 /** How long the person may still hold a key when their text is there. Another keyboard can't let go of it. */
 const LET_GO_MS = 3000
-const PAUSE_EVERY = 20
+/** Strokes, of three keys at most: the kernel keeps 64 events for a desktop that is busy, two for each key that moves. */
+const AT_ONCE = 5
 
 const CAPS_LOCK = 66
 
 /** Presses keys in any window, by a keyboard that we play. */
 export class WaylandHands extends LinuxHands {
   constructor(
-    private readonly keyboard: PlayedKeyboard,
+    private readonly root: RootKeys,
     private readonly keys: WaylandKeys,
   ) {
     super()
@@ -30,14 +30,16 @@ export class WaylandHands extends LinuxHands {
     }
     if (!(await this.keys.areLetGo(LET_GO_MS))) return 0
     const isLocked = isCapsLockOn()
-    if (isLocked) this.keyboard.press(CAPS_LOCK)
-    for (const [index, stroke] of strokes.entries()) {
+    if (isLocked) await this.root.press([CAPS_LOCK])
+    const pressed = strokes.map((stroke) => {
       const { keycode, shift, altGr } = stroke!
       const held = [shift && keymap.keycodeOf('Shift_L'), altGr && keymap.keycodeOf('ISO_Level3_Shift')]
-      this.keyboard.press(...held.filter((key) => typeof key === 'number'), keycode)
-      if (index % PAUSE_EVERY === 0) await pause(1)
+      return [...held.filter((key) => typeof key === 'number'), keycode]
+    })
+    for (let typed = 0; typed < pressed.length; typed += AT_ONCE) {
+      if (!(await this.root.press(...pressed.slice(typed, typed + AT_ONCE)))) return typed
     }
-    if (isLocked) this.keyboard.press(CAPS_LOCK)
+    if (isLocked) await this.root.press([CAPS_LOCK])
     return characters.length
   }
 
@@ -45,6 +47,6 @@ export class WaylandHands extends LinuxHands {
     const keymap = await this.keys.layout()
     const keycodes = names.map((name) => keymap.keycodeOf(name)).filter((key) => key !== undefined)
     // With a key that is still held, they would mean something else.
-    if (await this.keys.areLetGo(LET_GO_MS)) this.keyboard.press(...keycodes)
+    if (await this.keys.areLetGo(LET_GO_MS)) await this.root.press(keycodes)
   }
 }

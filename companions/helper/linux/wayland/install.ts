@@ -1,33 +1,49 @@
 import { spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { EARS } from './devices'
+import { PROGRAM } from './devices'
 
 /** What packages bring along; it lies beside the helper for whoever has no package. */
 export const FILES = [
-  { file: 'ravvel-ears', mode: 755, to: EARS },
+  { file: 'ravvel-keys', mode: 755, to: PROGRAM },
   { file: 'app.ravvel.policy', mode: 644, to: '/usr/share/polkit-1/actions/app.ravvel.policy' },
-  { file: '70-ravvel.rules', mode: 644, to: '/usr/lib/udev/rules.d/70-ravvel.rules' },
 ]
 
-/** Has the system ask the person for a password, and then installs what hears and presses keys in every window. */
-export async function install(): Promise<boolean> {
+/**
+ * Older versions opened the device by which keys are pressed to everybody at the computer, and it would stay open until
+ * the next start. Where another program's rule opens it, too, that program needs it.
+ */
+const CLOSE_DEVICE = `
+rm -f "$DESTDIR/usr/libexec/ravvel-ears" "$DESTDIR/usr/lib/udev/rules.d/70-ravvel.rules"
+udevadm control --reload
+if ! grep -qs 'uinput.*uaccess' "$DESTDIR"/etc/udev/rules.d/* "$DESTDIR"/usr/lib/udev/rules.d/* "$DESTDIR"/lib/udev/rules.d/*
+then
+  rm -f "$DESTDIR/run/udev/static_node-tags/uaccess/uinput"
+  chmod 600 "$DESTDIR/dev/uinput"
+fi
+`
+
+/** What `pkexec` ends with when the person closes its question. */
+const CLOSED = 126
+
+/**
+ * Has the system ask the person for a password, and then installs what hears and presses keys in every window. Answers
+ * false when the person doesn't want to, and fails when it can't be done.
+ */
+export function install(): Promise<boolean> {
   const commands = FILES.map(({ file, mode, to }) => {
     const content = readFileSync(join(__dirname, 'installed', file), 'utf8')
     return `install -D -m ${mode} /dev/stdin "$DESTDIR${to}" <<'END'\n${content}END\n`
   })
-  return (await asRoot(['sh'], ['set -e\n', ...commands].join(''))) && (await openHands())
-}
-
-/** Has the device opened by which we press keys. After the next start of the computer, it is so by itself. */
-export const openHands = (): Promise<boolean> => asRoot([EARS])
-
-function asRoot(command: string[], input = ''): Promise<boolean> {
-  return new Promise((resolve) => {
-    const program = spawn('pkexec', command, { stdio: ['pipe', 'ignore', 'inherit'] })
-    program.on('error', () => resolve(false))
-    program.on('exit', (code) => resolve(code === 0))
+  const script = ['set -e\nperl -e 1\n', ...commands, CLOSE_DEVICE].join('')
+  return new Promise((resolve, reject) => {
+    const program = spawn('pkexec', ['sh'], { stdio: ['pipe', 'ignore', 'inherit'] })
+    program.on('error', reject)
+    program.on('exit', (code) => {
+      if (code === 0 || code === CLOSED) resolve(code === 0)
+      else reject(new Error(`what hears the keys can’t be installed: pkexec ended with ${code}`))
+    })
     program.stdin.on('error', () => {})
-    program.stdin.end(input)
+    program.stdin.end(script)
   })
 }

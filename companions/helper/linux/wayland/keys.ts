@@ -4,8 +4,7 @@ import { ESCAPE, type Modifier } from '../../keys/keys'
 import type { AltGrLetters, KeyListener, Keys } from '../../system'
 import type { Keymap } from '../keymap'
 import type { XKeys } from '../x11/keys'
-import { Ears } from './ears'
-import { type PlayedKeyboard, X_OFFSET } from './uinput'
+import { type RootKeys, X_OFFSET } from './root-keys'
 
 /** The kernel's numbers for what people know as one button. */
 const BUTTONS: Record<MouseButton, number[]> = {
@@ -24,33 +23,31 @@ const LOOK_MS = 10
 export class WaylandKeys implements Keys {
   private listener: KeyListener | null = null
   private buttons = BUTTONS.off
-  /** The modifiers that are down, and the keys that were struck with them. */
+  /** The modifiers that are down. */
   private readonly held = new Set<number>()
-  private readonly struck = new Set<number>()
   private hasShortcut = false
-  private readonly ears = new Ears((code, down) => this.hear(code, down))
 
   constructor(
     private readonly x: XKeys,
-    private readonly played: PlayedKeyboard,
+    private readonly root: RootKeys,
     private readonly closeMenu: () => void,
-  ) {}
-
-  async listen(listener: KeyListener): Promise<'listenOnly'> {
-    const { ears } = this
-    await this.x.listen({
-      ...listener,
-      key: (...heard) => !ears.isOpen && listener.key(...heard),
-      button: (down) => !ears.isOpen && listener.button(down),
+  ) {
+    root.on('key', (code, down) => this.hear(code, down))
+    // Nobody would tell of their release any more.
+    root.on('change', () => {
+      for (const keycode of this.held) this.hear(keycode - X_OFFSET, false)
     })
-    this.listener = listener
-    await this.listenEverywhere()
-    return 'listenOnly'
   }
 
-  /** Answers whether the person has allowed it; they may have done so since the last time. */
-  async listenEverywhere(): Promise<boolean> {
-    return this.listener !== null && (await this.ears.open())
+  async listen(listener: KeyListener): Promise<'listenOnly'> {
+    const { root } = this
+    await this.x.listen({
+      ...listener,
+      key: (...heard) => !root.isOpen && listener.key(...heard),
+      button: (down) => !root.isOpen && listener.button(down),
+    })
+    this.listener = listener
+    return 'listenOnly'
   }
 
   async altGrLetters(): Promise<AltGrLetters | null> {
@@ -72,13 +69,13 @@ export class WaylandKeys implements Keys {
   holdBackButton(button: MouseButton): void {
     this.x.holdBackButton(button)
     this.buttons = BUTTONS[button]
-    this.ears.setButtons(this.buttons)
+    this.root.setButtons(this.buttons)
   }
 
   async keepMenuClosed(): Promise<void> {
-    if (!this.ears.isOpen) return this.x.keepMenuClosed()
+    if (!this.root.isOpen) return this.x.keepMenuClosed()
     const nothing = (await this.layout()).unused.find((keycode) => keycode > X_OFFSET)
-    if (nothing) this.played.press(nothing)
+    if (nothing) await this.root.press([nothing])
   }
 
   /** Resolves when no modifier is down any more, and answers whether that came in time. */
@@ -94,24 +91,20 @@ export class WaylandKeys implements Keys {
       this.listener?.button(down)
       return
     }
-    // Some key, whichever; its release may come under its own number.
+    // Some key, whichever. Of its release we aren't told.
     if (code === 0) {
-      if (down) for (const isDown of [true, false]) this.listener?.key(0, 0, isDown)
+      for (const isDown of [true, false]) this.listener?.key(0, 0, isDown)
       return
     }
     const keycode = code + X_OFFSET
     const key = this.x.meaningOf(keycode)
-    const keys = typeof key === 'string' ? this.held : this.struck
-    if (down) keys.add(keycode)
-    else keys.delete(keycode)
+    if (!down) this.held.delete(keycode)
+    else if (typeof key === 'string') this.held.add(keycode)
     // The window in front gets it, too, and Alt with a letter opens a menu there.
     if (down && key !== ESCAPE && this.listener?.isOurs(key)) this.hasShortcut = true
     this.listener?.key(keycode, key, down)
     if (this.held.size > 0 || key === ESCAPE) return
     if (this.hasShortcut) this.closeMenu()
     this.hasShortcut = false
-    // When these come up, we aren't told which they are.
-    for (const letter of this.struck) this.listener?.key(letter, this.x.meaningOf(letter), false)
-    this.struck.clear()
   }
 }

@@ -89,12 +89,3 @@ export function untilReadable(socket: number): Promise<void> {
     poll.async(waiting, 1, 1000, () => resolve())
   })
 }
-
-const controlNumber = libc.func('int ioctl(int file, unsigned long request, unsigned long value)')
-const controlData = libc.func('int ioctl(int file, unsigned long request, void *data)')
-
-/** Tells a device something about itself. */
-export function control(file: number, request: number, value: number | Buffer = 0): void {
-  if (typeof value === 'number') controlNumber(file, request, value)
-  else controlData(file, request, value)
-}

@@ -1,29 +1,28 @@
+import { setTimeout as pause } from 'node:timers/promises'
 import type { HelperPermissions } from '@ravvel/contract/helper'
 import { once } from '../../once'
 import type { System } from '../../system'
 import { xSystem } from '../x11/system'
 import { WaylandDesktop } from './desktop'
-import { hasEars, isAtComputer } from './devices'
-import { install, openHands } from './install'
+import { install } from './install'
 import { WaylandKeys } from './keys'
-import { PlayedKeyboard } from './uinput'
+import { RootKeys } from './root-keys'
+
+/** How long the application's start waits for an answer, which may be up to a person. */
+const PATIENCE_MS = 5000
 
 /** A Wayland desktop. X is there, too, for older programs, and goes on doing all that it can. */
 export function waylandSystem(): System {
   const x = xSystem()
-  const keyboard = new PlayedKeyboard()
-  const keys = new WaylandKeys(x.keys, keyboard, async () => (await desktop()).closeMenu())
-  const desktop = once(async () => WaylandDesktop.open(await x.desktop(), keys, keyboard))
-  const prepare = once(async () => {
-    if (hasEars() && !isAtComputer()) await openHands()
-  })
+  const root = new RootKeys()
+  const keys = new WaylandKeys(x.keys, root, async () => (await desktop()).closeMenu())
+  const desktop = once(async () => WaylandDesktop.open(await x.desktop(), keys, root))
 
   /** Hearing keys everywhere, and pressing them, is one permission. Without it there are still the windows of X. */
   const permissions = async (): Promise<HelperPermissions> => {
-    await prepare()
     const known = await x.permissions.now()
-    const isAsked = known.inputMonitoring !== 'granted' || (hasEars() && isAtComputer())
-    return isAsked ? known : { ...known, inputMonitoring: 'notDetermined' }
+    const isMissing = known.inputMonitoring === 'granted' && !root.isOpen
+    return isMissing ? { ...known, inputMonitoring: 'notDetermined' } : known
   }
 
   return {
@@ -31,14 +30,23 @@ export function waylandSystem(): System {
     keys,
     desktop,
     permissions: {
-      ...x.permissions,
-      now: permissions,
+      async now() {
+        await Promise.race([root.open(), pause(PATIENCE_MS, null, { ref: false })])
+        return permissions()
+      },
       async request(permission) {
-        if (permission === 'inputMonitoring' && (await install())) await keys.listenEverywhere()
+        const isAsked = permission === 'inputMonitoring' && !(await root.open()) && (await install())
+        if (isAsked && !(await root.open())) throw new Error('what was installed doesn’t run')
         return { ...(await x.permissions.request(permission)), ...(await permissions()) }
+      },
+      onChange(listener) {
+        const tell = async () => listener(await permissions())
+        root.on('change', tell)
+        return () => root.off('change', tell)
       },
     },
     async close() {
+      root.close()
       await (await desktop().catch(() => null))?.close()
     },
   }
