@@ -1,7 +1,10 @@
 import { renameSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import type { Session } from '@ravvel/contract/account'
+import type { InvitationsCreated } from '@ravvel/contract/workspaces'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import type { AccountView } from '../src/shared/records/account'
 import type { NotesPage } from '../src/shared/records/notes'
 import { CHUNK_SECONDS, MeetingRun, missing, PATIENCE } from './meeting-run'
 
@@ -93,6 +96,32 @@ describe.skipIf(missing.length > 0)('a recorded meeting', () => {
       const id = await run.start(name)
       await drill(id)
       await run.finished(id)
+    })
+
+    it('the person is removed from the team in which they record it', async () => {
+      const { service } = run
+      const session = await service.ask('POST /test/sign-in', { email: 'ben@example.com' })
+      const { accessToken } = (await session.json()) as Session
+      const asBen = async <T>(call: string, body: object) => {
+        const headers = { 'Content-Type': 'application/json', Authorization: `Bearer ${accessToken}` }
+        return (await service.ask(call, body, headers)).json() as Promise<T>
+      }
+      const { id: team } = await asBen<{ id: string }>('POST /v1/workspaces', { name: 'Team' })
+      const emails = ['ada@example.com']
+      const { invitations } = await asBen<InvitationsCreated>(`POST /v1/workspaces/${team}/invitations`, {
+        emails,
+      })
+      expect(await run.ask('ws.accept', invitations[0]!.token)).toMatchObject({ ok: true })
+      const { personId, ownWorkspaceId } = await run.ask<AccountView>('account.get')
+
+      const id = await run.start('In the team')
+      expect(await run.note(id)).toMatchObject({ workspaceId: team })
+      await run.listen()
+      await asBen(`DELETE /v1/workspaces/${team}/members/${personId}`, { confirm: emails[0] })
+      await run.ask('notes.stop')
+      expect(await run.finished(id)).toMatchObject({ workspaceId: ownWorkspaceId })
+      const { rows } = await run.ask<NotesPage>('notes.page', {})
+      expect(rows.filter(({ title }) => title === 'In the team')).toMatchObject([{ id }])
     })
   })
 })
