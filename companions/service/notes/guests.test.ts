@@ -44,22 +44,22 @@ function calendarHas(events: Planned[]): void {
 const TALK = ['Shall we begin?', '> We decided to launch in March.']
 
 it.each<[why: string, title: string, events: () => Planned[], to: string[]]>([
-  ['the event that has just begun', '', () => [event('Plans', -5, 25, 'tom')], ['tom']],
-  ['the event that is about to begin', '', () => [event('Plans', 1, 30, 'tom')], ['tom']],
+  ['the guests of the event that has just begun', '', () => [event('Plans', -5, 25, 'tom')], ['tom']],
+  ['the guests of the event that is about to begin', '', () => [event('Plans', 1, 30, 'tom')], ['tom']],
   [
-    'the one that begins last',
+    'the guests of the one that begins last',
     '',
     () => [event('Standup', -14, 16, 'eve'), event('Plans', 0, 30, 'tom')],
     ['tom'],
   ],
   [
-    'the one whose title it has, however long that is on',
+    'the guests of the one whose title it has, however long that is on',
     'Workshop',
     () => [event('Workshop', -180, 60, 'eve'), event('Plans', 0, 30, 'tom')],
     ['eve'],
   ],
   [
-    'not those of a meeting that was declined',
+    'the guests of its own event, when another was declined',
     'Call with a recruiter',
     () => [
       event('Salary review', 0, 30, 'boss', { selfDeclined: true }),
@@ -83,7 +83,7 @@ it.each<[why: string, title: string, events: () => Planned[], to: string[]]>([
     () => [event('One on one', -30, 1, 'tom'), event('One on one', 0, 30, 'eve')],
     [],
   ],
-])('goes to the guests of %s', async (_why, title, events, to) => {
+])('goes to %s', async (_why, title, events, to) => {
   calendarHas(events())
   const { id } = await meetings.written(anna, TALK, { title: 'Named afterwards' }, { title })
   const { recipients } = await anna.call<AttendeeSendState>(`GET /v1/notes/${id}/attendee-send`)

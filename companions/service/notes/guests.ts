@@ -14,7 +14,7 @@ const LOOK_MS = 20_000
 
 /** The mail with the notes that goes to a meeting's guests. */
 export const guests: Area = (service) => {
-  const { db, migrate, onClose, route } = service
+  const { migrate, onClose, route } = service
   migrate('guests', [
     `CREATE TABLE guest_mail (
       meeting_id TEXT PRIMARY KEY REFERENCES meeting ON DELETE CASCADE,
@@ -52,7 +52,7 @@ export const guests: Area = (service) => {
 
   route('POST /v1/notes/:id/attendee-send/links-off', answer, ({ params, caller }) => {
     const meeting = meetingOf(service, params.id, caller.person.id)
-    db.run('UPDATE guest_mail SET links_on = 0 WHERE meeting_id = ?', meeting.id)
+    turnLinksOff(service, meeting.id)
     return stateOf(service, meeting)
   })
 }
@@ -85,6 +85,11 @@ function stateOf(service: Service, { id }: MeetingRow): AttendeeSendState {
     count: to.length,
     linksOn: mail.status === 'sent' && mail.links_on === 1,
   }
+}
+
+/** Ends the links that guests have. Those of a mail that still waits are yet to come. */
+export function turnLinksOff({ db }: Service, meetingId: string): void {
+  db.run("UPDATE guest_mail SET links_on = 0 WHERE meeting_id = ? AND status = 'sent'", meetingId)
 }
 
 function callOff({ db }: Service, meetingId: string): void {

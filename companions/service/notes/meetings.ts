@@ -153,7 +153,9 @@ export function anyMeeting(service: Service, id: string): MeetingRow | undefined
   if (row?.deleted_at) return undefined
   const find = () => db.get<MeetingRow>('SELECT * FROM meeting WHERE id = ?', id)
   const known = find()
-  if (known || !row) return known
+  if (!row) return known
+  // A note may have left the workspace in which it was recorded.
+  if (known) return { ...known, workspace_id: row.space }
   db.run(
     `INSERT INTO meeting (id, person_id, workspace_id, status, started_at, words, token)
      SELECT ?, id, ?, 'done', ?, '[]', ? FROM person WHERE id = ?`,

@@ -7,6 +7,7 @@ import type {
   Meeting,
   NoteShareState,
 } from '@ravvel/contract/notes'
+import type { InvitationsCreated } from '@ravvel/contract/workspaces'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Someone } from '../accounts/testing'
 import { Meetings } from './testing'
@@ -140,6 +141,27 @@ it('writes to the others afterwards', async () => {
   expect(body).toContain('You: book the room for Friday')
 })
 
+it('keeps from a team what somebody made there, took home and shares there', async () => {
+  const { service } = meetings
+  const [carl, dora] = [await service.signIn('carl@example.com'), await service.signIn('dora@example.com')]
+  const team = await dora.call<{ id: string }>('POST /v1/workspaces', { name: 'Team' })
+  const invited = { emails: ['carl@example.com'] }
+  const { invitations } = await dora.call<InvitationsCreated>(
+    `POST /v1/workspaces/${team.id}/invitations`,
+    invited,
+  )
+  await carl.call(`POST /v1/invitations/${invitations[0]!.token}/accept`)
+  const id = randomUUID()
+  const inTeam = { 'X-Workspace-Id': team.id }
+  await carl.call('POST /v1/notes', { id, startedAt: service.now() }, inTeam)
+  await meetings.push(carl, 'note', id, { kind: 'meeting', title: 'Plan', body_text: '' }, team.id)
+  await carl.call(`POST /v1/workspaces/${team.id}/leave`, { confirm: 'Team' })
+  const { url } = await carl.call<NoteShareState>(`PUT /v1/notes/${id}/share`, { visibility: 'workspace' })
+  expect(await dora.refusal(`GET /v1/notes/${id}`)).toBe('404 not_found')
+  const cookie = await signInBrowser('dora@example.com', new URL(url).pathname)
+  expect((await seen(url, cookie)).status).toBe(404)
+})
+
 it('tells colleagues in their own words what is shared with them', async () => {
   const { service } = meetings
   const team = await anna.call<{ id: string }>('POST /v1/workspaces', { name: 'Team' })
@@ -217,6 +239,30 @@ describe('the guests’ mail', () => {
     const link = /http\S+/.exec(mails[0]![1])![0]
     expect((await seen(link)).html).toContain('fourth of March')
     expect(await state('/links-off', 'POST')).toMatchObject({ status: 'sent', linksOn: false })
+    expect((await seen(link)).status).toBe(404)
+  })
+
+  it.each([
+    ['is made private', 'PUT share', { visibility: 'private' }],
+    ['gets a new link', 'POST share/rotate', {}],
+  ])('has links that end when the note %s, but not before it has gone', async (_what, call, body) => {
+    const { id, state } = await finished()
+    const [method, path] = call.split(' ')
+    const close = () => anna.call(`${method} /v1/notes/${id}/${path}`, body)
+    const share = (visibility: string) => anna.call(`PUT /v1/notes/${id}/share`, { visibility })
+    await share('public')
+    await close()
+    await share('private')
+    meetings.service.pass(11 * 60_000)
+    expect(await state()).toMatchObject({ status: 'sent', linksOn: true })
+    const link = /http\S+/.exec(meetings.mails.at(-1)![1])![0]
+    // One that nobody else sees stays open for its guests.
+    await share('private')
+    expect((await seen(link)).status).toBe(200)
+
+    await share('public')
+    await close()
+    expect(await state()).toMatchObject({ linksOn: false })
     expect((await seen(link)).status).toBe(404)
   })
 

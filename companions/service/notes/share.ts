@@ -1,5 +1,7 @@
 import { NoteShareState, UpdateNoteShareRequest } from '@ravvel/contract/notes'
 import type { Area, Service } from '../service'
+import { held } from '../sync/rows'
+import { turnLinksOff } from './guests'
 import { type MeetingRow, meetingOf, newToken, shareUrl } from './meetings'
 
 /** Who may open a note in a browser, and what they find there. */
@@ -22,6 +24,7 @@ export const share: Area = (service) => {
         body.showTranscript ?? before.show_transcript,
         params.id,
       )
+      if (body.visibility === 'private' && isShared(service, before)) turnLinksOff(service, before.id)
       return stateOf(service, meetingOf(service, params.id, caller.person.id))
     },
   )
@@ -29,9 +32,13 @@ export const share: Area = (service) => {
   route('POST /v1/notes/:id/share/rotate', { answer: NoteShareState }, ({ params, caller }) => {
     const { id } = meetingOf(service, params.id, caller.person.id)
     db.run('UPDATE meeting SET token = ? WHERE id = ?', newToken(), id)
+    turnLinksOff(service, id)
     return stateOf(service, meetingOf(service, id, caller.person.id))
   })
 }
+
+const isShared = (service: Service, { id, visibility }: MeetingRow): boolean =>
+  [visibility, held(service, 'note', id)?.visibility ?? 'private'].some((it) => it !== 'private')
 
 const stateOf = (service: Service, meeting: MeetingRow): NoteShareState => ({
   visibility: meeting.visibility,

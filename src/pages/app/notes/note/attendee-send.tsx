@@ -23,6 +23,9 @@ export function AttendeeSend({ open: { note, mine } }: { open: OpenNote }) {
     return () => clearTimeout(timer)
   }, [sendAt, again])
 
+  // Whoever closes the note, or resets its link, ends the guests' links with it.
+  useEffect(again, [note.shareVisibility, note.shareToken])
+
   /** Shows the change at once, and takes it back when it failed. */
   async function change(shown: AttendeeSendState | null, request: Promise<AttendeeSendState | null>) {
     take(shown)
