@@ -199,6 +199,7 @@ test('an odd row of one member reaches nobody, and the team goes on', async () =
     { started_at: 1e300 },
     { ended_at: -1 },
     { created_at: 8.64e15 + 1 },
+    { unknown: JSON.parse('['.repeat(2000) + ']'.repeat(2000)) },
   ]
   const changes = odd.map((columns, index) => {
     const id = `0a1b2c3d-0000-4000-8000-00000000000${index}`

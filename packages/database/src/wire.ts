@@ -23,11 +23,19 @@ const HOLDS: Record<ColumnType, (value: unknown) => boolean> = {
   json: (value) => typeof value === 'object',
 }
 
+/** Records within records, so many that not every computer could write them down again, are no column. */
+const DEEPEST = 100
+
+const isShallow = (value: unknown, levels = DEEPEST): boolean =>
+  typeof value !== 'object' ||
+  value === null ||
+  (levels > 0 && Object.values(value).every((inner) => isShallow(inner, levels - 1)))
+
 /** A row that came from another computer; undefined when it breaks the rules of its table. */
 export function checkedRow(entity: SyncEntity, row: Row) {
   const { data } = SYNC_ROWS[entity].safeParse(row)
   const isSound = WIRE_COLUMNS[entity].every(([name, type]) => row[name] == null || HOLDS[type](row[name]))
-  return isSound ? data : undefined
+  return isSound && isShallow(row) ? data : undefined
 }
 
 /** A row that has travelled as this file keeps it; undefined when it breaks the rules of its table. */
