@@ -9,8 +9,8 @@ import {
 import { refuse } from './refusal'
 import type { Caller } from './router'
 import type { Area, Service } from './service'
-import { changed } from './text/changes'
-import { format, phrasesOf } from './text/format'
+import { format, languageOf, phrasesOf } from './text/format'
+import { asWished } from './text/wishes'
 
 /** What people write about how their texts should sound, for each kind of application. */
 export const styles: Area = ({ db, migrate, now, route }) => {
@@ -57,8 +57,9 @@ export const styles: Area = ({ db, migrate, now, route }) => {
   route('POST /v1/styles/custom/try', { body: CustomStyleTry, answer: CustomStyleTryResult }, ({ body }) => {
     const { text, instructions, type, tone = 'neutral' } = body
     const kind = body.kind ?? KIND_OF_TYPE[type ?? 'social']
-    const before = format(phrasesOf(text), [], { kind, tone })
-    return { before, after: changed(before, instructions) ?? before }
+    const phrases = phrasesOf(text, body.language)
+    const before = format(phrases, [], { kind, tone }, true)
+    return { before, after: asWished(before, instructions, languageOf(phrases) === 'en') }
   })
 }
 

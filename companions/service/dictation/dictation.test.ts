@@ -156,7 +156,7 @@ describe('a recording sent whole', () => {
       selection: 'We need milk, bread and eggs.',
     })
     const answer = EditResult.parse(await call('POST /v1/edits', edit))
-    expect(answer).toMatchObject({ text: '• We need milk\n• Bread\n• Eggs', changed: true, reason: null })
+    expect(answer).toMatchObject({ text: 'We need:\n• Milk\n• Bread\n• Eggs', changed: true, reason: null })
   })
 })
 

@@ -6,8 +6,8 @@ import type { Service } from '../service'
 import { codeOf } from '../speech/model'
 import type { Phrase } from '../speech/phrases'
 import { instructionsFor } from '../styles'
-import { changed } from '../text/changes'
 import { format, languageOf, rawOf } from '../text/format'
+import { asWished } from '../text/wishes'
 
 export type DictationFields = Pick<DictationRequest, 'language' | 'app' | 'words' | 'style' | 'translateTo'>
 
@@ -37,14 +37,14 @@ export function polish(
   if (!raw) refuse('no_speech', 'No words could be understood')
   const style = styleFor(fields)
   const language = fields.language ?? languageOf(phrases)
-  const text = format(phrases, fields.words, style)
-  const own = changed(text, instructionsFor(service, caller, style.kind))
+  const text = format(phrases, fields.words, style, fields.style !== undefined)
+  const formatted = asWished(text, instructionsFor(service, caller, style.kind), languageOf(phrases) === 'en')
   return {
     raw,
-    formatted: own ?? text,
+    formatted,
     language,
     style,
-    ownStyle: own === null ? undefined : true,
+    ownStyle: formatted === text ? undefined : true,
     fallback: false,
     // Nothing here translates; the text stays as it was spoken.
     translatedTo: fields.translateTo && (isSame(fields.translateTo, language) ? fields.translateTo : null),

@@ -11,7 +11,7 @@ import { refuse } from '../refusal'
 import { type Call, events, parsed, wantsEvents } from '../router'
 import type { Service } from '../service'
 import { expectSpeech, samplesOf } from '../speech/audio'
-import { changed } from '../text/changes'
+import { edited } from '../text/edits'
 import { languageOf, phrasesOf, rawOf } from '../text/format'
 import { pieceByPiece, polish, styleFor } from './polish'
 
@@ -66,14 +66,13 @@ export function uploads(service: Service): void {
     const instruction = rawOf(phrases)
     if (!instruction) refuse('no_speech', 'No words could be understood')
     const recognised = now()
-    const text = changed(metadata.selection, instruction)
-    const isChanged = text !== null && text !== metadata.selection
+    const { text, reason } = edited(metadata.selection, instruction)
     return {
       requestId: metadata.requestId,
       instruction,
-      text: text ?? metadata.selection,
-      changed: isChanged,
-      reason: text === null ? NOT_UNDERSTOOD : null,
+      text,
+      changed: reason === null,
+      reason,
       language: metadata.language ?? languageOf(phrases),
       timings: {
         recognitionMs: recognised - started,
@@ -89,8 +88,6 @@ export function uploads(service: Service): void {
     return { logged: false }
   })
 }
-
-const NOT_UNDERSTOOD = 'Try “shorter”, “more formal” or “make it a list”.'
 
 const Logged = z.object({ logged: z.boolean() })
 

@@ -1,69 +1,129 @@
-import { literally } from '@ravvel/contract/patterns'
-import { withCapitals } from './rules'
-import { casual, formal } from './tones'
+import { numbered, withoutStops } from './layout'
+import { isGreeting } from './letter'
+import { casual, formal, shorter, withLongForms, withoutLastStops, withShortForms } from './tones'
 
-/** What a person may ask of a text, in the words they would use, and how it is done. */
-type Change = [asked: RegExp, change: (text: string, ...words: string[]) => string]
+/** One thing that is done to a text. */
+export interface Change {
+  change: (text: string) => string
+  /** Done completely, so that a text that stays the same was right before. */
+  isExact?: true
+  /** Where it finds nothing to do, the rest isn't what was asked for either. */
+  isNeeded?: true
+  /** Knows only English texts. */
+  isEnglish?: true
+}
 
-const CHANGES: Change[] = [
-  [
-    /\b(?:replace|change|swap) (?:the word )?(?!(?:this|it|that|them|the (?:text|selection)|everything) )(.+?) (?:with|to|for|by) (.+)/,
-    replaced,
-  ],
-  [/\b(?:delete|remove|drop|cut) the last sentence\b/, (text) => sentencesOf(text).slice(0, -1).join(' ')],
-  [/\b(?:delete|remove|drop|cut) the first sentence\b/, (text) => sentencesOf(text).slice(1).join(' ')],
-  [/\b(?:numbered|steps)\b/, (text) => listed(text, (index) => `${index + 1}. `)],
-  [/\b(?:bullets?|list)\b/, (text) => listed(text, () => '• ')],
-  [/\b(?:one|single) paragraph\b/, (text) => text.replace(/(?<!\s)\s*\n\s*/g, ' ')],
-  [/\bparagraphs\b/, (text) => sentencesOf(text).join('\n\n')],
-  [/\b(?:short|shorter|shorten|brief|briefer|concise|tighter)\b/, shortened],
-  [/\b(?:formal|professional|polite|politer|serious)\b/, formal],
-  [/\b(?:casual|friendly|friendlier|warm|warmer|relaxed|informal)\b/, casual],
-  [/\b(?:lower ?case|no capitals)\b/, (text) => text.toLowerCase()],
-  [/\b(?:upper ?case|all caps|all capitals)\b/, (text) => text.toUpperCase()],
-  [
-    /\b(?:no|without|remove|drop) (?:the )?(?:full stops?|periods?)\b/,
-    (text) => text.replace(/\.(?=\s|$)/g, ''),
-  ],
-  [/\b(?:no|without|remove|drop) (?:the )?commas?\b/, (text) => text.replaceAll(',', '')],
-  [
-    /\b(?:no|without|remove|drop) (?:the )?exclamation (?:marks?|points?)\b/,
-    (text) => text.replace(/!+/g, '.'),
-  ],
-  [/\b(?:fix|correct|clean|tidy|proofread)\b/, (text) => withCapitals(text.replace(/ {2,}/g, ' ').trim())],
+/** One that is understood by the words in which people ask for it. */
+export interface KnownChange extends Change {
+  asked: RegExp
+}
+
+const IT =
+  '(?:it|this|that|them|these|those|everything|all(?: of (?:it|this))?|(?:the|this|my|these) (?:whole |entire |selected )?(?:text|selection|message|e-?mail|mail|letter|note|paragraph|draft|reply|thing|tone|wording|language|writing|style)s?)'
+const MAKE =
+  '(?:make|keep|write|rewrite|rephrase|reword|phrase|turn|put|change|convert|transform|have|get|set|say|format|want|like|prefer)'
+const LINK = '(?:(?:to )?(?:be|sound|look|read|feel)|into|to|in|as)(?: an?)?'
+const LEAD = [
+  `(?:i(?:'d| would)? )?${MAKE} ${IT}(?: ${LINK})?(?: an?)?`,
+  `${IT} (?:should|must|needs? to|ha(?:s|ve) to) (?:be|sound|look|read|stay)`,
+  `(?:be|sound|stay|write|use|keep|prefer|i (?:want|like|prefer|need))(?: ${LINK})?(?: an?)?`,
+  `(?:${IT} )?(?:in|as)(?: an?)?`,
+  'an?',
+].join('|')
+const MORE =
+  'a (?:little(?: bit)?|bit|lot|touch)|much|way|far|slightly|somewhat|very|really|quite|rather|fairly|pretty|always|more|even|as|nice and'
+const MANNER =
+  'tone|style|language|way|manner|english|wording|writing|texts?|messages?|e-?mails?|mails?|letters?'
+const TAIL =
+  'as possible|please|for me|now|then|again|a (?:bit|little)|thanks|thank you|if (?:you can|possible)|everywhere|throughout|overall|in general'
+
+/** Whether these words are all that is asked for: "make it a bit more … please". */
+export const asking = (words: string): RegExp =>
+  new RegExp(`^(?:(?:${LEAD}) )?(?:(?:${MORE}) )*(?:${words})(?: (?:${MANNER}))?(?:,? (?:${TAIL}))*$`)
+
+const WITHOUT =
+  "(?:no|without|remove|drop|delete|skip|avoid|leave out|take out|get rid of|(?:never|don't|do not) use|use no)(?: (?:the|any|all|all the|more))?"
+
+const FORMAL: KnownChange = {
+  asked: asking('formal(?:ly)?|professional(?:ly)?|polite(?:ly|r)?|serious|business-?like'),
+  change: formal,
+  isEnglish: true,
+}
+const CASUAL: KnownChange = {
+  asked: asking(
+    'casual(?:ly)?|friendl(?:y|ier)|warm(?:er|ly)?|relaxed|informal(?:ly)?|conversational|chatty|easy-?going',
+  ),
+  change: casual,
+  isEnglish: true,
+}
+
+/** What can be asked of a selected text and of all that one dictates, in the order in which it is done. */
+export const CHANGES: KnownChange[] = [
+  {
+    asked: asking(
+      'short(?:er)?(?: and sweet)?|(?:shorten|tighten|trim|cut) (?:it|this|that)(?: up| down)?|brief(?:er|ly)?|concise(?:ly)?|tight(?:er)?|succinct|crisp|to the point',
+    ),
+    change: shorter,
+    isEnglish: true,
+  },
+  CASUAL,
+  FORMAL,
+  { asked: asking('(?:use |with )?contractions'), change: withShortForms, isEnglish: true },
+  { asked: asking(`${WITHOUT} contractions`), change: withLongForms, isEnglish: true },
+  { asked: asking(`${WITHOUT} exclamation (?:marks?|points?)`), change: withoutExclamations, isExact: true },
+  { asked: asking(`${WITHOUT} commas?`), change: (text) => text.replace(/,(?!\d)/g, ''), isExact: true },
+  { asked: asking(`${WITHOUT} (?:full stops?|periods?)`), change: withoutStops, isExact: true },
+  {
+    asked: asking(`${WITHOUT} (?:(?:final|last) (?:full stop|period)|(?:full stop|period) at the end)`),
+    change: withoutLastStops,
+    isExact: true,
+  },
+  { asked: asking('number(?:ed)? (?:the )?(?:lists|points)'), change: numbered, isExact: true },
+  {
+    asked: asking(
+      `(?:all |only )?(?:in )?(?:lower ?case|small letters)(?: letters| only)?|(?:no|without|(?:never|don't|do not) use|use no)(?: any)? capital(?:s| letters)`,
+    ),
+    change: (text) => exceptAddresses(text, (word) => word.toLowerCase()),
+    isExact: true,
+  },
+  {
+    asked: asking(
+      '(?:all |only )?(?:in )?upper ?case(?: letters| only)?|(?:in )?all (?:caps|capitals)|(?:in )?capitals only',
+    ),
+    change: (text) => exceptAddresses(text, (word) => word.toUpperCase()),
+    isExact: true,
+  },
 ]
 
-/** Carries out everything that is asked and understood; null when nothing was. */
-export function changed(text: string, instructions: string): string | null {
-  const asked = instructions.toLowerCase().replace(/[,.!?]+$/, '')
-  let result: string | null = null
-  for (const [pattern, change] of CHANGES) {
-    const found = pattern.exec(asked)
-    if (found) result = change(result ?? text, ...found.slice(1))
-  }
-  return result
+/** What is wished for at once, the general first; what is both "friendly" and "professional" stays as it is. */
+export function inOrder(wished: Change[]): Change[] {
+  const known: Change[] = CHANGES
+  if (!wished.every((it) => known.includes(it))) return wished
+  const isBoth = wished.includes(FORMAL) && wished.includes(CASUAL)
+  return known.filter((it) => wished.includes(it) && !(isBoth && (it === FORMAL || it === CASUAL)))
 }
 
-const sentencesOf = (text: string): string[] => text.split(/(?<=[.!?])\s+|\n+/).filter(Boolean)
+/** Addresses lead elsewhere with other letters. */
+const exceptAddresses = (text: string, change: (word: string) => string): string =>
+  text.replace(/\S+/g, (word) => (/:\/\/|^www\.|@/.test(word) ? word : change(word)))
 
-function listed(text: string, mark: (index: number) => string): string {
-  const sentences = sentencesOf(text)
-  const items = sentences.length > 1 ? sentences : text.split(/,\s*(?:and )?|(?<!\s)\s+and\s+/)
-  return items
-    .map((item) => item.replace(/^(?:• |- |\d+\. )/, '').replace(/[.,]$/, ''))
-    .map((item, index) => `${mark(index)}${withCapitals(item)}`)
-    .join('\n')
+function withoutExclamations(text: string): string {
+  const greeting = /^[^\n]{1,60}!(?=\n)/.exec(text)?.[0]
+  const greeted =
+    greeting && isGreeting(greeting) ? greeting.replace(/!$/, ',') + text.slice(greeting.length) : text
+  return greeted
+    .replace(/(?<=[?？])[!！]+|[!！]+(?=[?？])/g, '')
+    .replace(/！+/g, '。')
+    .replace(/(?<=[\p{L}\p{N})"”’'])!+(?=\s|$|["”’)])/gu, '.')
 }
 
-const PADDING =
-  /\b(?:just|really|very|actually|basically|quite|simply|in my opinion,?|i think(?: that)?|as you (?:may )?know,?|please note that)\s+/gi
+/** As it was said or written, but for what makes no difference. */
+export const plain = (asked: string): string =>
+  asked
+    .toLowerCase()
+    .replaceAll('’', "'")
+    .replace(/^[\s,.!?:-]+|[\s,.!?:-]+$/g, '')
+    .replace(POLITELY, '')
 
-function shortened(text: string): string {
-  const plain = text.replace(PADDING, '').replace(/\bin order to\b/gi, 'to')
-  return withCapitals(plain.replace(/\bat the moment\b/gi, 'now'))
-}
-
-function replaced(text: string, word = '', other = ''): string {
-  const pattern = new RegExp(`(?<!\\p{L})${literally(word)}(?!\\p{L})`, 'giu')
-  return text.replace(pattern, (found) => (/^\p{Lu}/u.test(found) ? withCapitals(other) : other))
-}
+export const POLITELY =
+  /^(?:(?:please|and|then|also|now|just|ok(?:ay)?|hey|maybe|perhaps|kindly|(?:can|could|would|will) you|i(?:'d| would) like you to|i (?:want|need) you to|try to|go ahead and),? )+/i

@@ -1,7 +1,9 @@
 import type { Style } from '@ravvel/contract/dictation'
 import { expect, it } from 'vitest'
-import { changed } from './changes'
+import { edited } from './edits'
 import { format, phrasesOf, rawOf } from './format'
+import { casual, formal } from './tones'
+import { asWished } from './wishes'
 
 const LETTER =
   'Hi Dana,\n\nThanks for the notes.\n\nTwo things before Friday:\n• Book the room\n• Send the agenda\n\nThanks,\nAlex'
@@ -19,7 +21,7 @@ it.each<[string, string, string, Style['kind']?]>([
     'The period was short, and my first try was better than the second.',
     'The period was short, and my first try was better than the second.',
   ],
-  ['en', 'I need, first, git hub, second, eBay.', 'I need:\n1. GitHub\n2. EBay'],
+  ['en', 'I need, first, git hub, second, eBay.', 'I need:\n1. GitHub\n2. eBay'],
   [
     'en',
     'Hi Dana, thanks for the notes. Two things before Friday: book the room and send the agenda. Thanks, Alex.',
@@ -98,15 +100,43 @@ it('follows the kind of application and its tone', () => {
   expect(format(message, [], { kind: 'messaging', tone: 'casual' })).toBe('See you at nine')
 })
 
+it('begins small and ends open only for whoever chose the casual tone', () => {
+  const said = phrasesOf('Hi Dana, thanks, I’m late. OK? Dr. Lee and ravel wait. Anna, too. Best, Sam.')
+  const casual: Style = { kind: 'email', tone: 'casual' }
+  expect(format(said, ['Ravvel'], casual, true)).toBe(
+    'Hi Dana,\n\nthanks, I’m late. OK? Dr. Lee and Ravvel wait. Anna, too\n\nBest,\nSam',
+  )
+  expect(format(said, [], casual)).toContain('Thanks, I’m late.')
+  expect(
+    format(phrasesOf('Ravel works. The rest, too.'), ['Ravvel'], { kind: 'other', tone: 'casual' }, true),
+  ).toBe('Ravvel works. the rest, too')
+})
+
 it.each([
-  ['Please make this more formal.', "Hi Tom, I can't.", 'Hello Tom, I cannot.'],
-  ['make it warmer and shorter', 'Hello Tom. I will really not be late.', "Hi Tom. I'll not be late."],
-  ['turn this into a list', 'Milk, bread and eggs.', '• Milk\n• Bread\n• Eggs'],
-  ['replace monday with friday', 'See you on Monday. Monday is fine.', 'See you on Friday. Friday is fine.'],
-  ['change it to upper case', 'It is late.', 'IT IS LATE.'],
-  ['sing it', 'It is late.', null],
-])('edits as asked: "%s"', (instruction, text, result) => {
-  expect(changed(text, instruction)).toBe(result)
+  [
+    'Why don’t we meet? Isn’t Friday better? It isn’t the end.',
+    'Why don’t we meet? Isn’t Friday better? It is not the end.',
+  ],
+  [
+    'Many thanks for the report. Thanks to Tom we’re done, thanks.',
+    'Many thanks for the report. Thanks to Tom we are done, thanks.',
+  ],
+  ['Thanks for the report. Thanks a lot!', 'Thank you for the report. Thank you very much!'],
+  [
+    'The Hi-Fi shop can’t open. He says Hi.\nHi Tom, it won’t.',
+    'The Hi-Fi shop cannot open. He says Hi.\nHello Tom, it will not.',
+  ],
+])('writes formal English: %s', (text, result) => {
+  expect(formal(text)).toBe(result)
+})
+
+it.each([
+  'We know who they are. He is taller than I am. Yes, I will.',
+  'Tell me where you are now, and how old you are today.',
+  'Tom and you are late. Both of you are late.',
+  'Many thank you letters came. Dear Mr. Jones was there.',
+])('shortens nothing that has to stay long: %s', (text) => {
+  expect(casual(text)).toBe(text)
 })
 
 it.each([' ', ',', '.', ' ,', '\n', 'the '])(
@@ -121,9 +151,14 @@ it.each([' ', ',', '.', ' ,', '\n', 'the '])(
       'make it shorter',
       'make it a list',
       'one paragraph',
+      'friendlier',
+      'delete the last sentence',
+      'no exclamation marks',
     ]) {
-      changed(format(phrasesOf(raw)), instruction)
-      changed(raw, instruction)
+      for (const text of [format(phrasesOf(raw)), raw]) {
+        asWished(text, instruction)
+        edited(text, instruction)
+      }
     }
     for (const language of ['en', 'de']) format(phrasesOf(`To do: ${raw}. Thanks, Tom.`, language), [], email)
     expect(process.cpuUsage(start).user / 1000).toBeLessThan(3000)

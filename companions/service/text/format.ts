@@ -7,10 +7,18 @@ import { withSpokenMarks } from './marks'
 import { mended } from './mended'
 import { spelled } from './own-words'
 import { withCapitals } from './rules'
-import { toned } from './tones'
+import { relaxed, toned } from './tones'
 
-/** Turns what was said into written text: sentences, marks, lists, names and the person's own words. */
-export function format(phrases: Phrase[], words: string[] = [], { kind, tone }: Style = NEUTRAL): string {
+/**
+ * Turns what was said into written text: sentences, marks, lists, names and the person's own words. Only who chose the
+ * casual tone writes without capitals.
+ */
+export function format(
+  phrases: Phrase[],
+  words: string[] = [],
+  { kind, tone }: Style = NEUTRAL,
+  isChosen = false,
+): string {
   const raw = rawOf(phrases)
   const isEnglish = languageOf(phrases) === 'en'
   const written = isEnglish ? mended(withSpokenMarks(BARE.test(raw) ? withCapitals(raw) : raw)) : raw
@@ -20,7 +28,8 @@ export function format(phrases: Phrase[], words: string[] = [], { kind, tone }: 
     /^((?:•|- \[ \]) .*)\.$/gm,
     '$1',
   )
-  return toned(spelled(listed, words), tone, isEnglish).trim()
+  const begun = isChosen && tone === 'casual' ? relaxed(listed) : listed
+  return toned(spelled(begun, words), tone, isEnglish).trim()
 }
 
 const NEUTRAL: Style = { kind: 'other', tone: 'neutral' }

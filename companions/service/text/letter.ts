@@ -54,5 +54,15 @@ export function asLetter(text: string): string {
         : `${end.replace(',', '') || '.'}\n\n${capital(farewell.toLowerCase())},${name ? `\n${capital(name)}` : ''}`,
     )
     .replace(CHINESE_OR_JAPANESE_FAREWELL, '\n\n$1\n$2')
-  return signed.replace(/(?<=\n\n)\p{Ll}/gu, (letter) => letter.toUpperCase())
+  return signed.replace(/(?<=\n\n)\p{Ll}(?!\p{Ll}*\p{Lu})/gu, (letter) => letter.toUpperCase())
 }
+
+const GREETING_LINE = new RegExp(`^(?:${GREETINGS})(?: [\\p{L}.’'-]+){0,3}[,.!]?$`, 'u')
+const FAREWELL_LINE = new RegExp(
+  `^(?:${FAREWELLS})(?: (?:again|so much|very much|in advance|all))?(?:,? \\p{Lu}[\\p{L}’'-]+)?[,.!]?$`,
+  'u',
+)
+
+/** Whether a line is nothing but a greeting, or a farewell. */
+export const isGreeting = (line: string): boolean => GREETING_LINE.test(capital(line))
+export const isFarewell = (line: string): boolean => FAREWELL_LINE.test(capital(line))

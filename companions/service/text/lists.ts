@@ -43,7 +43,8 @@ function announced(text: string): string {
   })
 }
 
-function itemsIn(text: string): string[] {
+/** What a sentence counts up: "milk, bread and eggs". */
+export function itemsIn(text: string): string[] {
   const parts = text.split(/[,，、]/).map((part) => part.trim())
   const last = parts.pop()!
   const [, before, after] = FIRST_AND.test(last) ? [] : (LAST_AND.exec(last) ?? [])
@@ -74,7 +75,7 @@ function inOneSentence(rest: string): string {
   return [`${list}.`, ...sentences.slice(tasks.length)].join(' ')
 }
 
-const BEGINS_TASK = new RegExp(`^(?:and )?(?:${DOING})\\b`, 'i')
+export const BEGINS_TASK = new RegExp(`^(?:and )?(?:${DOING})\\b`, 'i')
 
 /** "First … second …" and "number one … number two" are what people say for a list. */
 function counted(text: string): string {

@@ -9,13 +9,15 @@ export const DETERMINERS = 'a|an|the|every|my|your|his|its|our|their'
 export const notNamed = (said: RegExp): RegExp =>
   new RegExp(`(?<!\\b(?:${DETERMINERS}) ?)${said.source}`, said.flags)
 
-export const capital = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)
+/** "iPhone" and "eBay" begin small everywhere. */
+export const capital = (text: string): string =>
+  /^\p{Ll}+\p{Lu}/u.test(text) ? text : text.charAt(0).toUpperCase() + text.slice(1)
 
 /** Starts every sentence with a capital. */
 export const withCapitals = (text: string): string =>
   text
     .replace(
-      /((?:^|\n)(?:• |\d+\. )?|[.?!]\s+)(“?)(\p{Ll})/gu,
+      /((?:^|\n)(?:• |\d+\. )?|[.?!]\s+)(“?)(\p{Ll})(?!\p{Ll}*\p{Lu})/gu,
       (_, before, quote, letter) => before + quote + letter.toUpperCase(),
     )
     .replace(/\bi\b(?=$|[ ,.?!'’])/g, 'I')

@@ -1,0 +1,73 @@
+import { expect, it } from 'vitest'
+import { edited } from './edits'
+
+const MAIL =
+  'Hi Tom,\n\nWe meet at 10 a.m. in the big room. Bring Dr. Jones.\n\nThe slides are really late.\n\nBest regards,\nAnna'
+
+it.each([
+  ['Delete the last sentence.', MAIL, MAIL.replace('\n\nThe slides are really late.', '')],
+  [
+    'Can you remove the first sentence, please?',
+    MAIL,
+    MAIL.replace('We meet at 10 a.m. in the big room. ', ''),
+  ],
+  ['delete the last sentence', 'see you at nine. bring cups', 'see you at nine.'],
+  ['Make it shorter.', MAIL, MAIL.replace('really ', '')],
+  ['Put it in one paragraph.', MAIL, MAIL.replace('Jones.\n\n', 'Jones. ')],
+  ['Replace Tom with Tim, please.', MAIL, MAIL.replace('Tom', 'Tim')],
+  ['Change Tom to Tim and make it shorter.', MAIL, MAIL.replace('Tom', 'Tim').replace('really ', '')],
+  ['Replace milk with salt and pepper.', 'Buy milk.', 'Buy salt and pepper.'],
+  ['replace monday with friday', 'See you on Monday. Monday is fine.', 'See you on Friday. Friday is fine.'],
+  ['Write my brother instead of Tom.', 'Tom called. I saw Tom.', 'My brother called. I saw my brother.'],
+  ['make this warmer and shorter', 'Hello Tom. I will really not be late.', 'Hi Tom. I won’t be late.'],
+  ['Please make this a bit more formal.', 'Hi Tom, I can’t.', 'Hello Tom, I cannot.'],
+  [
+    'Make it a numbered list.',
+    'Hi Tom,\n\nWe meet at 10 a.m. in town. Bring cups.\n\nThanks,\nAnna',
+    'Hi Tom,\n\n1. We meet at 10 a.m. in town\n2. Bring cups\n\nThanks,\nAnna',
+  ],
+  ['numbered list', 'Buy:\n• Milk\n• Eggs', 'Buy:\n1. Milk\n2. Eggs'],
+  ['Turn this into a list.', 'Milk, bread and eggs.', '• Milk\n• Bread\n• Eggs'],
+  ['Turn this into bullet points.', 'We need milk and eggs.', 'We need:\n• Milk\n• Eggs'],
+  ['Clean it up.', 'It  is late.', 'It is late.'],
+  ['Fix the capitals.', 'we meet at 10 a.m. in town. i’m late.', 'We meet at 10 a.m. in town. I’m late.'],
+  ['Remove the exclamation marks.', 'Hi Tom!\n\nReally?! Great!! a != b', 'Hi Tom,\n\nReally? Great. a != b'],
+  ['Change it to upper case.', 'See https://a.org/b now.', 'SEE https://a.org/b NOW.'],
+])('%s', (instruction, text, result) => {
+  const answer = edited(text, instruction)
+  expect({ ...answer, text: answer.text.replaceAll("'", '’') }).toEqual({ text: result, reason: null })
+})
+
+it.each([
+  'Make it less formal.',
+  'Don’t make it shorter.',
+  'Not so formal.',
+  'Is this too formal?',
+  'He said make it shorter.',
+  'Make the first sentence shorter.',
+  'Make it shorter and translate it.',
+  'Make it shorter, but not too formal.',
+  'Replace Tom with Tim, and Anna with Eva.',
+  'Replace Tom with Tim and translate it.',
+  'Replace Tom with Tim because he left.',
+  'Change Tom to somebody different.',
+  'Change the slides to Friday.',
+  'Delete Tom.',
+  'Delete everything.',
+  'Fix the grammar.',
+  'Write a friendly answer.',
+  'Teh.',
+])('leaves a text alone and says so: %s', (instruction) => {
+  expect(edited(MAIL, instruction)).toEqual({ text: MAIL, reason: expect.stringMatching(/^I only know/) })
+})
+
+it.each([
+  ['Delete the last sentence.', 'Hi Tom,\n\nOnly this.\n\nThanks,\nAnna', /^I found nothing/],
+  ['Replace Bob with Tim and make it shorter.', MAIL, /^I found nothing/],
+  ['Make it friendly but professional.', MAIL, /^I found nothing/],
+  ['Make it a list.', 'Tom and Anna are late.', /^I found nothing/],
+  ['Clean it up.', 'if (a) {\n  return  b\n}', /^I found nothing/],
+  ['All lowercase, please.', 'see you', /^Nothing needed/],
+])('says why nothing changed: %s', (instruction, text, reason) => {
+  expect(edited(text, instruction)).toEqual({ text, reason: expect.stringMatching(reason) })
+})

@@ -1,0 +1,59 @@
+import { expect, it } from 'vitest'
+import { asWished } from './wishes'
+
+const TEXT =
+  'Hello Anna,\n\nI am very late! We don’t meet at 10 a.m. in town.\n\nPlease bring:\n• Cups\n• The cake'
+
+it.each([
+  ['friendly and short, no exclamation marks', 'Hi Anna,\n\nI’m late. We don’t meet'],
+  ['Tone: friendly\n- no exclamation points\n- British spelling', 'Hi Anna,\n\nI’m very late. We don’t'],
+  ['British spelling, numbered lists, short paragraphs', '1. Cups\n2. The cake'],
+  ['warm but brief, no contractions, sign off with “Best, Sam”', 'Hi Anna,\n\nI am late! We do not meet'],
+  ['all lowercase, short lines, no sign-off', 'hello anna,\n\ni am very late!'],
+  ['I’d like my emails to sound a bit more professional, please.', 'We do not meet at 10 a.m. in town.'],
+  ['Polite and to the point', 'I am late! We do not meet'],
+  ['Never be stiff, keep it short', 'I am late! We don’t meet'],
+  ['No full stops', 'I am very late! We don’t meet at 10 a.m. in town\n'],
+  ['Please never use exclamation marks!', 'I am very late. We'],
+])('writes as its person wished: %s', (wishes, part) => {
+  expect(asWished(TEXT, wishes).replaceAll("'", '’')).toContain(part)
+})
+
+it.each([
+  'Don’t use bullet points.',
+  'Never use all caps.',
+  'Don’t write in lowercase',
+  'Not too casual',
+  'Less formal',
+  'I don’t want it to sound formal. Do not be friendly.',
+  'Don’t be formal and short',
+  'Avoid slang, all caps, and long sentences',
+  'No slang, all caps or emojis',
+  'Write like I talk. Don’t make it too formal.',
+  'Friendly but professional',
+  'Formal when I write to my boss, otherwise casual',
+  'If the mail goes to customers, be formal.',
+  'For clients: formal. For friends: casual.',
+  'Formal. Only with customers.',
+  'Be formal, unless it’s Anna',
+  'Customers:\n- formal\n- no contractions',
+  'My boss gets formal emails',
+  'Formal? Not sure yet.',
+  'Don’t use all capitals',
+  'I like it when people are friendly and short',
+  'Only use capital letters for names',
+  'Short sentences. One paragraph per idea.',
+  'Make lists when I list things',
+  'Split long texts into paragraphs',
+  'Replace “late” with “early”',
+  'Delete the last sentence if it is just thanks',
+  'Fix typos but don’t change my wording',
+  'keep my exact words, wrap commands in backticks',
+  'Freundlich, aber knapp',
+])('leaves a text alone where it doesn’t understand all: %s', (wishes) => {
+  expect(asWished(TEXT, wishes)).toBe(TEXT)
+})
+
+it('makes no English of other languages', () => {
+  expect(asWished('Hi Anna, bis morgen!', 'formal, no exclamation marks', false)).toBe('Hi Anna, bis morgen.')
+})

@@ -1,0 +1,49 @@
+import { CHANGES, type Change, inOrder, plain } from './changes'
+
+/** A sentence goes on in what limits it, and a heading in the points under it. */
+const SENTENCE_END =
+  /(?<![.;!\n])[.;!\n]+(?![.;!\n]|\s*(?:[-•*]\s|(?:only|except|unless|but|not|otherwise)\b))/i
+const PART_END = /,|[.;!?\n]+|\bbut\b|\s[–—-]\s|(?:^|\n)\s*[-•*]\s/
+/** "Tone: friendly" */
+const HEADING = /^(?:tone|style|language|wording|rules?|format(?:ting)?|length)\s*:\s*/
+
+/** Whatever stands beside one of these holds only at times, or for some. */
+const LIMITS =
+  /:|\b(?:if|when(?:ever)?|unless|except|only|otherwise|until|while|sometimes|usually|mostly|not (?:always|everywhere|necessarily|for|with|in)|bosses|boss|customers?|clients?|friends?|family|colleagues?|team|managers?|strangers|others|everyone|work)\b|^(?:or|nor|for|with|to|in|on|at|from|towards?|as|like|than)\b/
+/** "Avoid slang, all caps": what follows is to be avoided, too, unless it has a verb of its own. */
+const DENIES = /^(?:don't|do not|never|avoid|not|stop|without)\b/
+const HAS_VERB = /^(?:be|sound|stay|write|use|keep|make|prefer|i)\b/
+
+/**
+ * Shapes a text as its person wrote down for it. Only wishes that are understood as a whole count: the opposite of
+ * what was meant would spoil every dictation.
+ */
+export const asWished = (text: string, wishes: string, isEnglish = true): string =>
+  inOrder(wishes.split(SENTENCE_END).flatMap(wishedIn))
+    .filter((it) => isEnglish || !it.isEnglish)
+    .reduce((result, { change }) => change(result), text)
+
+function wishedIn(sentence: string): Change[] {
+  if (sentence.includes('?')) return []
+  const parts = sentence
+    .split(PART_END)
+    .map((part) => plain(part).replace(HEADING, ''))
+    .filter(Boolean)
+  const found: Change[] = []
+  let isDenied = false
+  for (const part of parts) {
+    const changes = changesIn(part)
+    if (!changes && LIMITS.test(part)) return []
+    if (changes && (!isDenied || HAS_VERB.test(part))) found.push(...changes)
+    isDenied ||= DENIES.test(part)
+  }
+  return found
+}
+
+/** "Friendly and short"; null unless all of it is known. */
+function changesIn(part: string): Change[] | null {
+  const whole = CHANGES.find(({ asked }) => asked.test(part))
+  if (whole) return [whole]
+  const changes = part.split(/ and /).map((one) => CHANGES.find(({ asked }) => asked.test(one)))
+  return changes.every((it) => it !== undefined) ? changes : null
+}
