@@ -58,7 +58,7 @@ test.each<[StyleOptions, string, string]>([
   [{ capitals: 'off' }, 'Thanks. See you', 'thanks. see you'],
   [{ capitals: 'off' }, "I'm here. OK then. I think L'été", "I'm here. OK then. I think L'été"],
   [{ capitals: 'off' }, "• Élan\n• L'été\n\n1. A dog", "• élan\n• l'été\n\n1. a dog"],
-  [{ capitals: 'on' }, 'thanks. see you\n- [ ] élan', 'Thanks. See you\n- [ ] Élan'],
+  [{ capitals: 'on' }, 'thanks. see you\n- [ ] élan\niPhone', 'Thanks. See you\n- [ ] Élan\niPhone'],
   [
     { punctuation: 'light' },
     'Done.\nNext step. \r\n好。\nWait...\nReally?',
@@ -66,6 +66,17 @@ test.each<[StyleOptions, string, string]>([
   ],
 ])('applies %o', (picked, text, styled) => {
   expect(applyPicked(text, picked)).toBe(styled)
+})
+
+test.each([
+  ['see you', 'see you.'],
+  ['is it you?', 'is it you?'],
+  ['Hi Dana,\n\nI will send it tonight\n\nBest,\nSam', 'Hi Dana,\n\nI will send it tonight.\n\nBest,\nSam'],
+  ['launch plan\n• the site moves on Monday', 'launch plan\n• the site moves on Monday'],
+])('ends the sentences of a casual text where full punctuation was picked: %s', (text, styled) => {
+  expect(applyPicked(text, { punctuation: 'full' }, undefined, { kind: 'email', tone: 'casual' })).toBe(
+    styled,
+  )
 })
 
 test('numbers each list anew', () => {

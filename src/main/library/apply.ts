@@ -145,6 +145,7 @@ export function applyPicked(
   if (picked.capitals === 'off') result = startSmall(result)
   if (picked.capitals === 'on') result = startLarge(result)
   if (endsLight) result = stripTrailingPeriods(result)
+  else if (picked.punctuation === 'full' && style?.tone === 'casual') result = endSentences(result)
   if (formatting?.lists === 'numbers') result = numberLists(result)
   return result
 }
@@ -174,7 +175,8 @@ function withoutEmoji(text: string): string {
 /** Where a sentence begins: the start of a text, a line or a list's point, and after the end of another sentence. */
 const START = '(?<=(?:^|\\n)\\s*(?:• |- \\[ \\] |\\d+\\. )?|[.!?]\\s+)'
 const CAPITAL = new RegExp(`${START}(?!I[\\s'’])\\p{Lu}(?=['’]?\\p{Ll}|\\s)`, 'gu')
-const SMALL = new RegExp(`${START}\\p{Ll}`, 'gu')
+/** "iPhone" begins small everywhere. */
+const SMALL = new RegExp(`${START}\\p{Ll}(?!\\p{Ll}*\\p{Lu})`, 'gu')
 
 /** Abbreviations such as "OK" and the word "I" keep their capitals. */
 const startSmall = (text: string): string => text.replace(CAPITAL, (letter) => letter.toLowerCase())
@@ -183,6 +185,12 @@ const startLarge = (text: string): string => text.replace(SMALL, (letter) => let
 /** Takes the period from the end of each line; an ellipsis stays. */
 const stripTrailingPeriods = (text: string): string =>
   text.replace(/(?<![.。])[.。](?=[ \t]*(?:[\r\n]|$))/g, '')
+
+/** The service leaves the casual tone without its last periods. Of several lines, short ones are headings and names. */
+const endSentences = (text: string): string =>
+  text.replace(/^(?!\s*(?:•|-|\d+\.) ).*[\p{L}\p{N}]$/gmu, (line) =>
+    line === text || line.split(' ').length > 3 ? `${line}.` : line,
+  )
 
 /** Numbers the points of each list. */
 function numberLists(text: string): string {
