@@ -40,12 +40,16 @@ it.each([
     expect(Math.abs(times[place]! - ms), `${times}`).toBeLessThanOrEqual(40)
 })
 
-it('lets a sentence begin after a long pause, also when its share of the time ends before', async () => {
-  const { ear: mine } = ear('Good morning. We begin at nine.')
+it.each([
+  ['Good morning. We begin at nine.', [0, 6600]],
+  ['We are late. Go on. We begin at nine.', [0, 1170, 6600]],
+])('lets one sentence begin after a long pause: %s', async (text, starts) => {
+  const { ear: mine } = ear(text)
   mine.hear(sound([1.6, -5, 2]))
-  const [first, second] = await mine.finish()
-  expect(Math.abs(first!.endMs! - 1600)).toBeLessThanOrEqual(40)
-  expect(Math.abs(second!.startMs! - 6600)).toBeLessThanOrEqual(40)
+  const said = await mine.finish()
+  expect(said).toHaveLength(starts.length)
+  for (const [at, { startMs }] of said.entries())
+    expect(Math.abs(startMs! - starts[at]!)).toBeLessThanOrEqual(40)
 })
 
 it('never gives it more than it can take, and loses nothing', async () => {

@@ -189,12 +189,16 @@ const capital = (letter: string) => letter.toUpperCase()
 function phrasesIn(text: string, speech: Speech[], startMs: number): Phrase[] {
   const phrases = sentencesIn(shared(text.replace(BEGINNING, capital), speech))
   const pauses = speech.slice(1).map(({ fromMs }, index) => ({ fromMs: speech[index]!.toMs, toMs: fromMs }))
+  const shares = phrases.map(({ startMs }) => startMs!)
+  const distance = (atMs: number, { fromMs, toMs }: Speech) =>
+    Math.min(Math.abs(fromMs - atMs), Math.abs(toMs - atMs))
   phrases.forEach((phrase, index) => {
     const before = phrases[index - 1]
-    const distance = ({ fromMs, toMs }: Speech) =>
-      Math.min(Math.abs(fromMs - phrase.startMs!), Math.abs(toMs - phrase.startMs!))
-    const nearest = pauses.toSorted((a, b) => distance(a) - distance(b))[0]
-    if (!before || !nearest || distance(nearest) > NEAR_MS) return
+    const toMine = (pause: Speech) => distance(shares[index]!, pause)
+    const nearest = pauses.toSorted((a, b) => toMine(a) - toMine(b))[0]
+    if (!before || !nearest || toMine(nearest) > NEAR_MS) return
+    // Only one sentence begins there.
+    if (shares.slice(1).some((atMs) => distance(atMs, nearest) < toMine(nearest))) return
     before.endMs = nearest.fromMs
     phrase.startMs = nearest.toMs
   })
