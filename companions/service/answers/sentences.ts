@@ -23,7 +23,7 @@ const SHORT =
   /(?<![\p{L}.])(?:[Mm]rs?|Ms|[Dd]r|Prof|St|Mt|Rev|Gen|Capt|vs|cf|ca|approx|incl|e\.g|i\.e|z\.\s?B|d\.\s?h|bzw)\.$/u
 const SHORT_BEFORE_NUMBER =
   /(?<!\p{L})(?:No|Nr|p|pp|vol|fig|ch|Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Nov|Dec)\.$/iu
-const INITIAL = /(?<!\p{L})(?!I\.)\p{Lu}\.$/u
+const INITIAL = /(?<![\p{L}\p{N}])(?!I\.)\p{Lu}\.$/u
 /** "J. Smith", "the U.S. team", but "We take plan B. The rest can wait." */
 const NO_NAME =
   /^(?:The|A|An|We|I|It|He|She|They|You|This|That|There|These|If|But|And|So|Then|When|What|Who|How|Why|My|Our|Please)\b/
@@ -60,7 +60,7 @@ function endsAt(before: string, gap: string, after: string, isSmall: boolean): b
   if (/[\n。？！]/.test(gap)) return true
   if (!ENDED.test(before) || SHORT.test(before)) return false
   if (!BEGINS.test(after))
-    return isSmall && BEGINS_SMALL.test(after) && !/\.\.$|…$/.test(before) && !MAY_END.test(before)
+    return isSmall && BEGINS_SMALL.test(after) && !/(?:\.\.|…)["”’)]*$/.test(before) && !MAY_END.test(before)
   if (INITIAL.test(before)) return NO_NAME.test(after)
   if (HOUR.test(before)) return !DAY_OR_ZONE.test(after)
   return !(SHORT_BEFORE_NUMBER.test(before) && /^\p{N}/u.test(after))

@@ -13,6 +13,7 @@ it.each([
   ],
   ['delete the last sentence', 'see you at nine. bring cups', 'see you at nine.'],
   ['Make it shorter.', MAIL, MAIL.replace('really ', '')],
+  ['Shorten this a little, please.', 'I think that we really should go.', 'We should go.'],
   ['Put it in one paragraph.', MAIL, MAIL.replace('Jones.\n\n', 'Jones. ')],
   ['Replace Tom with Tim, please.', MAIL, MAIL.replace('Tom', 'Tim')],
   ['Change Tom to Tim and make it shorter.', MAIL, MAIL.replace('Tom', 'Tim').replace('really ', '')],
@@ -66,6 +67,7 @@ it.each([
   ['Replace Bob with Tim and make it shorter.', MAIL, /^I found nothing/],
   ['Make it friendly but professional.', MAIL, /^I found nothing/],
   ['Make it a list.', 'Tom and Anna are late.', /^I found nothing/],
+  ['Shorter.', 'I think so. It’s not just a really old car. Thank you very much.', /^I found nothing/],
   ['Clean it up.', 'if (a) {\n  return  b\n}', /^I found nothing/],
   ['All lowercase, please.', 'see you', /^Nothing needed/],
 ])('says why nothing changed: %s', (instruction, text, reason) => {

@@ -11,7 +11,7 @@ export interface Edited {
   reason: string | null
 }
 
-const UNKNOWN = 'I only know simple changes, such as “shorter” or “make it a list”.'
+const UNKNOWN = 'I only know simple changes, such as “shorter”.'
 const NOTHING_FOUND = 'I found nothing to change that way.'
 const IS_SO = 'Nothing needed changing.'
 

@@ -8,12 +8,12 @@ const SIGNATURE_LINES = 5
 const NAME = /^\p{Lu}[\p{L}.'’-]*(?: \p{Lu}[\p{L}.'’-]*){0,2}$/u
 
 /** The sentences of a text without the greeting and the signature around them. */
-function bodyOf(text: string): Span[] {
+export function bodyOf(text: string): Span[] {
   const spans = spansIn(text)
   const read = (at: number) => text.slice(spans[at]?.start, spans[at]?.end)
   const before = (at: number) => text.slice(spans[at - 1]!.end, spans[at]!.start)
-  const first = isGreeting(read(0)) ? 1 : 0
   const last = spans.length - 1
+  const first = last > 0 && before(1).includes('\n') && isGreeting(read(0)) ? 1 : 0
   let end = spans.length
   for (let at = last; at > first && at > last - SIGNATURE_LINES && before(at).includes('\n'); at--)
     if (isFarewell(read(at))) end = at
@@ -24,7 +24,7 @@ function bodyOf(text: string): Span[] {
 }
 
 /** Writes sentences anew, and the blanks between them; whatever else there is stays. */
-function rewritten(
+export function rewritten(
   text: string,
   spans: Span[],
   sentence: (it: string, index: number) => string,
@@ -79,9 +79,7 @@ export function listed(text: string, isNumbered: boolean): string {
   const mark = (point: string, index: number) =>
     `${isNumbered ? `${index + 1}.` : '•'} ${capital(withoutStop(point))}`
   if (others.length === 0) return countedUp(text, first, mark)
-  const onLines = rewritten(text, [first, ...others], mark, (blank) => (blank.includes('\n') ? blank : '\n'))
-  const lead = text.slice(0, first.start)
-  return /[^\n]$/.test(lead) ? `${lead.trimEnd()}\n${onLines.slice(lead.length)}` : onLines
+  return rewritten(text, [first, ...others], mark, (blank) => (blank.includes('\n') ? blank : '\n'))
 }
 
 /** "To do: …", "We need …" */

@@ -1,5 +1,5 @@
 import type { Style } from '@ravvel/contract/dictation'
-import { spansIn } from '../answers/sentences'
+import { bodyOf, rewritten } from './layout'
 import { inSentence } from './mended'
 import { apply, capital, type Rule } from './rules'
 
@@ -31,7 +31,7 @@ const LONG_FORMS: Rule[] = [
   [/\b(I|[Hh]e|[Ss]he|[Ii]t|[Ww]e|[Yy]ou|[Tt]hey)['’]ll\b/g, '$1 will'],
   // "It's" may also be "it has", but not before these.
   [
-    /\b([Ii]t|[Tt]hat|[Tt]here|[Hh]ere|[Hh]e|[Ss]he)['’]s(?= (?:an?|the|not|very|too|my|our|your)\b)/g,
+    /\b([Ii]t|[Tt]hat|[Tt]here|[Hh]ere|[Hh]e|[Ss]he)['’]s(?= (?:an?|the|no|not|very|too|my|our|your|in|on|at|late|early|good|great|nice|fine|hard|easy|important|possible|clear|true|ready|better|\w+ing)\b)/g,
     '$1 is',
   ],
 ]
@@ -83,7 +83,7 @@ const OPENING = new RegExp(
 )
 /** "Not really good" and "thank you very much" need theirs. */
 const PADDING =
-  /(?<!\b(?:not|never|how|an?|the|or|too|so|as|what) |n['’]t )\b(?:really|very|actually|basically) (?!(?:much|well|same|first|last|best|own|and|or|is|was)\b)(?=\p{Ll})/gu
+  /(?<!\b(?:not|never|how|an?|the|or|too|so|as|what) |n['’]t )\b(?:really|very|actually) (?!(?:much|well|same|first|last|best|own|and|or|is|was)\b)(?=\p{Ll})/gu
 const ROUNDABOUT: Rule[] = [
   [/\bjust (?=(?:want|wanted|wondering|checking|writing|following)\b)/g, ''],
   [/\b(a) (?:really|very) (?=[bcdfgjklmnpqrstvwyz])/g, '$1 '],
@@ -94,24 +94,20 @@ const ROUNDABOUT: Rule[] = [
 ]
 
 export const shorter = (text: string): string =>
-  apply(ROUNDABOUT, text.replace(OPENING, (_, next: string) => capital(next)).replace(PADDING, ''))
+  apply(
+    ROUNDABOUT,
+    text.replace(PADDING, '').replace(OPENING, (_, next: string) => capital(next)),
+  )
+
+/** After a list's mark or a quote; "Dr. Lee" and "getUser" aren't taken for such a word. */
+const FIRST_WORD = /^((?:• |- \[ \] |\d+\. )?["“‘(]?)(\p{Lu}[\p{L}'’-]*)(?!\.[\p{L} ]|[\p{L}\p{N}_])/u
 
 /** Small letters where sentences begin, and no full stop where a line ends; greetings and names stay. */
 export function relaxed(text: string): string {
-  let result = ''
-  let from = 0
-  for (const { start, end } of spansIn(text)) {
-    const isLetterhead =
-      /,$/.test(text.slice(start, end)) || /,\n$/.test(text.slice(Math.max(0, start - 2), start))
-    const first = /^((?:• |- \[ \] |\d+\. )?["“‘(]?)(\p{Lu}[\p{L}'’-]*)(?!\.[\p{L} ]|[\p{L}\p{N}_])/u.exec(
-      text.slice(start, end),
-    )
-    if (!first || isLetterhead) continue
-    const at = start + first[1]!.length
-    result += text.slice(from, at) + inSentence(first[2]!)
-    from = at + first[2]!.length
-  }
-  return withoutLastStops(result + text.slice(from))
+  const small = rewritten(text, bodyOf(text), (sentence) =>
+    sentence.replace(FIRST_WORD, (_, mark: string, word: string) => mark + inSentence(word)),
+  )
+  return withoutLastStops(small)
 }
 
 /** An ellipsis keeps its dots. */
