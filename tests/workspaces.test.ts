@@ -131,6 +131,9 @@ it('a note that one shares is read by the other, who can’t change it', async (
   expect(await ben.app.eval('app', `ravvel.notes.type('${id}', 'x')`)).toMatchObject({ ok: false })
   const typed = await ben.app.eval('app', `ravvel.notes.get('${id}').then((note) => note.typed)`)
   expect(typed).toBe('Paper samples on Friday')
+
+  await ada.app.eval('app', `ravvel.notes.share('${id}', false)`)
+  await ben.seesNo('quick-note')
   await ben.app.openApp('home')
 })
 
@@ -208,6 +211,12 @@ it('a workspace that is to be deleted can be kept', async () => {
   await ben.setting('delete')
   await ben.write('North Studio')
   await ben.sees('ws-delete-banner', 'North Studio is scheduled to be deleted on')
+  // They look elsewhere meanwhile.
+  const { workspaces, ownWorkspaceId } = await ben.app.eval<AccountView>('app', 'ravvel.account.get()')
+  await ben.menu(`ws-item-${workspaces.find(({ id }) => id === ownWorkspaceId)!.name}`)
+  await ben.seesNo('ws-delete-banner')
+  await ben.menu('ws-item-North Studio')
+  await ben.menu('ws-settings')
   await ben.press('ws-keep')
   await ben.seesNo('ws-delete-banner')
   await ben.sees('ws-row-delete', 'Delete workspace')

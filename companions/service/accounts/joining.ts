@@ -111,13 +111,13 @@ export function teamNudgeFor(service: Service, person: Colleague): TeamNudge | n
   const domain = workDomain(person.email)
   if (!domain) return null
   const nudge = { domain, teamName: teamName(domain) }
-  const colleaguesOutside = (workspaceId: string | null) =>
+  const colleaguesOutside = (...workspaces: string[]) =>
     db.get<{ people: number }>(
       `SELECT count(*) AS people FROM person WHERE substr(email, instr(email, '@') + 1) = ? AND proven AND id <> ?
-       AND id NOT IN (SELECT person_id FROM member WHERE workspace_id IS ?)`,
+       AND id NOT IN (SELECT person_id FROM member WHERE workspace_id IN (SELECT value FROM json_each(?)))`,
       domain,
       person.id,
-      workspaceId,
+      JSON.stringify(workspaces),
     )!.people
 
   const [open] = domainWorkspacesFor(service, person)
@@ -128,7 +128,7 @@ export function teamNudgeFor(service: Service, person: Colleague): TeamNudge | n
   }
   const teams = db.all<{ id: string }>('SELECT id FROM workspace WHERE domain = ?', domain)
   if (teams.length === 0) {
-    const colleagues = colleaguesOutside(null)
+    const colleagues = colleaguesOutside(...workspacesOf(service, person.id).map(({ id }) => id))
     return colleagues > 0 ? { ...nudge, moment: 'start', colleagues, workspace: null } : null
   }
   const team = workspacesOf(service, person.id).find((it) => it.domain === domain && it.role !== 'member')

@@ -93,6 +93,8 @@ test('roles decide who changes what, and the owner hands over before leaving', a
   const [member, path] = [`/v1/workspaces/${team}/members/${bob.id}`, `/v1/workspaces/${team}`]
   expect(await bob.refusal(`PATCH ${path}`, { name: 'Mine' })).toBe('403 role')
   expect(await bob.refusal(`POST ${path}/invitations`, { emails: ['c@x.example'] })).toBe('403 role')
+  // They are a team already.
+  expect((await anna.me()).teamNudge).toBeNull()
   await anna.call(`PATCH ${member}`, { role: 'admin' })
   await bob.call(`PATCH ${path}`, { name: 'Acme Ltd' })
   expect(await bob.refusal(`PATCH ${path}`, { helpImprove: false })).toBe('403 role')

@@ -38,7 +38,10 @@ export function accountView({ person, me, providers, ...state }: ViewSource): Ac
     personId: person?.id ?? null,
     ...photoOf((me?.person.id === person?.id && me?.person) || person || {}),
     workspace: workspace ? { ...rowOf(workspace), deleteAt: workspace.deleteAt } : null,
-    workspaces: (me?.workspaces ?? []).filter(({ deleteAt }) => deleteAt === null).map(rowOf),
+    // Whoever may still keep one that is to be deleted has to find it.
+    workspaces: (me?.workspaces ?? [])
+      .filter(({ deleteAt, role }) => deleteAt === null || role !== 'member')
+      .map(rowOf),
     invitations: (me?.invitations ?? [])
       .filter(({ status }) => status === 'pending')
       .map(({ token, workspaceName, inviterName, memberCount, workspacePhotoUrl, inviterPhotoUrl }) => ({

@@ -27,7 +27,7 @@ export function NotesScreen({ app, place, move }: ScreenProps<NotesPlace>) {
   const messages = useMessages(openId)
   const { say } = messages
   const list = useNotesList(scopeOf(app.account), typed, filter, scope)
-  const { note, show, isGone } = useOpenNote(openId)
+  const { note, show, isGone } = useOpenNote(openId, app.account.personId)
   const folders = list.head?.folders ?? []
   const folderCounts = list.head?.counts?.byFolder ?? {}
 
@@ -137,12 +137,14 @@ export function NotesScreen({ app, place, move }: ScreenProps<NotesPlace>) {
 const canBeAsked = ({ status }: Pick<LocalNote, 'status'>) =>
   status === 'done' || status === 'recording' || status === 'paused'
 
-/** One that is deleted elsewhere stays in sight, with what was typed in it. */
-function useOpenNote(id: string | null) {
+/** One that is deleted elsewhere stays in its author's sight, with what they typed; for a reader it closes. */
+function useOpenNote(id: string | null, personId: string | null) {
   const { stored, show } = useStoredNote(id)
   const last = useRef<LocalNote | null>(null)
   if (stored?.note) last.current = stored.note
-  const note = stored?.note ?? (last.current?.id === id ? last.current : null)
+  const { current } = last
+  const isKept = current?.id === id && (!personId || current?.ownerId === personId)
+  const note = stored?.note ?? (isKept ? current : null)
   return { note, show, isGone: id !== null && stored !== null && !stored.note }
 }
 
