@@ -68,6 +68,62 @@ it('follows a series through clock changes, exceptions and moves', () => {
   })
 })
 
+const series = (uid: string, more = '') =>
+  `UID:${uid}\nSUMMARY:${uid}\nDTSTART:20260302T100000Z\nDTEND:20260302T103000Z\nRRULE:FREQ=WEEKLY\n${more}`
+const day = (uid: string, which: string, at: string, more = '') =>
+  `UID:${uid}\nRECURRENCE-ID${which}\nSUMMARY:${uid}, changed\nDTSTART:${at}\nDURATION:PT30M\n${more}`
+
+it.each<[what: string, events: string[], expected: string[]]>([
+  [
+    'a cancelled meeting',
+    ['UID:x\nSUMMARY:x\nDTSTART:20260325T100000Z\nDTEND:20260325T110000Z\nSTATUS:CANCELLED'],
+    [],
+  ],
+  [
+    'a cancelled day, of one series alone',
+    [series('a'), day('a', ':20260323T100000Z', '20260323T100000Z', 'STATUS:CANCELLED'), series('b')],
+    ['b 03-23T10:00', 'a 03-30T10:00', 'b 03-30T10:00'],
+  ],
+  [
+    'an invitation to one day of a series',
+    [day('a', ';TZID=Europe/Berlin:20260323T100000', '20260324T100000Z')],
+    ['a, changed 03-24T10:00'],
+  ],
+  [
+    'a day that was moved here from later weeks',
+    [series('a', 'EXDATE:20260323T100000Z'), day('a', ':20260504T100000Z', '20260401T120000Z')],
+    ['a 03-30T10:00', 'a, changed 04-01T12:00'],
+  ],
+  [
+    'a series that changed from one day on',
+    [series('a'), day('a', ';RANGE=THISANDFUTURE:20260323T100000Z', '20260323T110000Z')],
+    ['a, changed 03-23T11:00', 'a, changed 03-30T11:00'],
+  ],
+  [
+    'a series that ends with a cancelled day',
+    [series('a'), day('a', ';RANGE=THISANDFUTURE:20260330T100000Z', '20260330T100000Z', 'STATUS:CANCELLED')],
+    ['a 03-23T10:00'],
+  ],
+])('shows what takes place: %s', (_what, events, expected) => {
+  const found = eventsIn(file(...events), period('2026-03-20', '2026-04-05'))
+  expect(
+    found.map(({ title, startsAt }) => `${title} ${new Date(startsAt).toISOString().slice(5, 16)}`),
+  ).toEqual(expected)
+  expect(new Set(found.map(({ id }) => id)).size).toBe(expected.length)
+})
+
+it.each([
+  ['America/New_York', '14:00'],
+  ['/example.org/20070129_1/America/New_York', '14:00'],
+  ['Eastern Standard Time', '14:00'],
+  ['"Asia/Kolkata"', '04:30'],
+  ['Europe/Berlin', '08:00'],
+])('tells the time in a zone that the file only names: %s', (zone, expected) => {
+  const call = `UID:x\nDTSTART;TZID=${zone}:20260105T100000\nDURATION:PT1H\nRRULE:FREQ=WEEKLY`
+  const [event] = eventsIn(file(call), period('2026-04-06', '2026-04-07'))
+  expect(new Date(event!.startsAt).toISOString()).toBe(`2026-04-06T${expected}:00.000Z`)
+})
+
 it('knows every meeting of a full calendar, also those that began long ago', () => {
   const begun = (uid: string, rule: string) =>
     `UID:${uid}\nSUMMARY:X\nDTSTART:20160104T100000Z\nDTEND:20160104T103000Z\nRRULE:${rule}`

@@ -2,6 +2,7 @@ import { Script } from 'node:vm'
 import type { CalendarAttendee, CalendarEvent } from '@ravvel/contract/calendar'
 import ICAL from 'ical.js'
 import { refuse } from '../refusal'
+import { Calendar } from './zones'
 
 /** A calendar from outside may repeat an event for ever. Each is followed so many times: a century of days. */
 const MOST_TIMES = 36_600
@@ -28,7 +29,7 @@ export interface Wanted {
 
 function calendarIn(file: string): ICAL.Component {
   try {
-    const calendar = new ICAL.Component(ICAL.parse(file))
+    const calendar = new Calendar(ICAL.parse(file))
     if (calendar.name === 'vcalendar') return calendar
   } catch {}
   return refuse('unsupported_format', 'This file is no calendar. Choose one that ends in .ics.')
@@ -36,20 +37,22 @@ function calendarIn(file: string): ICAL.Component {
 
 /** The events of a stretch of time, with every repetition as an event of its own. Those that can't be read are left out. */
 export function eventsIn(file: string, wanted: Wanted): CalendarEvent[] {
-  const calendar = calendarIn(file)
-  for (const zone of calendar.getAllSubcomponents('vtimezone')) {
-    const timezone = new ICAL.Timezone(zone)
-    if (timezone.tzid) ICAL.TimezoneService.register(timezone, timezone.tzid)
-  }
-  const all = calendar.getAllSubcomponents('vevent').map((it) => new ICAL.Event(it))
+  // Left to itself, each event takes the changed days of all the others.
+  const alone = { exceptions: [] }
+  const all = calendarIn(file)
+    .getAllSubcomponents('vevent')
+    .map((it) => new ICAL.Event(it, alone))
   const changed = all.filter((event) => event.isRecurrenceException())
   return all
-    .filter((event) => !event.isRecurrenceException() && event.startDate)
+    .filter((event) => event.startDate && !isCancelled(event))
     .flatMap((event): CalendarEvent[] => {
       try {
-        if (!event.isRecurring()) return [described(event, event.startDate, event.endDate, wanted.own)]
-        for (const other of changed) if (other.uid === event.uid) event.relateException(other)
-        return within(SEARCH_MS, () => repetitionsOf(event, wanted))
+        // A changed day is an event of its own: it may be all that the person is invited to, and stand anywhere.
+        if (event.isRecurrenceException() || !event.isRecurring()) {
+          return [described(event, event.startDate, event.endDate, wanted.own)]
+        }
+        const days = changed.filter(({ uid }) => uid === event.uid)
+        return within(SEARCH_MS, () => repetitionsOf(event, days, wanted))
       } catch {
         return []
       }
@@ -64,22 +67,29 @@ const toWork = new Script('work()')
 /** Ends work that takes too long, wherever it is by then. */
 const within = <T>(timeout: number, work: () => T): T => toWork.runInNewContext({ work }, { timeout })
 
+const isCancelled = (event: ICAL.Event): boolean =>
+  /^cancelled$/i.test(String(event.component.getFirstPropertyValue('status')))
+
 /** A series is followed from its first day: begun later, a fortnightly meeting falls into the wrong week. */
-function repetitionsOf(event: ICAL.Event, { from, to, own }: Wanted): CalendarEvent[] {
+function repetitionsOf(event: ICAL.Event, changed: ICAL.Event[], { from, to, own }: Wanted): CalendarEvent[] {
   const found: CalendarEvent[] = []
+  const changedAt = new Set(changed.map(({ recurrenceId }) => recurrenceId.toUnixTime()))
+  // Some hold for every later day, too.
+  for (const day of changed) if (day.modifiesFuture()) event.relateException(day)
   const series = event.iterator()
   for (let times = 0; times < MOST_TIMES; times++) {
     const next = series.next()
     if (!next || next.toJSDate().getTime() >= to) break
+    if (changedAt.has(next.toUnixTime())) continue
     const { item, startDate, endDate } = event.getOccurrenceDetails(next)
-    if (endDate.toJSDate().getTime() <= from) continue
-    found.push({
-      ...described(item, startDate, endDate, own),
-      id: `${event.uid}_${next.toICALString()}`,
-    })
+    if (isCancelled(item) || endDate.toJSDate().getTime() <= from) continue
+    found.push({ ...described(item, startDate, endDate, own), id: idOf(event, next) })
   }
   return found
 }
+
+const idOf = ({ uid }: ICAL.Event, day: ICAL.Time | null): string =>
+  day ? `${uid}_${day.toICALString()}` : uid
 
 function described(event: ICAL.Event, start: ICAL.Time, end: ICAL.Time, own: string): CalendarEvent {
   const text = (name: string) => event.component.getFirstPropertyValue(name)?.toString() || null
@@ -90,7 +100,7 @@ function described(event: ICAL.Event, start: ICAL.Time, end: ICAL.Time, own: str
   const [platform = null, meetingUrl = null] =
     LINKS.map(([name, address]) => [name, address.exec(where)?.[0]] as const).find(([, link]) => link) ?? []
   return {
-    id: event.uid,
+    id: idOf(event, event.recurrenceId),
     title: event.summary || '',
     startsAt: Math.max(0, start.toJSDate().getTime()),
     endsAt: Math.max(0, end.toJSDate().getTime()),
