@@ -12,6 +12,7 @@ import type {
 } from '@ravvel/contract/core-module'
 import { csvRecords } from '@ravvel/contract/csv'
 import { isRecord } from '@ravvel/contract/record'
+import { textOf } from '@ravvel/contract/text-file'
 import type { DataFile } from '@ravvel/database/file'
 import { refuse } from '@ravvel/database/refusal'
 import type { Row } from '@ravvel/database/sqlite'
@@ -33,6 +34,7 @@ type Count = Exclude<keyof CompetitorReport, 'source'>
 
 /** One step of the work takes this long; then the rest of the application gets its turn. */
 const STEP_MS = 10
+const DAY_MS = 86_400_000
 
 /** How those applications store their data isn't known here, so only exported files in a folder are found. */
 export async function detectCompetitors(): Promise<DetectedSource[]> {
@@ -94,7 +96,7 @@ export function importCalls(file: DataFile): Required<ImportCalls> {
       }
 
       function addNote(row: Row) {
-        const startedAt = time(row.created_at) ?? file.now()
+        const startedAt = time(row.created_at, file.now()) ?? file.now()
         const note = {
           kind: 'voice' as const,
           title: text(row.title),
@@ -111,7 +113,7 @@ export function importCalls(file: DataFile): Required<ImportCalls> {
           appName: text(row.app) || undefined,
           language: text(row.language) || undefined,
           durationMs: Number(row.duration_ms) || 0,
-          createdAt: time(row.created_at),
+          createdAt: time(row.created_at, file.now()),
         }
         const values = dictationRow(spoken, `imported:${source}`, file.now())
         return file.add('dictation', scope, values, newId('dictation', row))
@@ -169,8 +171,8 @@ async function exported(folder: string, name: ExportFile): Promise<Iterable<Row>
   const json = join(folder, `${name}.json`)
   const csv = join(folder, `${name}.csv`)
   const columns = COLUMNS[name]
-  if (existsSync(json)) return filled(columns[0], jsonEntries(await readFile(json, 'utf8')))
-  if (existsSync(csv)) return filled(columns[0], named(csvRecords(await readFile(csv, 'utf8')), columns))
+  if (existsSync(json)) return filled(columns[0], jsonEntries(textOf(await readFile(json))))
+  if (existsSync(csv)) return filled(columns[0], named(csvRecords(textOf(await readFile(csv))), columns))
   return []
 }
 
@@ -234,8 +236,8 @@ function text(value: unknown): string {
   return typeof value === 'string' ? value : typeof value === 'number' ? String(value) : ''
 }
 
-/** Milliseconds since 1970, or a date that JavaScript reads. */
-function time(value: unknown): number | undefined {
+/** Milliseconds since 1970, or a date that JavaScript reads. Some browsers count microseconds: nothing is that late. */
+function time(value: unknown, now: number): number | undefined {
   const milliseconds = /^\d+$/.test(text(value)) ? Number(value) : Date.parse(text(value))
-  return Number.isFinite(milliseconds) ? milliseconds : undefined
+  return milliseconds <= now + DAY_MS ? milliseconds : undefined
 }

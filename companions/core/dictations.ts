@@ -69,13 +69,17 @@ export function dictationCalls(file: DataFile): Required<DictationCalls> {
 
     getDictation: (id) => record(file.get('dictation', id)),
 
-    deleteDictation: (id) => file.remove('dictation', id),
+    deleteDictation(id) {
+      file.remove('dictation', id)
+      db.emptyLog()
+    },
 
     /** All at once, which is many times as fast. Some may be gone already. */
     deleteDictations(ids) {
       db.write(() => {
         for (const id of ids) if (file.find('dictation', id)) file.remove('dictation', id)
       })
+      db.emptyLog()
     },
 
     deleteComingDictations: ({ workspaceId }) => dropComing(file, workspaceId),

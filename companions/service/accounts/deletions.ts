@@ -80,6 +80,7 @@ export function deleteWhatIsDue(service: Service): void {
     now(),
   )
   for (const { id } of people) deleteAccount(service, id)
+  if (people.length > 0) db.emptyLog()
 }
 
 function deleteWorkspace(service: Service, id: string): void {

@@ -33,6 +33,7 @@ export const push: Area = (service) => {
         ...applied(service, caller.person.id, change, note),
       })),
     )
+    if (body.changes.some(({ op }) => op === 'delete')) db.emptyLog()
     for (const [space, people] of touched) poke(service, people, space, caller.deviceId)
     return { results, serverTime: now() }
   })

@@ -1,4 +1,4 @@
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { HomeSummaryResponse } from '@ravvel/contract/home'
@@ -23,7 +23,8 @@ afterEach(async () => {
 })
 
 function computer({ session }: Someone, live = false) {
-  const handle = Store.open(join(mkdtempSync(join(tmpdir(), 'ravvel-sync-')), 'a.db'))
+  const path = join(mkdtempSync(join(tmpdir(), 'ravvel-sync-')), 'a.db')
+  const handle = Store.open(path)
   const client = SyncClient.create(handle, {
     baseUrl: service.address,
     accessToken: session.accessToken,
@@ -32,7 +33,7 @@ function computer({ session }: Someone, live = false) {
     live,
   })
   open.push({ handle, client })
-  return { handle, client, scope: handle.localScope() }
+  return { handle, client, path, scope: handle.localScope() }
 }
 
 const dictate = (handle: Handle, text: string, createdAt?: number) =>
@@ -60,6 +61,18 @@ test('two computers of one person keep the same rows, and nobody else sees them'
   expect(history(mac.handle)).toHaveLength(249)
   expect([history(bob.handle), words(bob.handle)]).toEqual([[], []])
   expect(mac.client.status()).toMatchObject({ state: 'idle', pending: 0 })
+})
+
+test('what was deleted can’t be read on any disk, even while everything runs', async () => {
+  const { handle, client, path } = computer(await service.signIn('anna@example.com'))
+  const rows = Array.from({ length: 40 }, (_, n) => dictate(handle, `Secret ${n} of many words`))
+  await client.syncNow()
+  handle.deleteDictations(rows.map(({ id }) => id))
+  await client.syncNow()
+  for (const file of [path, service.dataFile]) {
+    const written = [file, `${file}-wal`].map((it) => readFileSync(it, 'latin1')).join('')
+    expect(written.match(/secret \d+/gi)).toBeNull()
+  }
 })
 
 test('a change is heard of at once on the other computer', async () => {
@@ -196,18 +209,18 @@ test('an odd row of one member reaches nobody, and the team goes on', async () =
     { transcript: ['a'] },
     { folder_id: 1 },
     { started_at: 'x' },
-    { started_at: 1e300 },
-    { ended_at: -1 },
     { created_at: 8.64e15 + 1 },
     { unknown: JSON.parse('['.repeat(2000) + ']'.repeat(2000)) },
   ]
-  const changes = odd.map((columns, index) => {
+  const changes = [...odd, { started_at: 1e300 }].map((columns, index) => {
     const id = `0a1b2c3d-0000-4000-8000-00000000000${index}`
     const changed = { ...row!, ...columns, id }
     return { entity: 'note', id, workspaceId: scope.workspaceId, op: 'upsert', hlc: row!.hlc, row: changed }
   })
   const { results } = await anna.call<PushResponse>('POST /v1/sync/push', { changes })
-  expect(results.map(({ reason }) => reason)).toEqual(odd.map(() => 'invalid'))
+  expect(results.map(({ reason }) => reason)).toEqual([...odd.map(() => 'invalid'), undefined])
+  await client.syncNow()
+  expect(handle.listNotes(scope, { limit: 9 }).items.map(({ startedAt }) => startedAt)).toEqual([null, null])
   expect(await anna.refusal('GET /v1/home/summary')).toBe('accepted')
 })
 

@@ -53,10 +53,15 @@ function shapeOf({ db }: DataFile) {
   return [others, columns.map((names) => names.toSorted())]
 }
 
-test('notes of older files are found by what is read of them', () => {
+test('notes of older files are found by what is read of them, and begin at a time that there is', () => {
   const body = 'See https\\://shop.example.org\n**numbers**'
-  const file = new DataFile(fileOf(FIRST, `UPDATE note SET body_text = '${body}', search_text = 'old'`))
-  expect(file.get('note', 'note').search_text).toContain('see https://shop.example.org numbers')
+  const times = 'started_at = 13350000000000000, ended_at = 13350000000000000'
+  const file = new DataFile(
+    fileOf(FIRST, `UPDATE note SET body_text = '${body}', search_text = 'old', ${times}`),
+  )
+  const { search_text, started_at } = file.get('note', 'note')
+  expect(search_text).toContain('see https://shop.example.org numbers')
+  expect(started_at).toBeNull()
 })
 
 test('a missing column comes with what other devices already sent for it', () => {

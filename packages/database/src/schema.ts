@@ -133,8 +133,12 @@ function refillNoteSearch(db: Database): void {
   }
 }
 
+/** Imports once took microseconds for milliseconds, and no calendar goes that far. */
+const IMPOSSIBLE_TIMES =
+  'UPDATE note SET started_at = NULL, ended_at = NULL WHERE started_at > 8640000000000000;'
+
 /** Each step runs once in every file, in order, and is never changed afterwards. The first makes a new file. */
-const STEPS = [SCHEMA, FIGURES, ORIGINS, refillNoteSearch]
+const STEPS = [SCHEMA, FIGURES, ORIGINS, refillNoteSearch, IMPOSSIBLE_TIMES]
 
 function tableOf(entity: SyncEntity): string {
   const columns = Object.entries(columnsOf(entity)).map(([name, type]) => {

@@ -47,6 +47,11 @@ export class Database {
     return this.writing ? work() : this.mending(() => this.transaction(work))
   }
 
+  /** What was deleted still stands in the log beside the file, which is emptied here. */
+  emptyLog(): void {
+    if (!this.writing) this.run('PRAGMA wal_checkpoint(TRUNCATE)')
+  }
+
   close(): void {
     if (this.closed) return
     this.closed = true
@@ -63,6 +68,8 @@ export class Database {
       // A committed row also survives a power cut.
       this.run('PRAGMA synchronous = FULL')
       this.run('PRAGMA cache_size = -16000')
+      // What is deleted is overwritten.
+      this.run('PRAGMA secure_delete = ON')
     } catch (error) {
       this.close()
       throw error

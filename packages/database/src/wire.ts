@@ -31,8 +31,17 @@ const isShallow = (value: unknown, levels = DEEPEST): boolean =>
   value === null ||
   (levels > 0 && Object.values(value).every((inner) => isShallow(inner, levels - 1)))
 
+/** Notes that earlier versions imported may have begun at a time that no calendar has: it counts as none. */
+const impossibleTimes = (row: Row): Row =>
+  Object.fromEntries(
+    ['started_at', 'ended_at']
+      .filter((name) => typeof row[name] === 'number' && !HOLDS.integer(row[name]))
+      .map((name) => [name, null]),
+  )
+
 /** A row that came from another computer; undefined when it breaks the rules of its table. */
-export function checkedRow(entity: SyncEntity, row: Row) {
+export function checkedRow(entity: SyncEntity, travelled: Row) {
+  const row = { ...travelled, ...impossibleTimes(travelled) }
   const { data } = SYNC_ROWS[entity].safeParse(row)
   const isSound = WIRE_COLUMNS[entity].every(([name, type]) => row[name] == null || HOLDS[type](row[name]))
   return isSound && isShallow(row) ? data : undefined

@@ -86,6 +86,21 @@ test('a picked folder is shown, then imported, and a second import adds nothing'
   })
 })
 
+test('lists in the encoding of Windows keep their letters, and a time that can’t be is none', async () => {
+  writeFileSync(join(folder, 'typeless/dictionary.json'), Buffer.from('["Müller"]', 'latin1'))
+  writeFileSync(
+    join(folder, 'typeless/history.json'),
+    '[{"text":"Now","created_at":13350000000000000},{"text":"Then","created_at":-1}]',
+  )
+  const before = Date.now()
+  expect(await service().run({ source: 'typeless', customDir: folder, ...everything })).toMatchObject({
+    wordsImported: 1,
+    historyImported: 2,
+  })
+  expect(await store.words()).toEqual(['Müller'])
+  expect((await store.list())[0]!.createdAt).toBeGreaterThanOrEqual(before)
+})
+
 test('an import ends with its person, shows what has come, and can be repeated', async () => {
   const history = Array.from({ length: 1000 }, (_, n) => ({ text: `Text ${n}`, created_at: 1000 + n }))
   writeFileSync(join(folder, 'typeless/history.json'), JSON.stringify(history))
