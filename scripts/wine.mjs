@@ -6,6 +6,7 @@ import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, writeFil
 import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
+import { fetchPackages } from './foreign-packages.mjs'
 import { root, say } from './install.mjs'
 
 const WINE = '/usr/lib/wine/wine64'
@@ -62,15 +63,10 @@ export async function prepareWine() {
   say('Preparing a Windows to test on')
   const part = `${folder}.${process.pid}`
   mkdirSync(part, { recursive: true })
-  await Promise.all([fetchPackages(part), install(join(part, 'prefix'))])
+  const windows = { os: 'win32', cpu: 'x64' }
+  await Promise.all([fetchPackages(part, windows, packages()), install(join(part, 'prefix'))])
   renameSync(part, folder)
   return folder
-}
-
-async function fetchPackages(folder) {
-  writeFileSync(join(folder, 'package.json'), '{}')
-  const forWindows = ['--force', '--os=win32', '--cpu=x64']
-  await run('npm', ['install', ...forWindows, '--no-audit', '--no-fund', ...packages()], { cwd: folder })
 }
 
 async function install(prefix) {

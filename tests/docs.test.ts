@@ -12,7 +12,12 @@ it('docs/variables.md names every variable that is read, and no other', () => {
       .filter((name) => /\.(tsx?|mjs|sh)$/.test(name) && !name.includes('.test.'))
       .map((name) => read(join(folder, name))),
   )
-  const code = [...sources, read('tests/control.ts'), read('vite.config.ts')].join()
+  const code = [
+    ...sources,
+    read('tests/control.ts'),
+    read('vite.config.ts'),
+    read('electron-builder.yml'),
+  ].join()
   // Those of a build are put together from their names.
   const variable = /\bRAVVEL_(?!BUILD_)[A-Z0-9_]*[A-Z0-9]\b/g
   expect(found(read('docs/variables.md'), variable)).toEqual(found(code, variable))

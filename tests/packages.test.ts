@@ -1,7 +1,7 @@
 import { existsSync, readFileSync } from 'node:fs'
 import { builtinModules, createRequire } from 'node:module'
 import { join } from 'node:path'
-import { expect, it } from 'vitest'
+import { afterEach, expect, it, vi } from 'vitest'
 import { FILES } from '../companions/helper/linux/wayland/install'
 import { resolveHelperBinary, resolveTrayIconPath } from '../src/main/helper/paths'
 import { isOwnLink } from '../src/main/launch/launch-arguments'
@@ -22,7 +22,7 @@ interface Configuration {
   electronFuses: Record<string, boolean>
   beforePack: string
   protocols: Array<{ schemes: string[] }>
-  fileAssociations: Array<{ ext: string }>
+  appImage: { artifactName: string }
   mac: Target
   win: Target
   linux: Target
@@ -35,10 +35,16 @@ const OPTIONAL = ['bufferutil', 'utf-8-validate', 'supports-color']
 const configuration = load(readFileSync(join(root, 'electron-builder.yml'), 'utf8'))
 const { mac, win, linux } = configuration
 
-it('answers our links and opens PDFs', () => {
+afterEach(() => vi.unstubAllEnvs())
+
+it('answers our links', () => {
   const [{ schemes }] = configuration.protocols as [{ schemes: string[] }]
   expect(schemes.map((scheme) => isOwnLink(`${scheme}://note/1`))).toEqual([true, true])
-  expect(configuration.fileAssociations).toMatchObject([{ ext: 'pdf' }])
+})
+
+it('stays the file that opens at login when it updates', () => {
+  // The updater gives the new version's name to every file that has a version in its own.
+  expect(configuration.appImage.artifactName).not.toContain('version')
 })
 
 it('has the name that the application tells Windows', () => {
@@ -66,13 +72,34 @@ it('puts the helper and the icons where the application looks for them', () => {
   )
 })
 
-it('runs no code but its own; on Linux alone, its program also runs the helper', async () => {
+const pack = async (electronPlatformName: string, target: Target) => {
   const { beforePack } = await import(join(root, configuration.beforePack))
-  const packager = { config: configuration }
-  const fuses = ['linux', 'darwin', 'win32'].map((electronPlatformName) => {
-    beforePack({ electronPlatformName, packager })
-    return configuration.electronFuses.runAsNode
-  })
+  const platform = { nodeName: electronPlatformName }
+  const packager = { config: configuration, platform, platformSpecificBuildOptions: target }
+  await beforePack({ electronPlatformName, arch: 1, packager })
+}
+
+it('isn’t packed without its helper, its database and what that needs, which the packager would only warn of', async () => {
+  vi.stubEnv('RAVVEL_HELPER', '/nowhere/ravvel-helper')
+  vi.stubEnv('RAVVEL_VCRUNTIME', undefined)
+  await expect(pack('darwin', mac)).rejects.toThrow('RAVVEL_HELPER')
+  await expect(pack('win32', win)).rejects.toThrow('RAVVEL_VCRUNTIME')
+  await expect(pack('freebsd', linux)).rejects.toThrow('no database for freebsd')
+})
+
+it('takes files from where the environment names them', async () => {
+  vi.stubEnv('RAVVEL_HELPER', process.execPath)
+  await expect(pack('freebsd', { ...mac, extraResources: [] })).rejects.toThrow('no database')
+  // The packager adds every path to the project's.
+  expect(join(root, process.env.RAVVEL_HELPER!)).toBe(process.execPath)
+})
+
+it('runs no code but its own; on Linux alone, its program also runs the helper', async () => {
+  const fuses = []
+  for (const name of ['linux', 'darwin', 'win32']) {
+    await pack(name, { ...linux, extraResources: [{ from: 'nothing', to: '' }] }).catch(() => {})
+    fuses.push(configuration.electronFuses.runAsNode)
+  }
   expect(fuses).toEqual([true, false, false])
 })
 
