@@ -1,5 +1,6 @@
 import {
   follows,
+  MADE_FROM,
   PushRequest,
   PushResponse,
   type PushResult,
@@ -39,6 +40,10 @@ export const push: Area = (service) => {
   })
 }
 
+/** Whether the device knows what it changed, and so can join its change and the version that is here. */
+const canMerge = (row: Record<string, unknown>): boolean =>
+  (row[MADE_FROM] as { hlc?: unknown } | null | undefined)?.hlc === row.hlc
+
 /** Keeps a change, unless a version is here that its maker hasn't seen, or the person may not make it. */
 function applied(
   service: Service,
@@ -59,6 +64,8 @@ function applied(
   const space = isSetting ? personId : (change.workspaceId ?? ownWorkspace(service, personId))
   const role = isSetting ? 'owner' : roleIn(service, space, personId)
   const ownerId = (entity === 'note' ? noteOwner(service, id) : before?.owner_id) ?? row.owner_id
+  // The row has gone home with its author, whose device heard of it too late.
+  if (!role && current && ownerId === personId && canMerge(row)) return { status: 'stale', current }
   if (!role || (before && !current && ownerId === personId)) return rejected('not_member')
   if (ownerId !== personId) {
     // Who runs a workspace keeps its dictionary, snippets and folders in order; a note is its author's.

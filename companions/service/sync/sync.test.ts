@@ -155,10 +155,16 @@ test('members share what they choose; who leaves takes the rest home', async () 
   a.handle.updateWord(String(shared.id), 'Shared', 'shared')
   await syncAll()
   await bob.call(`POST /v1/workspaces/${workspaceId}/leave`, { confirm: 'Team' })
+  // His computer hasn't heard of it yet.
+  b.handle.updateNote(String(note.id), { bodyText: 'b, and more' })
   await syncAll()
   for (const { handle, scope } of [b, b2]) {
     expect([words(handle, his), words(handle)]).toEqual([[], ['Bobs']])
-    expect(handle.getNote(String(note.id))).toMatchObject({ workspaceId: scope.workspaceId, folderId: null })
+    expect(handle.getNote(String(note.id))).toMatchObject({
+      workspaceId: scope.workspaceId,
+      folderId: null,
+      bodyText: 'b, and more',
+    })
   }
   expect(a.handle.listFolders(ours, { limit: 9 }).items).toMatchObject([{ name: 'Drafts' }])
 })
