@@ -194,6 +194,18 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     expect(await field.send()).toBe('We should leave.')
   })
 
+  it('copies the changed text when the old one isn’t selected any more', async () => {
+    const field = await openField('Moved on', '--entry-text=We really should leave.')
+    await service.fault({ route: 'POST /v1/edits', delayMs: 3000 })
+    await say('make it shorter', 'e')
+    await tap(RIGHT_ALT, 'e')
+    await barIs({ phase: 'polishing' })
+    await tap('End')
+    await noticed('Copied · press Ctrl+V to paste')
+    expect(await desktop.run('xclip', '-o', '-selection', 'clipboard')).toBe('We should leave.')
+    expect(await field.send()).toBe('We really should leave.')
+  })
+
   it('is typed as it was said when it can’t be translated', async () => {
     await app.settings({ translateInto: 'de' })
     const field = await openField('Brief')

@@ -19,7 +19,7 @@ export interface KnownChange extends Change {
 }
 
 const IT =
-  '(?:it|this|that|them|these|those|everything|all(?: of (?:it|this))?|(?:the|this|my|these) (?:whole |entire |selected )?(?:text|selection|message|e-?mail|mail|letter|note|paragraph|draft|reply|thing|tone|wording|language|writing|style)s?)'
+  '(?:it|this|that|them|these|those|everything|all(?: of (?:it|this))?|(?:the|this|my|these) (?:whole |entire |selected )?(?:text|selection|message|e-?mail|mail|letter|note|paragraph|draft|reply|list|thing|tone|wording|language|writing|style)s?)'
 const MAKE =
   '(?:make|keep|write|rewrite|rephrase|reword|phrase|turn|put|change|convert|transform|have|get|set|say|format|want|like|prefer)'
 const LINK = '(?:(?:to )?(?:be|sound|look|read|feel)|into|to|in|as)(?: an?)?'
@@ -61,7 +61,7 @@ const CASUAL: KnownChange = {
 export const CHANGES: KnownChange[] = [
   {
     asked: asking(
-      'short(?:er)?(?: and sweet)?|(?:shorten|tighten|trim|cut) (?:it|this|that)(?: up| down)?|brief(?:er|ly)?|concise(?:ly)?|tight(?:er)?|succinct|crisp|to the point',
+      'short(?:er)?(?: and sweet)?|(?:shorten|tighten|trim) (?:it|this|that)(?: up| down)?|cut (?:it|this|that) down|brief(?:er|ly)?|concise(?:ly)?|tight(?:er)?|succinct|crisp|to the point',
     ),
     change: shorter,
     isEnglish: true,
@@ -126,4 +126,4 @@ export const plain = (asked: string): string =>
     .replace(POLITELY, '')
 
 export const POLITELY =
-  /^(?:(?:please|and|then|also|now|just|ok(?:ay)?|hey|maybe|perhaps|kindly|(?:can|could|would|will) you|i(?:'d| would) like you to|i (?:want|need) you to|try to|go ahead and),? )+/i
+  /^(?:(?:please|and|then|also|now|just|ok(?:ay)?|hey|um|uh|er|oh|well|maybe|perhaps|kindly|(?:can|could|would|will) you|i(?:'d| would) like you to|i (?:want|need) you to|try to|go ahead and),? )+/i

@@ -17,6 +17,8 @@ it.each([
   ['Put it in one paragraph.', MAIL, MAIL.replace('Jones.\n\n', 'Jones. ')],
   ['Replace Tom with Tim, please.', MAIL, MAIL.replace('Tom', 'Tim')],
   ['Change Tom to Tim and make it shorter.', MAIL, MAIL.replace('Tom', 'Tim').replace('really ', '')],
+  ['Change 10 a.m. to 11 a.m.', 'At 10 a.m. in town.', 'At 11 a.m. in town.'],
+  ['Um, turn this list into a numbered list.', '• Milk\n• Eggs', '1. Milk\n2. Eggs'],
   ['Replace milk with salt and pepper.', 'Buy milk.', 'Buy salt and pepper.'],
   ['replace monday with friday', 'See you on Monday. Monday is fine.', 'See you on Friday. Friday is fine.'],
   ['Write my brother instead of Tom.', 'Tom called. I saw Tom.', 'My brother called. I saw my brother.'],

@@ -48,12 +48,12 @@ const EDITS: KnownChange[] = [
   },
   {
     asked: asking(
-      `(?:make )?(?:an? )?(?:numbered (?:list|points)|(?:numbered )?steps)${OF_IT}|number (?:it|this|these|them)`,
+      `(?:make )?(?:an? )?(?:numbered(?: list| points)?|(?:numbered )?steps)${OF_IT}|number (?:it|this|these|them)`,
     ),
     change: (text) => listed(text, true),
   },
   { asked: asking(`(?:make |with )?(?:an? )?${POINTS}${OF_IT}`), change: (text) => listed(text, false) },
-  { asked: asking('(?:one|a single) paragraph'), change: inOneParagraph },
+  { asked: asking('(?:all )?(?:in )?(?:one|a single) paragraph'), change: inOneParagraph },
   {
     asked: asking('(?:split (?:it|this|that)(?: up)? into )?(?:separate )?paragraphs'),
     change: inParagraphs,
@@ -113,7 +113,9 @@ const NAMED = /^(?:the|an?|my|our|your|his|her|their) /i
 function replacementIn(asked: string): Change | null {
   const words = asked.replace(POLITELY, '').replace(POLITE_END, '')
   const found = REPLACE.map((pattern) => pattern.exec(words)?.groups).find(Boolean)
-  const [old, other] = [found?.old, found?.other].map((it) => it?.replace(QUOTES, ''))
+  const [old, other] = [found?.old, found?.other].map((it) =>
+    it?.replace(QUOTES, '').replace(/\.\p{L}$/u, '$&.'),
+  )
   if (!old || !other || UNCLEAR.test(old) || UNCLEAR.test(other)) return null
   if (NAMED.test(old) && !NAMED.test(other)) return null
   const [, added] = other.split(/ and /)

@@ -3,13 +3,18 @@ import { CHANGES, type Change, inOrder, plain } from './changes'
 /** A sentence goes on in what limits it, and a heading in the points under it. */
 const SENTENCE_END =
   /(?<![.;!\n])[.;!\n]+(?![.;!\n]|\s*(?:[-•*]\s|(?:only|except|unless|but|not|otherwise)\b))/i
-const PART_END = /,|[.;!?\n]+|\bbut\b|\s[–—-]\s|(?:^|\n)\s*[-•*]\s/
+const PART_END = /,|[.;!\n]+|\s(?=but\b)|\s[–—-]\s|(?:^|\n)\s*[-•*]\s/
 /** "Tone: friendly" */
 const HEADING = /^(?:tone|style|language|wording|rules?|format(?:ting)?|length)\s*:\s*/
 
+const TIMES = 'if|when(?:ever)?|unless|until|while|sometimes|usually|mostly|only|except|otherwise'
+const PEOPLE =
+  'boss(?:es)?|customers?|clients?|friends?|family|colleagues?|team|managers?|strangers|others|everyone|work'
+const EXCEPTIONS = 'names?|ok(?:ay)?|fine|allowed|not (?:always|everywhere|necessarily|for|with|in)'
 /** Whatever stands beside one of these holds only at times, or for some. */
-const LIMITS =
-  /:|\b(?:if|when(?:ever)?|unless|except|only|otherwise|until|while|sometimes|usually|mostly|not (?:always|everywhere|necessarily|for|with|in)|bosses|boss|customers?|clients?|friends?|family|colleagues?|team|managers?|strangers|others|everyone|work)\b|^(?:or|nor|for|with|to|in|on|at|from|towards?|as|like|than)\b/
+const LIMITS = new RegExp(
+  `:|\\b(?:${TIMES}|${PEOPLE}|${EXCEPTIONS})\\b|^(?:but|or|nor|for|with|to|in|on|at|from|towards?|as|like|than)\\b`,
+)
 /** "Avoid slang, all caps": what follows is to be avoided, too, unless it has a verb of its own. */
 const DENIES = /^(?:don't|do not|never|avoid|not|stop|without)\b/
 const HAS_VERB = /^(?:be|sound|stay|write|use|keep|make|prefer|i)\b/
@@ -32,7 +37,8 @@ function wishedIn(sentence: string): Change[] {
   const found: Change[] = []
   let isDenied = false
   for (const part of parts) {
-    const changes = changesIn(part)
+    // "Warm but brief" limits nothing, "lowercase but with names" does.
+    const changes = changesIn(part.replace(/^but /, ''))
     if (!changes && LIMITS.test(part)) return []
     if (changes && (!isDenied || HAS_VERB.test(part))) found.push(...changes)
     isDenied ||= DENIES.test(part)
