@@ -70,10 +70,10 @@ export class Inserter {
     await this.helperReady()
     const front = await this.frontOf(context)
     if (!this.isCurrent(context)) return
-    const isElsewhere = insertion.anywhere || this.desk.tuning.insertRoute ? null : movedFrom(context, front)
-    const moved = isElsewhere ?? (await this.otherSelection(context))
+    const moved =
+      (insertion.anywhere ? null : movedFrom(context, front)) ?? (await this.otherSelection(context))
     if (!this.isCurrent(context)) return
-    if (moved) {
+    if (moved && !this.desk.tuning.insertRoute) {
       this.desk.deps.log(`dictation ${id}: the cursor is no longer where it was dictated (${moved}); copied`)
       await this.copy(insertion.text)
       return this.landed(context, 'copied: moved', front)
