@@ -146,16 +146,17 @@ export interface Clipboard {
   contentsOf(text: string): Contents
   /**
    * Puts this in place of what was copied. With `into` it stands there for a moment only, for this window to paste, and
-   * belongs in no history of the clipboard; without, it stays for the person, also when we are gone.
+   * belongs in no history of the clipboard; without, it stays for the person, also when we are gone. Fails when another
+   * program doesn't let it.
    */
   offer(contents: Contents, into?: Window): Promise<void>
   /** Whether these very contents are still what the desktop would paste. */
   offers(contents: Contents): boolean
   /**
    * Somebody has taken what we offer: the process, or null where the system doesn't know whose question it was. Then it
-   * tells only of those that can be the window's that pastes.
+   * tells only of those that can be the window's that pastes. `isLast`: nobody who comes after is told of.
    */
-  onRead(listener: (pid: number | null) => void): () => void
+  onRead(listener: (pid: number | null, isLast?: boolean) => void): () => void
   /** Takes over what another application has copied, to offer it again later. Null when there is nothing. */
   keep(): Promise<Contents | null>
   /** Waits until another application has copied something in place of our offer; answers whether one did. */

@@ -1,4 +1,4 @@
-import { copyFileSync } from 'node:fs'
+import { copyFileSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
 import { startApp } from '../../tests/control'
@@ -20,6 +20,10 @@ const CONSENT =
 
 const PASSWORD = 0x20
 
+/** Where these keys are on every keyboard. */
+const LEFT_CTRL = 0x1d
+const V = 0x2f
+
 describe.skipIf(missing.length > 0)('the helper on Windows', () => {
   let desktop: VirtualDesktop
   let windows: Windows
@@ -34,7 +38,14 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
         helper = new HelperProcess(desktop.spawn(windows.helper, []))
         return helper
       },
-      killHelper: () => void windows.ask('kill'),
+      killHelper() {
+        void windows.ask('kill')
+        // As after a power cut, the next one finds half of what it has in a file of its own.
+        const [library] = readdirSync(desktop.folder).filter((name) => /^ravvel-helper-.*\.node$/.test(name))
+        const path = join(desktop.folder, library!)
+        writeFileSync(`${path}.half`, readFileSync(path).subarray(0, 1_000_000))
+        renameSync(`${path}.half`, path)
+      },
       async openBox(title, kind) {
         await windows.ask('open', { title, style: kind ? PASSWORD : 0 })
         await windows.inFront(title)
@@ -170,6 +181,63 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
       await until(`the ${format}`, async () => expect((await copied(format)).startsWith(data)).toBe(true))
     }
     expect(await copied('ExcludeClipboardContentFromMonitorProcessing')).toBe('')
+  })
+
+  it.each([
+    ['somebody', '', 2500],
+    ['a clipboard manager', 'window', 1000],
+  ] as const)('pastes what was said into a program that hangs while %s reads it', async (who, as, ms) => {
+    const reader = await windows.readCopies(as)
+    onTestFinished(() => void reader.kill())
+    const title = `Read by ${who}`
+    await windows.ask('open', { title, kind: 'Letter' })
+    await windows.inFront(title)
+    await windows.ask('copy', { formats: [[TEXT, utf16('my own copy')]] })
+    // Until somebody types, the last text counts as standing here: a closed window's number may have come back.
+    await press('BackSpace')
+    void windows.ask('hang', { ms })
+    await helper.call('insert', { text: 'dictated' })
+    await until('the text', async () =>
+      expect(await helper.call('focus', { maxChars: 20 })).toMatchObject({ text: { before: 'dictated' } }),
+    )
+    await windows.ask('close', { title })
+  })
+
+  it('opens the microphone while a program hangs that it has asked again and again', async () => {
+    await windows.ask('open', { title: 'Hung', kind: 'Letter' })
+    await windows.inFront('Hung')
+    void windows.ask('hang')
+    for (let times = 0; times < 6; times++) await helper.call('focus', { maxChars: 100 })
+    const recording = { path: join(desktop.folder, 'meanwhile.wav'), maxSeconds: 60, startCue: false }
+    expect(await helper.call('startRecording', recording)).toMatchObject({ event: 'startRecording' })
+    await helper.call('cancelRecording')
+    await windows.ask('goOn')
+    await windows.ask('close', { title: 'Hung' })
+  })
+
+  it('says so when another program keeps the clipboard to itself', async () => {
+    await windows.ask('holdClipboard')
+    expect(await helper.call('insert', { text: 'kept out', route: 'copy' })).toMatchObject({ code: 'failed' })
+    await windows.ask('letGoOfClipboard')
+  })
+
+  it('lets the application replace a file that a virus scanner has open', async () => {
+    const path = join(desktop.folder, 'settings.json')
+    writeFileSync(path, 'old')
+    await windows.ask('holdFile', { path })
+    const files = `file:///Z:${join(import.meta.dirname, '../../src/main/files.ts')}`
+    const script = `import { replaceFile } from '${files}'; replaceFile('${path}', 'new')`
+    await windows.ask('script', { args: ['--input-type=module', '--eval', script] })
+    await until('the new settings', () => expect(readFileSync(path, 'utf8')).toBe('new'))
+  })
+
+  it('replaces the whole text of a plain dialog', async () => {
+    const box = await showBox('Whole')
+    await windows.ask('scanCodes')
+    await helper.call('insert', { text: 'one' })
+    expect(await windows.ask('scanCodes')).toEqual([LEFT_CTRL, V])
+    await helper.call('insert', { text: 'two', selectAll: true, submit: true })
+    expect(await box.written).toBe('two')
   })
 
   it('reads the fields of programs that describe themselves, and the page around them', async () => {

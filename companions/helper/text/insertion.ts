@@ -70,7 +70,7 @@ export class Inserter {
     await this.offer(contents, target.window)
     let read = false
     const landed = await this.put(target, insertion, async () => {
-      const reading = this.readBy(target.window)
+      const reading = this.readBy(target)
       if (insertion.post) await hands.paste(target.window)
       read = (await reading) && !target.ignoresText
       return read
@@ -119,8 +119,11 @@ export class Inserter {
   ): Promise<Omit<Outcome, 'read'>> {
     const before = field && (await look(field, text).catch(() => null))
     if (selectAll) await this.desktop.hands.selectAll()
+    const began = performance.now()
     const isTaken = await insert()
-    const after = field && before ? await this.watch(field, text, before) : null
+    // An application that nobody saw read may do so yet.
+    const end = Math.max(performance.now() + SHOW_MS, isTaken ? 0 : began + READ_MS)
+    const after = field && before ? await this.watch(field, text, before, end) : null
     const isVerified = after !== null && before !== null && shows(after, before)
     if (submit && (isTaken || isVerified)) {
       if (!isVerified) await pause(UNSEEN_MS)
@@ -135,8 +138,7 @@ export class Inserter {
   }
 
   /** Applications show new text a moment after they took it. */
-  private async watch(field: Field, text: string, before: Look): Promise<Look | null> {
-    const end = performance.now() + SHOW_MS
+  private async watch(field: Field, text: string, before: Look, end: number): Promise<Look | null> {
     for (;;) {
       const after = await look(field, text).catch(() => null)
       if (!after || shows(after, before) || performance.now() > end) return after
@@ -154,7 +156,7 @@ export class Inserter {
   }
 
   /** Clipboard managers read everything that is copied, so only the target's own question counts. */
-  private readBy(target: Window): Promise<boolean> {
+  private readBy({ window, field }: Target): Promise<boolean> {
     const { clipboard } = this.desktop
     const patienceEnds = performance.now() + HANG_MS
     let hung = false
@@ -165,15 +167,19 @@ export class Inserter {
         resolve(read)
       }
       const lookAgain = async () => {
-        const hangs = performance.now() < patienceEnds && (await this.hangs(target))
+        clearTimeout(late)
+        const hangs = performance.now() < patienceEnds && (await this.hangs(window))
         if (!hangs && !hung) return finish(false)
         // One that goes on gets its time once more.
         hung = hangs
         late = setTimeout(lookAgain, READ_MS)
       }
       let late = setTimeout(lookAgain, READ_MS)
-      const stopListening = clipboard.onRead((pid) => {
-        if (pid === null || pid === target.app?.pid) finish(true)
+      const stopListening = clipboard.onRead((pid, isLast) => {
+        if (pid === window.app?.pid) finish(true)
+        // Whoever it was, a field can tell better.
+        else if (isLast && (field || pid !== null)) void lookAgain()
+        else if (pid === null) finish(true)
       })
     })
   }
@@ -187,9 +193,17 @@ export class Inserter {
   /** Returns what the person had copied, unless something else has been copied since. */
   private giveBack(contents: Contents): void {
     const { clipboard } = this.desktop
-    this.givingBack = setTimeout(() => {
-      if (this.kept && clipboard.offers(contents)) void clipboard.offer(this.kept)
-      this.kept = null
+    this.givingBack = setTimeout(async () => {
+      let isBusy = false
+      if (this.kept && clipboard.offers(contents)) {
+        await clipboard.offer(this.kept).catch(() => {
+          isBusy = true
+        })
+      }
+      // A paste that has begun since then gives it back itself.
+      if (this.pasted !== contents) return
+      if (isBusy) this.giveBack(contents)
+      else this.kept = null
     }, GIVE_BACK_MS)
   }
 }

@@ -45,9 +45,11 @@ async function copied({ clipboard, hands }: Desktop): Promise<string> {
   await clipboard.offer(kept)
   await hands.copy()
   if (!(await clipboard.isTakenOver(COPY_MS))) return ''
-  const text = await clipboard.readText()
-  await clipboard.offer(kept)
-  return text ?? ''
+  try {
+    return (await clipboard.readText()) ?? ''
+  } finally {
+    await clipboard.offer(kept)
+  }
 }
 
 const words = (text: string): string => text.split(/\s+/).filter(Boolean).join(' ')

@@ -3,10 +3,10 @@ import type { Clipboard, Contents, Window } from '../../system'
 import { koffi } from '../native/koffi'
 import type { Thread } from '../native/thread'
 import type { Formats, FromDesk, ToDesk } from './desk'
+import { isResponding, keyboardOf, pidOf } from './windows'
 
 const user32 = koffi.load('user32.dll')
 const GetClipboardOwner = user32.func('void *GetClipboardOwner()')
-const GetWindowThreadProcessId = user32.func('uint32 GetWindowThreadProcessId(void *window, void *pid)')
 
 const TEXT = '13'
 
@@ -15,24 +15,33 @@ const UNRECORDED = [
   'ExcludeClipboardContentFromMonitorProcessing',
   'CanIncludeInClipboardHistory',
   'CanUploadToCloudClipboard',
-].map((name) => [name, Buffer.alloc(4)] as const)
+].map((name): Formats[number] => [name, Buffer.alloc(4)])
 
-type Question = { do: 'keep'; only?: string } | { do: 'offer'; formats: Formats; whenAsked: boolean }
+/** Other programs have the clipboard open for a moment, and some for longer. */
+const BUSY_MS = 1000
+const TRY_AGAIN_MS = 5
+const LOOK_AGAIN_MS = 100
+
+/** The number of no program. */
+const SOMEBODY = 0
+
+type Question = { do: 'keep'; only?: string } | { do: 'offer'; formats: Formats; promised: Formats }
+type ReadListener = Parameters<Clipboard['onRead']>[0]
 
 export class WindowsClipboard implements Clipboard {
   private offered: Contents | null = null
-  private readonly readers = new Set<(pid: number | null) => void>()
+  /** The window that is to paste it, while Windows hasn't handed it out yet. */
+  private promisedTo: Window | null = null
+  private readonly readers = new Set<ReadListener>()
   private readonly waiting = new Map<number, (formats?: Formats) => void>()
   private questions = 0
+  private lastAnswer: Promise<unknown> = Promise.resolve()
 
   constructor(private readonly desk: Thread<ToDesk, FromDesk>) {}
 
   /** Takes what the desk's thread tells of the clipboard. */
   hear(told: { id: number; formats?: Formats } | { readBy: number | null }): void {
-    if ('readBy' in told) {
-      for (const tell of this.readers) tell(told.readBy)
-      return
-    }
+    if ('readBy' in told) return void this.handOut(told.readBy)
     this.waiting.get(told.id)?.(told.formats)
     this.waiting.delete(told.id)
   }
@@ -43,27 +52,43 @@ export class WindowsClipboard implements Clipboard {
   }
 
   async offer(contents: Contents, into?: Window): Promise<void> {
+    const formats = [...contents]
+    await this.ask({ do: 'offer', formats: into ? UNRECORDED : formats, promised: into ? formats : [] })
     this.offered = contents
-    const formats = [...contents, ...(into ? UNRECORDED : [])] as Formats
-    await this.ask({ do: 'offer', formats, whenAsked: into !== undefined })
+    this.promisedTo = into ?? null
   }
 
   offers(contents: Contents): boolean {
     return this.offered === contents && this.isOurs()
   }
 
-  onRead(listener: (pid: number | null) => void): () => void {
+  onRead(listener: ReadListener): () => void {
     this.readers.add(listener)
+    // Whoever came before the window was told to paste did something else with it.
+    if (!this.promisedTo) queueMicrotask(() => listener(SOMEBODY, true))
     return () => this.readers.delete(listener)
+  }
+
+  private async handOut(reader: number | null): Promise<void> {
+    const window = this.promisedTo
+    this.promisedTo = null
+    if (!window) return
+    // Who opens the clipboard without a window may be anybody, but no program that hangs.
+    while (reader === null && this.readers.size > 0 && !(await isResponding(window)))
+      await pause(LOOK_AGAIN_MS)
+    // A page within a program's window belongs to a process of its own.
+    const isFocused = reader !== null && reader === pidOf(keyboardOf(window).focus)
+    const pid = isFocused && window.app ? window.app.pid : reader
+    for (const tell of this.readers) tell(pid, true)
   }
 
   async keep(): Promise<Contents | null> {
     if (this.offered && this.isOurs()) return this.offered
     const formats = await this.ask({ do: 'keep' })
-    if (!formats?.length) return null
+    if (formats.length === 0) return null
     const kept: Contents = new Map(formats.map(([name, data]) => [name, Buffer.from(data)]))
     // The history has it already.
-    for (const [name, no] of UNRECORDED.slice(1)) if (!kept.has(name)) kept.set(name, no)
+    for (const [name, no] of UNRECORDED.slice(1)) if (!kept.has(name)) kept.set(name, Buffer.from(no))
     return kept
   }
 
@@ -75,22 +100,32 @@ export class WindowsClipboard implements Clipboard {
   }
 
   async readText(): Promise<string | null> {
-    const [text] = (await this.ask({ do: 'keep', only: TEXT })) ?? []
+    const [text] = await this.ask({ do: 'keep', only: TEXT })
     return text ? Buffer.from(text[1]).toString('utf16le').split('\0', 1)[0]!.replaceAll('\r\n', '\n') : null
   }
 
-  private ask(question: Question) {
-    const id = this.questions++
-    return new Promise<Formats | undefined>((resolve) => {
-      this.waiting.set(id, resolve)
-      void this.desk.post({ id, ...question })
-    })
+  /** One question after the other: an old copy that waits to come back must not overtake the text that is pasted next. */
+  private ask(question: Question): Promise<Formats> {
+    const answer = this.lastAnswer.then(() => this.askUntilFree(question))
+    this.lastAnswer = answer.catch(() => {})
+    return answer
+  }
+
+  private async askUntilFree(question: Question): Promise<Formats> {
+    for (const end = performance.now() + BUSY_MS; ; await pause(TRY_AGAIN_MS)) {
+      const id = this.questions++
+      const formats = await new Promise<Formats | undefined>((resolve) => {
+        this.waiting.set(id, resolve)
+        void this.desk.post({ id, ...question })
+      })
+      if (formats) return formats
+      if (performance.now() > end) throw new Error('another program keeps the clipboard to itself')
+    }
   }
 
   /** Windows knows whose window emptied the clipboard last. */
   private isOurs(): boolean {
-    const pid = Buffer.alloc(4)
     const owner = GetClipboardOwner()
-    return Boolean(owner) && GetWindowThreadProcessId(owner, pid) !== 0 && pid.readUInt32LE() === process.pid
+    return Boolean(owner) && pidOf(owner) === process.pid
   }
 }

@@ -1,4 +1,5 @@
 import { MICROPHONE_CONSENT } from '../consent'
+import { guid } from '../native/com'
 import { koffi } from '../native/koffi'
 import { loop, tell } from '../native/loop'
 import { COMPUTER, PERSON, watchKey } from '../native/registry'
@@ -30,7 +31,6 @@ const GlobalLock = kernel32.func('void *GlobalLock(void *memory)')
 const GlobalUnlock = kernel32.func('int GlobalUnlock(void *memory)')
 const GlobalSize = kernel32.func('uintptr GlobalSize(void *memory)')
 const RtlMoveMemory = kernel32.func('void RtlMoveMemory(void *to, void *from, uintptr bytes)')
-const Sleep = kernel32.func('void Sleep(uint32 ms)')
 
 const WINDOW_PROC = -4
 const RENDER_FORMAT = 0x305
@@ -38,13 +38,10 @@ const RENDER_ALL_FORMATS = 0x306
 const POWER = 0x218
 const SETTING_CHANGED = 0x8013
 /** The lid's switch; its state follows the name of the setting and a length. */
-const LID = Buffer.from('f4e04bba4d8094bca2d1d56379e6a0f3', 'hex')
+const LID = guid('ba3e0f4d-b817-4094-a2d1-d56379e6a0f3')
 
 const MOVABLE = 2
 
-/** Another program may have the clipboard open for a moment. */
-const TRIES = 60
-const TRY_AGAIN_MS = 5
 /** Programs make some formats only when asked, the most telling ones first; nobody waits for all of a large table. */
 const KEEP_MS = 500
 
@@ -57,25 +54,26 @@ export type Formats = Array<[name: string, data: Uint8Array]>
 
 export type ToDesk = { id: number } /** `only`: one format, in place of all. */ & (
   | { do: 'keep'; only?: string }
-  /** `whenAsked`: hand it out only to who asks, and tell who that was. */
-  | { do: 'offer'; formats: Formats; whenAsked: boolean }
+  /** `promised`: handed out only to who asks, and told is who did so first. Windows keeps it from then on. */
+  | { do: 'offer'; formats: Formats; promised: Formats }
 )
 
 export type FromDesk =
+  /** Without formats, another program has the clipboard open. */
   { id: number; formats?: Formats } | { readBy: number | null } | { isLidClosed: boolean } | 'microphone'
 
 /** Windows speaks of its clipboard, its lid and its settings to threads that wait with a window. This is ours. */
 export function keepDesk(): void {
   const window = hiddenWindow()
-  let offered = new Map<number, Uint8Array>()
+  let promised = new Map<number, Uint8Array>()
 
   const onMessage = koffi.register((to: bigint, message: number, w: number, l: bigint) => {
     if (message === RENDER_FORMAT) {
-      put(w, offered.get(w))
+      put(w, promised.get(w)!)
       tell({ readBy: readerOfClipboard() } satisfies FromDesk)
     } else if (message === RENDER_ALL_FORMATS) {
       // We go: what we offer stays behind.
-      if (OpenClipboard(window)) for (const [format, data] of offered) put(format, data)
+      if (OpenClipboard(window)) for (const [format, data] of promised) put(format, data)
       CloseClipboard()
     } else if (message === POWER && w === SETTING_CHANGED) {
       tell({ isLidClosed: koffi.decode(l, 20, 'uint32') === 0 } satisfies FromDesk)
@@ -85,10 +83,12 @@ export function keepDesk(): void {
   SetWindowLongPtrW(window, WINDOW_PROC, onMessage)
   RegisterPowerSettingNotification(window, LID, 0)
 
-  const offer = (formats: Formats, whenAsked: boolean) => {
+  const offer = (formats: Formats, laterFormats: Formats) => {
     EmptyClipboard()
-    offered = new Map(formats.map(([name, data]) => [numberOf(name), data]))
-    for (const [format, data] of offered) put(format, whenAsked ? undefined : data)
+    promised = new Map(laterFormats.map(([name, data]) => [numberOf(name), data]))
+    for (const format of promised.keys()) SetClipboardData(format, null)
+    for (const [name, data] of formats) put(numberOf(name), data)
+    return []
   }
 
   const events = [PERSON, COMPUTER].flatMap((root) => {
@@ -103,27 +103,16 @@ export function keepDesk(): void {
 
   loop<ToDesk>({
     receive(wanted) {
-      const formats = withClipboard(window, () => {
-        if (wanted.do === 'keep') return read(wanted.only)
-        offer(wanted.formats, wanted.whenAsked)
-      })
-      tell({ id: wanted.id, formats: formats ?? undefined } satisfies FromDesk)
+      const { id } = wanted
+      // Waiting for whoever has it open is others' work: we may have to answer that program.
+      if (!OpenClipboard(window)) return tell({ id } satisfies FromDesk)
+      const formats = wanted.do === 'keep' ? read(wanted.only) : offer(wanted.formats, wanted.promised)
+      CloseClipboard()
+      tell({ id, formats } satisfies FromDesk)
     },
     events,
   })
   DestroyWindow(window)
-}
-
-function withClipboard<T>(window: bigint, work: () => T): T | null {
-  for (let tries = 0; !OpenClipboard(window); tries++) {
-    if (tries === TRIES) return null
-    Sleep(TRY_AGAIN_MS)
-  }
-  try {
-    return work()
-  } finally {
-    CloseClipboard()
-  }
 }
 
 function read(only?: string): Formats {
@@ -145,12 +134,7 @@ function read(only?: string): Formats {
   return formats
 }
 
-/** Gives the clipboard data, or for none the promise of it. */
-function put(format: number, data: Uint8Array | undefined): void {
-  if (!data) {
-    SetClipboardData(format, null)
-    return
-  }
+function put(format: number, data: Uint8Array): void {
   const memory = GlobalAlloc(MOVABLE, data.length)
   RtlMoveMemory(GlobalLock(memory), data, data.length)
   GlobalUnlock(memory)

@@ -2,11 +2,11 @@ import type { Content, Field } from '../../system'
 import { aside, koffi } from '../native/koffi'
 import { styleOf } from './windows'
 
-const SendMessageTimeoutW = koffi
-  .load('user32.dll')
-  .func(
-    'intptr SendMessageTimeoutW(void *window, uint32 message, void *w, void *l, uint32 how, uint32 ms, void *result)',
-  )
+const user32 = koffi.load('user32.dll')
+const SendMessageTimeoutW = user32.func(
+  'intptr SendMessageTimeoutW(void *window, uint32 message, void *w, void *l, uint32 how, uint32 ms, void *result)',
+)
+const PostMessageW = user32.func('int PostMessageW(void *window, uint32 message, uintptr w, intptr l)')
 
 /** A program that hangs must not hold up a dictation. */
 const ANSWER_MS = 400
@@ -15,6 +15,7 @@ const UNLESS_HUNG = 2
 const GET_TEXT = 0xd
 const GET_LENGTH = 0xe
 const GET_SELECTION = 0xb0
+const SELECT = 0xb1
 
 const MULTIPLE_LINES = 4
 const PASSWORD = 0x20
@@ -25,6 +26,9 @@ const MOST_CHARACTERS = 100_000
 
 /** Windows' own text field and its descendants, which answer for themselves. */
 export const isEditField = (kind: string): boolean => /^(Edit|TEdit|TMemo|.*\.EDIT\..*)$/.test(kind)
+
+/** Done before the keys that are pressed next, even by a program that hangs until then. */
+export const selectAllOf = (field: bigint): void => void PostMessageW(field, SELECT, 0, -1)
 
 export class EditField implements Field {
   readonly number: number

@@ -1,6 +1,8 @@
 import type { Hands, Window } from '../../system'
 import { letGo, NOTHING, press, sendKeys, tap, typeUnit } from '../keys/input'
 import { koffi } from '../native/koffi'
+import { isEditField, selectAllOf } from './edit-field'
+import { classOf, frontWindowId, keyboardOf } from './windows'
 
 const user32 = koffi.load('user32.dll')
 const GetAsyncKeyState = user32.func('int16 GetAsyncKeyState(int key)')
@@ -25,7 +27,10 @@ export class WindowsHands implements Hands {
   }
 
   async selectAll(): Promise<void> {
-    this.chord(KEYS.control, KEYS.a)
+    const { focus } = keyboardOf({ id: frontWindowId() })
+    // The fields of plain dialogs don't know the keys.
+    if (isEditField(classOf(focus))) selectAllOf(focus)
+    else this.chord(KEYS.control, KEYS.a)
   }
 
   async pressReturn(): Promise<void> {

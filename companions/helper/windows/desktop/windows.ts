@@ -10,6 +10,7 @@ const GetWindowThreadProcessId = user32.func('uint32 GetWindowThreadProcessId(vo
 const GetWindowTextW = user32.func('int GetWindowTextW(void *window, void *text, int length)')
 const GetClassNameW = user32.func('int GetClassNameW(void *window, void *name, int length)')
 const IsWindowVisible = user32.func('int IsWindowVisible(void *window)')
+const FindWindowExW = user32.func('void *FindWindowExW(void *parent, void *after, str16 kind, str16 title)')
 const GetWindow = user32.func('void *GetWindow(void *window, uint32 which)')
 const GetWindowLongW = user32.func('int32 GetWindowLongW(void *window, int what)')
 const GetWindowRect = user32.func('int GetWindowRect(void *window, void *frame)')
@@ -30,6 +31,10 @@ const RESTORE = 9
 
 /** What has the keyboard when no program's window has it: the desktop, its icons, the task bar. */
 const DESKTOP = /^(#32769|Progman|WorkerW|Shell_TrayWnd|Shell_SecondaryTrayWnd)$/
+
+/** Windows puts programs from its store into a frame of its own, and theirs is the window within. */
+const STORE_FRAME = 'ApplicationFrameWindow'
+const IN_STORE_FRAME = 'Windows.UI.Core.CoreWindow'
 
 const TERMINALS =
   /^(windowsterminal|openconsole|conhost|mintty|putty|kitty|conemu(64)?|alacritty|wezterm-gui|hyper|tabby|rio|ghostty)\.exe$/
@@ -64,7 +69,8 @@ export const frontWindowId = (): number => Number(GetForegroundWindow() ?? 0)
 
 function describe(window: bigint): Window | null {
   const kind = classOf(window)
-  const pid = pidOf(window)
+  const framed = kind === STORE_FRAME ? FindWindowExW(window, null, IN_STORE_FRAME, null) : null
+  const pid = pidOf(framed ?? window)
   if (!pid || DESKTOP.test(kind)) return null
   const text = Buffer.alloc(1024)
   const title = text.toString('utf16le', 0, 2 * GetWindowTextW(window, text, 512))
@@ -122,7 +128,7 @@ export async function isResponding({ id }: Window): Promise<boolean> {
 }
 
 /** What the keys of a window do: which part of it has them, and whether a menu takes them. */
-export function keyboardOf({ id }: Window): { focus: bigint; inMenu: boolean } {
+export function keyboardOf({ id }: Pick<Window, 'id'>): { focus: bigint; inMenu: boolean } {
   const information = Buffer.alloc(72)
   information.writeUInt32LE(information.length)
   GetGUIThreadInfo(GetWindowThreadProcessId(id, null), information)

@@ -1,5 +1,5 @@
 import { createHash } from 'node:crypto'
-import { existsSync, writeFileSync } from 'node:fs'
+import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { getAsset } from 'node:sea'
@@ -13,8 +13,25 @@ function unpack(): string {
   const content = Buffer.from(getAsset('koffi.node'))
   const hash = createHash('sha256').update(content).digest('hex').slice(0, 16)
   const path = join(tmpdir(), `ravvel-helper-${hash}.node`)
-  if (!existsSync(path)) writeFileSync(path, content)
+  if (holds(path, content)) return path
+  const beside = join(tmpdir(), `ravvel-helper-${hash}-${process.pid}.node`)
+  writeFileSync(beside, content)
+  try {
+    renameSync(beside, path)
+  } catch {
+    // Another helper was faster, or somebody has a damaged one open. Then any name will do.
+    if (!holds(path, content)) return beside
+    rmSync(beside, { force: true })
+  }
   return path
+}
+
+function holds(path: string, content: Buffer): boolean {
+  try {
+    return readFileSync(path).equals(content)
+  } catch {
+    return false
+  }
 }
 
 const loaded = { exports: {} }

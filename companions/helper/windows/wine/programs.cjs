@@ -1,8 +1,9 @@
 // Programs of Windows for tests, which do what the messages say: each names a function below and its arguments.
+const { existsSync } = require('node:fs')
 const { parentPort, workerData } = require('node:worker_threads')
 
 const loaded = { exports: {} }
-process.dlopen(loaded, workerData)
+process.dlopen(loaded, workerData.koffiFile)
 const koffi = loaded.exports
 const user32 = koffi.load('user32.dll')
 const kernel32 = koffi.load('kernel32.dll')
@@ -37,6 +38,10 @@ const EmptyClipboard = call('EmptyClipboard', 'int')
 const SetClipboardData = call('SetClipboardData', 'void *', 'uint32', 'void *')
 const GetClipboardData = call('GetClipboardData', 'void *', 'uint32')
 const RegisterClipboardFormatW = call('RegisterClipboardFormatW', 'uint32', 'str16')
+const CreateFileW = kernel32.func(
+  'void *CreateFileW(str16 path, uint32 access, uint32 share, void *security, uint32 how, uint32 flags, void *like)',
+)
+const CloseHandle = kernel32.func('int CloseHandle(void *handle)')
 const GlobalAlloc = kernel32.func('void *GlobalAlloc(uint32 how, uintptr bytes)')
 const GlobalLock = kernel32.func('void *GlobalLock(void *memory)')
 const GlobalUnlock = kernel32.func('int GlobalUnlock(void *memory)')
@@ -57,6 +62,7 @@ RegisterClassW(kind)
 const TITLE_AND_BORDER = 0x10c8_0000
 const CHILD = 0x5081_0080
 const COMMAND = 0x111
+const KEY_DOWN = 0x100
 const RETURN = 1
 const ESCAPE = 2
 const KEPT = 1
@@ -111,7 +117,7 @@ const actions = {
     if (box) DestroyWindow(box.dialog)
   },
   hang({ ms }) {
-    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms)
+    Atomics.wait(workerData.hung, 0, 0, ms)
   },
   copy({ formats }) {
     OpenClipboard(boxes.values().next().value?.dialog ?? null)
@@ -125,6 +131,18 @@ const actions = {
     }
     CloseClipboard()
   },
+  /** Has a file open, as virus scanners do, until somebody has written the next one beside it. */
+  holdFile({ path }) {
+    const file = CreateFileW(path, 0x8000_0000, 1, null, 3, 0, null)
+    const look = setInterval(() => {
+      if (!existsSync(`${path}.tmp`)) return
+      clearInterval(look)
+      setTimeout(() => CloseHandle(file), 100)
+    }, 1)
+  },
+  /** Keeps the clipboard from all others, until it is let go. */
+  holdClipboard: () => OpenClipboard(null),
+  letGoOfClipboard: () => CloseClipboard(),
   copied({ format }) {
     OpenClipboard(null)
     const memory = GetClipboardData(Number(format) || RegisterClipboardFormatW(format))
@@ -142,6 +160,8 @@ const actions = {
     GetLastInputInfo(about)
     return about.readUInt32LE(4)
   },
+  /** Where on the keyboard the keys are that came since the last question. Remote desktops pass on nothing else. */
+  scanCodes: () => scanCodes.splice(0),
   /** Keys as another program sends them, each with its scan code: remote desktops do, and the keyboard itself for AltGr. */
   keys({ moves }) {
     const inputs = Buffer.alloc(40 * moves.length)
@@ -187,6 +207,7 @@ const actions = {
   },
 }
 let grabbed = null
+const scanCodes = []
 
 parentPort.on('message', ({ id, action, ...wanted }) => {
   let answer
@@ -201,6 +222,7 @@ parentPort.on('message', ({ id, action, ...wanted }) => {
 const message = Buffer.alloc(48)
 setInterval(() => {
   while (PeekMessageW(message, null, 0, 0, 1)) {
+    if (message.readUInt32LE(8) === KEY_DOWN) scanCodes.push(message.readUInt8(26))
     if ([...boxes.values()].some(({ dialog }) => IsDialogMessageW(dialog, message))) continue
     TranslateMessage(message)
     DispatchMessageW(message)

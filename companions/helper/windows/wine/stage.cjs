@@ -3,6 +3,7 @@
 const { spawn } = require('node:child_process')
 const { openSync, renameSync, writeFileSync } = require('node:fs')
 const { createServer } = require('node:net')
+const { dirname } = require('node:path')
 const { createInterface } = require('node:readline')
 const { Worker } = require('node:worker_threads')
 
@@ -13,15 +14,21 @@ Object.defineProperty(process, 'stdout', { value: null })
 
 const log = openSync(`${portsFile}.log`, 'a')
 
+const hung = new Int32Array(new SharedArrayBuffer(4))
+
 let child
 const helpers = createServer({ allowHalfOpen: true }, (socket) => {
-  child = spawn(helper, { stdio: ['pipe', 'pipe', log] })
+  // The helper leaves a library in there, which a test may damage.
+  const env = { ...process.env, TEMP: dirname(portsFile) }
+  child = spawn(helper, { env, stdio: ['pipe', 'pipe', log] })
   socket.pipe(child.stdin).on('error', () => {})
   child.stdout.pipe(socket).on('error', () => {})
 })
 
 const actions = {
   kill: () => child.kill(),
+  /** Ends a hang that has no end of its own. */
+  goOn: () => Atomics.notify(hung, 0),
   /** Runs a script of ours, such as the local service. */
   script({ args, env }) {
     spawn(process.execPath, args, { env: { ...process.env, ...env }, stdio: ['ignore', log, log] })
@@ -30,7 +37,7 @@ const actions = {
 
 /** In a thread of their own, so that they can hang. */
 const programs = new Worker(require.resolve('./programs.cjs'), {
-  workerData: koffiFile,
+  workerData: { koffiFile, hung },
   stdout: true,
   stderr: true,
 })
