@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Content, Field, Window } from '../../system'
-import { ComObject } from '../native/com'
+import { ComObject, guid } from '../native/com'
 import { koffi } from '../native/koffi'
 
 const oleaut32 = koffi.load('oleaut32.dll')
@@ -14,14 +14,15 @@ const AUTOMATION_FACE = '30cbe57d-d9d0-452a-ab13-7ac5ac4825ee'
 /** Places in the tables of the automation, its walker, its elements, and what stands in them. */
 const AUTOMATION_AT = { focused: 8, walker: 14 }
 const WALKER_AT = { parent: 3 }
-const ELEMENT_AT = { id: 4, pattern: 16, kind: 21, isPassword: 35 }
+const ELEMENT_AT = { id: 4, pattern: 14, kind: 21, isPassword: 35 }
 const VALUE_AT = { text: 4 }
 const TEXT_AT = { selection: 5, document: 7 }
 const LIST_AT = { count: 3, item: 4 }
 const RANGE_AT = { clone: 3, attribute: 9, text: 12, moveEndpoint: 15 }
 
-const VALUE = 10_002
-const TEXT = 10_014
+/** What an element can do: the number of it, and the table of functions that does it. */
+const VALUE = [10_002, guid('a94cd8b1-0844-4cd6-9d2d-640537ab39e9')]
+const TEXT = [10_014, guid('32eba289-3583-42c9-9c59-3b6d9a1e9b6a')]
 const IS_READ_ONLY = 40_015
 const BOOLEAN = 11
 const EDIT = 50_004
@@ -32,11 +33,17 @@ const END = 1
 
 /** A program that hangs must not hold up a dictation. */
 const ANSWER_MS = 400
+/**
+ * Until it goes on, each question to it keeps one of the few threads that open the microphone, too. With so many gone,
+ * no program is asked.
+ */
+const MOST_OVERDUE = 2
 const LOOK_AGAIN_MS = 30
 const MOST_CHARACTERS = 100_000
 const MOST_PARENTS = 40
 
 let automation: ComObject | undefined
+let overdue = 0
 const numbers = new Map<string, number>()
 /** Browsers begin to describe their pages when somebody asks for the first time. */
 const askedBefore = new Set<number>()
@@ -46,7 +53,7 @@ export async function focusedField({ id }: Window, patienceMs: number): Promise<
   const end = performance.now() + (askedBefore.has(id) ? 0 : patienceMs)
   askedBefore.add(id)
   for (;;) {
-    const field = await inTime(describe()).catch(() => null)
+    const field = await inTime(describe).catch(() => null)
     if (field?.hasText || performance.now() > end) return field
     await pause(LOOK_AGAIN_MS)
   }
@@ -56,7 +63,9 @@ async function describe(): Promise<DescribedField> {
   automation ??= ComObject.create(AUTOMATION, AUTOMATION_FACE)
   const element = await automation.getAside(AUTOMATION_AT.focused, '')
   const secure = (await numberOf(element, ELEMENT_AT.isPassword)) !== 0
-  const text = secure ? null : await element.getAside(ELEMENT_AT.pattern, 'int', TEXT).catch(() => null)
+  const text = secure
+    ? null
+    : await element.getAside(ELEMENT_AT.pattern, 'int void*', ...TEXT).catch(() => null)
   const editable = text ? await isEditable(element, text) : secure
   return new DescribedField(element, text, await idOf(element), editable, secure)
 }
@@ -83,11 +92,11 @@ class DescribedField implements Field {
   }
 
   content(): Promise<Content> {
-    return inTime(this.read())
+    return inTime(() => this.read())
   }
 
   url(): Promise<string | undefined> {
-    return inTime(this.pageAddress())
+    return inTime(() => this.pageAddress())
   }
 
   async isInPage(): Promise<boolean> {
@@ -112,7 +121,7 @@ class DescribedField implements Field {
     let element: ComObject | null = this.element
     for (let depth = 0; element && depth < MOST_PARENTS; depth++) {
       if ((await numberOf(element, ELEMENT_AT.kind)) === DOCUMENT) {
-        const value = await element.getAside(ELEMENT_AT.pattern, 'int', VALUE).catch(() => null)
+        const value = await element.getAside(ELEMENT_AT.pattern, 'int void*', ...VALUE).catch(() => null)
         const address = value && (await takeString(value, VALUE_AT.text, ''))
         if (address && URL.canParse(address)) return address
       }
@@ -164,9 +173,15 @@ async function idOf(element: ComObject): Promise<number> {
   return number
 }
 
-async function inTime<T>(work: Promise<T>): Promise<T> {
-  const tooLate = pause(ANSWER_MS).then(() => {
-    throw new Error('the program does not answer')
+async function inTime<T>(ask: () => Promise<T>): Promise<T> {
+  if (overdue >= MOST_OVERDUE) throw new Error('too many programs do not answer')
+  const answer = ask()
+  return new Promise((resolve, reject) => {
+    const late = setTimeout(() => {
+      overdue++
+      answer.catch(() => {}).finally(() => overdue--)
+      reject(new Error('the program does not answer'))
+    }, ANSWER_MS)
+    answer.then(resolve, reject).finally(() => clearTimeout(late))
   })
-  return Promise.race([work, tooLate])
 }

@@ -44,11 +44,11 @@ ANSWERS(id, SAFEARRAY **out) {
   return SafeArrayUnaccessData(*out);
 }
 static LONG style(Thing *it) { return GetWindowLongW(it->field, GWL_STYLE); }
-ANSWERS(pattern, int wanted, Thing **out) { *out = NULL; return wanted == 10014 ? make(text, it->field, 0, 0, out) : S_OK; }
+ANSWERS(pattern, int wanted, REFIID as, Thing **out) { *out = NULL; return wanted == 10014 ? make(text, it->field, 0, 0, out) : S_OK; }
 ANSWERS(kind, int *out) { *out = 50004; return S_OK; }
 ANSWERS(isPassword, BOOL *out) { *out = (style(it) & ES_PASSWORD) != 0; return S_OK; }
 
-ANSWERS(pagePattern, int wanted, Thing **out) { *out = NULL; return wanted == 10002 ? make(address, it->field, 0, 0, out) : S_OK; }
+ANSWERS(pagePattern, int wanted, REFIID as, Thing **out) { *out = NULL; return wanted == 10002 ? make(address, it->field, 0, 0, out) : S_OK; }
 ANSWERS(pageKind, int *out) { *out = 50030; return S_OK; }
 ANSWERS(title, BSTR *out) {
   WCHAR title[500];
@@ -97,8 +97,8 @@ __declspec(dllexport) HRESULT DllGetClassObject(REFCLSID class, REFIID wanted, v
   }
   automation[8] = focused, automation[14] = theWalker;
   walker[3] = parent;
-  element[4] = id, element[16] = pattern, element[21] = kind, element[35] = isPassword;
-  page[16] = pagePattern, page[21] = pageKind;
+  element[4] = id, element[14] = pattern, element[21] = kind, element[35] = isPassword;
+  page[14] = pagePattern, page[21] = pageKind;
   address[4] = title;
   text[5] = selection, text[7] = document;
   list[3] = length, list[4] = item;
