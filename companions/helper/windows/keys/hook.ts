@@ -147,6 +147,7 @@ export function hookKeys(): void {
   }, 'HookProc *')
 
   let keyHook = SetWindowsHookExW(KEYBOARD, onKey, null, 0)
+  if (!keyHook) return
   let mouseHook: unknown = null
   // Windows tells of every key in a second way, from which we learn that it has ceased to ask us.
   RAW_KEYBOARDS.writeBigUInt64LE(hiddenWindow(), 8)

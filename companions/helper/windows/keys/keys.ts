@@ -12,14 +12,15 @@ export class WindowsKeys implements Keys {
   private layout = 0n
 
   async listen(listener: KeyListener): Promise<'active'> {
-    this.hook = new Thread<ToHook, FromHook>('keys', (heard) => {
+    const hook = new Thread<ToHook, FromHook>('keys', (heard) => {
       if ('button' in heard) return listener.button(heard.button)
       this.noticeLayout(listener)
       listener.key(heard.code, heard.key, heard.down)
       // The program in front saw a modifier go down, but not the key that we have kept.
       if (heard.kept && heard.down) void this.keepMenuClosed()
     })
-    await this.hook.started()
+    await hook.started()
+    this.hook = hook
     this.noticeLayout(listener)
     return 'active'
   }

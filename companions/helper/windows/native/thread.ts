@@ -1,4 +1,5 @@
 import { getAsset } from 'node:sea'
+import { inspect } from 'node:util'
 import { Worker } from 'node:worker_threads'
 import { koffi, koffiFile } from './koffi'
 import { RECEIVE } from './loop'
@@ -19,8 +20,15 @@ export class Thread<In, Out> {
   constructor(name: string, listener: (message: Out) => void) {
     const workerData = { koffiFile, thread: name }
     this.worker = new Worker(getAsset('index.cjs', 'utf8'), { eval: true, workerData })
-    this.worker.on('error', (error) => console.error(`the thread for ${name} has ended:`, error))
-    this.id = new Promise((resolve) => this.worker.once('message', resolve))
+    this.worker.on('error', (error) => {
+      // The application starts another helper. An orderly exit would wait for the other threads.
+      const end = () => process.kill(process.pid)
+      process.stderr.write(`the thread for ${name} has ended: ${inspect(error)}\n`, end)
+    })
+    this.id = new Promise((resolve, reject) => {
+      this.worker.once('message', resolve)
+      this.worker.once('exit', () => reject(new Error(`Windows refuses what the thread for ${name} needs`)))
+    })
     void this.id.then(
       () => this.worker.on('message', listener),
       () => {},
@@ -28,7 +36,7 @@ export class Thread<In, Out> {
     this.ended = new Promise((resolve) => this.worker.once('exit', () => resolve()))
   }
 
-  /** Resolves when it listens. */
+  /** Resolves when it listens; rejects when it has ended instead. */
   async started(): Promise<void> {
     await this.id
   }

@@ -53,14 +53,15 @@ export class WindowsCapture implements Capture {
   private client: ComObject | null = null
   private sound: ComObject | null = null
   private fetching: NodeJS.Timeout | undefined
-  /** Until when we have samples, by `performance.now()`. */
-  private heardUntil = 0
+  /** Until when we have samples, by `performance.now()`. A headset may take seconds until the first. */
+  private heardUntil = Number.POSITIVE_INFINITY
   isOver = false
   private isLoopback = false
 
   constructor(
     wanted: string | null,
     private readonly listener: CaptureListener,
+    private readonly closed: () => void,
   ) {
     this.opened = this.open(wanted).catch((error) => {
       this.end(error instanceof Refusal ? error : undefined)
@@ -97,7 +98,7 @@ export class WindowsCapture implements Capture {
     this.sound = this.client.get(AT.service, 'void*', guid(CAPTURE_CLIENT))
     await this.client.callAside(AT.start, '')
     this.device = id
-    this.heardUntil = performance.now()
+    if (this.isLoopback) this.heardUntil = performance.now()
     this.fetching = setInterval(() => this.fetch(), FETCH_MS)
   }
 
@@ -147,6 +148,7 @@ export class WindowsCapture implements Capture {
     this.sound?.release()
     this.client?.release()
     this.sound = this.client = null
+    this.closed()
   }
 }
 

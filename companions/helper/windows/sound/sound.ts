@@ -28,7 +28,7 @@ export class WindowsSound implements Sound {
   private playing: bigint | null = null
 
   capture(device: string | null, listener: CaptureListener): Capture {
-    const capture = new WindowsCapture(device, listener)
+    const capture = new WindowsCapture(device, listener, () => this.captures.delete(capture))
     this.captures.add(capture)
     if (device === COMPUTER_SOUND) this.followSpeaker(capture)
     return capture
