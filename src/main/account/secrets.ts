@@ -1,5 +1,5 @@
 import { readFileSync, rmSync } from 'node:fs'
-import { replaceFile } from '../files'
+import { insist, replaceFile } from '../files'
 
 /** What proves to the service who this computer and this person are. */
 export type SecretName = 'deviceCredential' | 'deviceId' | 'session' | 'sharedKey'
@@ -63,7 +63,7 @@ export class EncryptedSecrets implements Secrets {
       if (value !== null) throw error
     }
     // What was removed must not be back after a restart, even if the rest goes with it.
-    if (value === null) rmSync(this.path, { force: true })
+    if (value === null) insist(() => rmSync(this.path, { force: true }))
   }
 
   private write(): boolean {
