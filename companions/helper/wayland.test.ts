@@ -228,4 +228,10 @@ describe.skipIf(missing.length > 0)('the helper on a Wayland desktop', () => {
     expect(await helper.call('insert', typed)).toMatchObject({ route: 'type', steps: 11 })
     expect(await written).toBe('€für Größe 5')
   })
+
+  it('asks no second time', async () => {
+    const next = new HelperProcess(sway.desktop.spawn(HELPER, []))
+    expect(await next.next('ready')).toMatchObject({ permissions: { inputMonitoring: 'granted' } })
+    await next.end()
+  })
 })

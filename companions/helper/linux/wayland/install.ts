@@ -16,6 +16,7 @@ export const FILES = [
 const CLOSE_DEVICE = `
 rm -f "$DESTDIR/usr/libexec/ravvel-ears" "$DESTDIR/usr/lib/udev/rules.d/70-ravvel.rules"
 udevadm control --reload
+udevadm trigger --settle --subsystem-match=misc --sysname-match=uinput
 if ! grep -qs 'uinput.*uaccess' "$DESTDIR"/etc/udev/rules.d/* "$DESTDIR"/usr/lib/udev/rules.d/* "$DESTDIR"/lib/udev/rules.d/*
 then
   rm -f "$DESTDIR/run/udev/static_node-tags/uaccess/uinput"

@@ -142,6 +142,16 @@ describe('the program that hears and presses keys', () => {
     await until('the key', () => expect(pressed.join(' ')).toBe('+28 -28'))
   })
 
+  it('loses no key while it waits for logind', async () => {
+    // On another screen, what it knows is worth nothing.
+    devices.show(7)
+    expect(await heard(strike(S))).toBe('')
+    devices.seat(ME)
+    devices.slowDown(0.7)
+    expect(await heard([...strike(S), ...strike(S), ...strike(S), ...strike(S)])).toBe('0 1, 0 1, 0 1, 0 1')
+    devices.slowDown(0)
+  })
+
   it('tells nothing that has waited, as it may be somebody else’s', async () => {
     expect(
       await heard(

@@ -50,6 +50,7 @@ export class TestDevices {
     execFileSync('mkfifo', ['-m', '666', join(folder, 'dev/uinput')])
     this.plugIn(PLAYED, 'keyboard', 'Ravvel')
     this.seat(ME)
+    this.slowDown(0)
     const played = openSync(join(folder, 'dev/uinput'), 'r+')
     createReadStream('', { fd: played, highWaterMark: EVENT_BYTES }).on('data', (event) => {
       const data = Buffer.from(event)
@@ -102,6 +103,11 @@ export class TestDevices {
     writeFileSync(join(this.folder, 'sys/class/tty/tty0/active'), `tty${screen}\n`)
   }
 
+  /** How long logind takes for each answer, as on a busy computer. */
+  slowDown(seconds: number): void {
+    writeFileSync(join(this.folder, 'run/slowness'), String(seconds))
+  }
+
   /** What becomes of the system's question for a password: a number to end with, or null for the right password. */
   answer(refusal: number | null): void {
     writeFileSync(join(this.folder, 'run/refusal'), String(refusal ?? ''))
@@ -139,12 +145,9 @@ sed 's#/dev/#$ROOT&#; s#/sys/#$ROOT&#; s#/usr/bin:#$ROOT/bin:&#' "$ROOT$1" >"$RO
 exec env -i PKEXEC_UID="$(id -u)" perl -T "-I$ROOT/bin" -MKernel "$ROOT/run/program"
 `,
   loginctl: `#!/bin/sh
-case $1 in
-  show-seat) about=$2 ;;
-  show-session) about=$2 ;;
-esac
+sleep "$(cat "$ROOT/run/slowness")"
 for property; do
-  case $property in --property=*) grep "^\${property#*=}=" "$ROOT/run/$about" ;; esac
+  case $property in --property=*) grep "^\${property#*=}=" "$ROOT/run/$2" ;; esac
 done
 `,
   udevadm: '#!/bin/sh\n',
