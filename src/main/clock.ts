@@ -6,6 +6,11 @@ export interface Clock {
   after(ms: number, run: () => void): () => void
 }
 
+/** On a journey: Node stays in its first time zone until the variable for it changes, be it by being deleted. */
+export function noticeTimeZone(): void {
+  if (!process.env.TZ) delete process.env.TZ
+}
+
 export const systemClock: Clock = {
   now: Date.now,
   elapsed: () => performance.now(),

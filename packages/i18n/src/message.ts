@@ -3,6 +3,8 @@
  * and its nodes serve every later call, in any language.
  */
 
+import { timeZoneOffsets } from './time-zone'
+
 export type MessageValue = string | number | Date
 export type MessageValues = Readonly<Record<string, unknown>>
 
@@ -302,12 +304,12 @@ class Formats {
 
   date(value: Date, style = 'medium'): string {
     const options = DATE_STYLES[style] ?? DATE_STYLES.medium
-    return this.once(`date ${style}`, () => new Intl.DateTimeFormat(this.locale, options)).format(value)
+    return this.inZone(`date ${style}`, options).format(value)
   }
 
   time(value: Date, style = 'short'): string {
     const options = TIME_STYLES[style] ?? TIME_STYLES.short
-    return this.once(`time ${style}`, () => new Intl.DateTimeFormat(this.locale, options)).format(value)
+    return this.inZone(`time ${style}`, options).format(value)
   }
 
   plural(value: number): string {
@@ -317,6 +319,10 @@ class Formats {
   selectordinal(value: number): string {
     const rules = this.once('ordinal', () => new Intl.PluralRules(this.locale, { type: 'ordinal' }))
     return rules.select(value)
+  }
+
+  private inZone(name: string, options?: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+    return this.once(`${name} ${timeZoneOffsets()}`, () => new Intl.DateTimeFormat(this.locale, options))
   }
 
   private once<T>(name: string, make: () => T): T {

@@ -13,6 +13,7 @@ import { coreHomeSummaryToResponse } from '../../shared/home/summary'
 import type { AccountView } from '../../shared/records/account'
 import type { HomeMeeting, HomeView, InsightsView } from '../../shared/records/home'
 import type { LocalNote } from '../../shared/records/notes'
+import { noticeTimeZone } from '../clock'
 import type { ServiceClient } from '../service/client'
 import type { SettingsFile } from '../settings'
 import type { StoreHub } from '../store/hub'
@@ -54,6 +55,7 @@ export class Home {
   forgetMeeting = (): void => this.meeting.forget()
 
   async view(): Promise<HomeView> {
+    noticeTimeZone()
     const { store, settings, account, hotkey } = this.deps
     const now = this.now()
     const { status, name, email, hasMobileDevice, workspace, personId } = account()
@@ -96,6 +98,7 @@ export class Home {
   }
 
   async insights(): Promise<InsightsView> {
+    noticeTimeZone()
     const { store, account } = this.deps
     const now = this.now()
     const saved = store.timeSaved(now)

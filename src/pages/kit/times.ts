@@ -1,4 +1,4 @@
-import { DEFAULT_LOCALE, formatDuration, PSEUDO_LOCALE } from '@ravvel/i18n'
+import { DEFAULT_LOCALE, formatDuration, PSEUDO_LOCALE, timeZoneOffsets } from '@ravvel/i18n'
 import { getLocale, localeTag, t } from '../../shared/i18n'
 import { capitalized } from './capitalized'
 
@@ -39,7 +39,7 @@ export const momentWord = (time: number, now?: number): string =>
 function keptFormat<Options, Format>(make: (tag: string, options: Options) => Format) {
   const made = new Map<string, Format>()
   return (options: Options): Format => {
-    const key = localeTag() + JSON.stringify(options)
+    const key = localeTag() + timeZoneOffsets() + JSON.stringify(options)
     const format = made.get(key) ?? make(localeTag(), options)
     made.set(key, format)
     return format

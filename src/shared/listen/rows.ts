@@ -1,5 +1,6 @@
 import type { ListenListRow } from '@ravvel/contract/core-module'
 import { currentListenSource, listenBookOf, listenSourceOf } from '@ravvel/contract/listen'
+import { timeZoneOffsets } from '@ravvel/i18n'
 import { localeTag, type MessageKey, t } from '../i18n'
 import type { ListenGroupName, ListenRow } from '../records/listen'
 import { filterBy } from '../search'
@@ -84,13 +85,13 @@ export function rowOf(
   }
 }
 
-let days: { tag: string; format: Intl.DateTimeFormat } | undefined
+let days: { key: string; format: Intl.DateTimeFormat } | undefined
 
 /** Making one takes longer than a hundred rows. */
 function dayFormat(): Intl.DateTimeFormat {
-  const tag = localeTag()
-  if (days?.tag !== tag)
-    days = { tag, format: new Intl.DateTimeFormat(tag, { month: 'short', day: 'numeric' }) }
+  const key = localeTag() + timeZoneOffsets()
+  if (days?.key !== key)
+    days = { key, format: new Intl.DateTimeFormat(localeTag(), { month: 'short', day: 'numeric' }) }
   return days.format
 }
 
