@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import type { ServerResponse } from 'node:http'
-import type { Session } from '@ravvel/contract/account'
+import { EmailStart, type Session } from '@ravvel/contract/account'
 import { afterEach, expect, it, vi } from 'vitest'
 import { plainNetwork } from '../service/network'
 import { refusal, startService } from '../service/test-service'
@@ -206,6 +206,16 @@ it('names the workspace in calls that belong to it', async () => {
   expect(await headerOf()).toBe(TEAM)
   await account.authed('GET', '/v1/home')
   expect(requests.map(({ headers }) => headers['x-workspace-id'])).toEqual([OWN, undefined])
+})
+
+it.each([
+  [' ada@example.com ', 'ada@example.com'],
+  ['ada@bücher.example', 'ada@xn--bcher-kva.example'],
+])('signs in with %s', async (typed, sent) => {
+  const { account, requests } = await signedIn()
+  await account.passwordSignIn(typed, 'secret')
+  const sentWith = requests.find(({ path }) => path.endsWith('/auth/password'))
+  expect(EmailStart.parse(JSON.parse(String(sentWith?.body))).email).toBe(sent)
 })
 
 it('lets the sign-in that is complete first count, and ends the session before it', async () => {

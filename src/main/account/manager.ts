@@ -15,6 +15,7 @@ import { messageOf } from '../message-of'
 import { BrowserSignIn } from './browser-sign-in'
 import { recordIn, servicePath } from './call'
 import { acceptInvitation } from './invitations'
+import { mailAddress } from './mail-address'
 import { refusal, sentenceFor } from './sentences'
 import { SessionKeeper } from './session-keeper'
 import { SignIn } from './sign-in'
@@ -136,7 +137,9 @@ export class AccountManager extends SessionKeeper {
 
   invite(id: string, emails: string[]): Promise<Result> {
     return this.change(async () => {
-      await this.authed('POST', servicePath`/v1/workspaces/${id}/invitations`, { emails })
+      await this.authed('POST', servicePath`/v1/workspaces/${id}/invitations`, {
+        emails: emails.map(mailAddress),
+      })
       await this.refreshMe()
     })
   }

@@ -4,6 +4,7 @@ import type { EmailStartAnswer, SignInAnswer } from '../../shared/records/accoun
 import type { Refusal } from '../../shared/records/result'
 import type { ServicePlace } from '../service/client'
 import { callService, recordIn } from './call'
+import { mailAddress } from './mail-address'
 import { refusal, reportableSignIn } from './sentences'
 
 export interface SignInDeps extends ServicePlace {
@@ -28,19 +29,19 @@ export class SignIn {
 
   readonly emailVerify = (email: string, code: string): Promise<SignInAnswer> =>
     this.step('email_verify', () =>
-      this.signInBy('/v1/auth/email/verify', { email: email.trim(), code: code.trim() }),
+      this.signInBy('/v1/auth/email/verify', { email: mailAddress(email), code: code.trim() }),
     )
 
   /** Signs in, or registers a new person with this password. */
   readonly passwordSignIn = (email: string, password: string): Promise<SignInAnswer> =>
-    this.step('password', () => this.signInBy('/v1/auth/password', { email: email.trim(), password }))
+    this.step('password', () => this.signInBy('/v1/auth/password', { email: mailAddress(email), password }))
 
   readonly passwordResetStart = (email: string): Promise<EmailStartAnswer> =>
     this.mailCode('password_reset_start', '/v1/auth/password/reset/start', email)
 
   readonly passwordResetComplete = (email: string, code: string, password: string): Promise<SignInAnswer> =>
     this.step('password_reset_complete', () => {
-      const proof = { email: email.trim(), code: code.trim(), password }
+      const proof = { email: mailAddress(email), code: code.trim(), password }
       return this.signInBy('/v1/auth/password/reset/complete', proof)
     })
 
@@ -77,7 +78,7 @@ export class SignIn {
   private mailCode(step: string, path: string, email: string): Promise<EmailStartAnswer> {
     return this.step(step, async () => {
       const answer = await callService(this.deps, 'POST', path, {
-        body: { email: email.trim() },
+        body: { email: mailAddress(email) },
       })
       const { devCode } = recordIn(EmailStarted, answer)
       return { ok: true as const, ...(devCode && { devCode }) }

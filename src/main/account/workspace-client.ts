@@ -25,6 +25,7 @@ import { messageOf } from '../message-of'
 import type { ServicePlace } from '../service/client'
 import { callService, type Method, recordIn, servicePath } from './call'
 import { acceptInvitation } from './invitations'
+import { mailAddress } from './mail-address'
 import { refusal, sentenceFor } from './sentences'
 import type { PersonInfo, SessionKeeper } from './session-keeper'
 import { photoOf } from './view'
@@ -203,7 +204,7 @@ export class WorkspaceClient {
         leftWorkspace(id)
         return {}
       case 'invite': {
-        const { emails } = operation
+        const emails = operation.emails.map(mailAddress)
         const answer = await authed('POST', servicePath`/v1/workspaces/${id}/invitations`, { emails })
         return { sent: recordIn(InvitationsCreated, answer).invitations.length }
       }
