@@ -5,10 +5,10 @@ import type { Heard } from './phrases'
 const SECOND = 16_000
 
 /** A hum for each number above 0, silence for those below, in seconds. */
-function sound(parts: number[], noise = 0): Buffer {
+function sound(parts: number[], noise = 0, loudness = 6000): Buffer {
   const samples = parts.flatMap((seconds) =>
     Array.from({ length: Math.abs(seconds) * SECOND }, (_, at) =>
-      Math.round((seconds > 0 ? 6000 * Math.sin(at / 5) : 0) + noise * Math.sin(at * at)),
+      Math.round((seconds > 0 ? loudness * Math.sin(at / 5) : 0) + noise * Math.sin(at * at)),
     ),
   )
   return Buffer.from(Int16Array.from(samples).buffer)
@@ -63,9 +63,9 @@ it('never gives it more than it can take, and loses nothing', async () => {
 it('has read everything when somebody stops after a short silence', async () => {
   const heard: Heard[] = []
   const { ear: mine, asked } = ear('See you there.', (it) => heard.push(it))
-  mine.hear(sound([1]))
+  mine.hear(sound([1, -0.2]))
   await expect.poll(() => heard).toEqual([{ phrases: [], changing: 'See you there.' }])
-  mine.hear(sound([0.5, -0.3]))
+  mine.hear(sound([1, -0.2]))
   await expect.poll(() => heard.length).toBe(2)
   const before = asked.length
   expect(await mine.finish()).toMatchObject([{ text: 'See you there.' }])
@@ -82,8 +82,31 @@ it('joins what was cut within a sentence', async () => {
   ])
 })
 
-it.each(['', 'we will see what we can do about it'])('asks once more for a text like "%s"', async (text) => {
-  const { ear: mine, asked } = ear(text)
+it('hears what is said after a second of typing', async () => {
+  const typing = sound([1], 0, 2000)
+  const mine = new Ear(async (piece) => {
+    const samples = new Int16Array(new Uint8Array(piece).buffer)
+    const start = samples.findIndex(Boolean)
+    return Math.max(...samples.subarray(start, start + SECOND / 10)) > 2000 ? 'Good morning.' : ''
+  })
+  mine.hear(Buffer.concat([typing, sound([-0.3, 2])]))
+  expect(await mine.finish()).toMatchObject([{ text: 'Good morning.', startMs: 1300, endMs: 3300 }])
+})
+
+it('hears the soft words of a quiet voice, but no room in which nobody speaks', async () => {
+  const { ear: mine, asked } = ear('Good morning.')
+  const soft = sound([1], 0, 60)
+  mine.hear(Buffer.concat([sound([-1]), soft, sound([1], 0, 200), soft]))
+  await mine.finish()
+  expect(asked[0]).toBeGreaterThan(3)
+  const { ear: other, asked: never } = ear('Good morning.')
+  other.hear(soft)
+  expect(await other.finish()).toEqual([])
+  expect(never).toEqual([])
+})
+
+it('asks once more for a longer text without marks', async () => {
+  const { ear: mine, asked } = ear('we will see what we can do about it')
   mine.hear(sound([2]))
   await mine.finish()
   expect(asked).toHaveLength(2)

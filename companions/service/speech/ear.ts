@@ -13,11 +13,10 @@ const LONG_MS = 5000
 const LONGER_MS = 9000
 const LONGEST_MS = 16_000
 const LONG_PAUSE_MS = 400
+/** The first words of a quiet voice are kept until it is sure that somebody speaks. */
+const SOFT_MS = 3000
 /** Whoever is quiet for so long may have finished. */
 const QUIET_MS = 120
-/** While somebody speaks, their text so far is made anew for so much sound, or for a fifth of the piece. */
-const STEP_MS = 1000
-const STEPS = 5
 
 /** The model was made for speech with a little silence around it; a second of it costs every tenth word. */
 const AROUND_MS = 240
@@ -27,11 +26,19 @@ const LONGER_BETWEEN_MS = 500
 /** So much of it is what was recorded there: soft ends of words are hard to tell from silence. */
 const EDGE_MS = 160
 
+/** A part of a recording, and where in it somebody speaks. */
+interface Piece {
+  sound: Buffer
+  loudness: number[]
+  speech: Speech[]
+  startMs: number
+}
+
 /** What is made of the open piece: of the speech up to some moment, when so much had been heard. */
 interface Reading {
   heardMs: number
   spokenUntilMs: number
-  text: Promise<string>
+  said: Promise<Phrase[]>
 }
 
 /**
@@ -88,7 +95,7 @@ export class Ear {
     const speech = speechIn(this.loudness)
     const last = speech.at(-1)
     if (!last) {
-      this.forget(this.heardMs - AROUND_MS)
+      this.forget(this.heardMs - SOFT_MS)
       return
     }
     const spokenMs = speech.reduce((sum, { fromMs, toMs }) => sum + toMs - fromMs, 0)
@@ -102,12 +109,12 @@ export class Ear {
   }
 
   private cut(atMs: number, speech: Speech[]): void {
-    const { startMs, last, pieces, settled } = this
+    const { last, pieces, settled } = this
     const isRead = last && speech.at(-1)!.toMs <= last.heardMs && last.spokenUntilMs <= atMs
-    const text = isRead ? last.text : this.textOf(speech)
+    const said = isRead ? last.said : this.understood(this.open(speech))
     const index = pieces.length
-    pieces.push(text.then((it) => phrasesIn(it, speech, startMs)))
-    void pieces[index]!.then((phrases) => {
+    pieces.push(said)
+    void said.then((phrases) => {
       settled[index] = phrases
       this.tell()
     })
@@ -124,22 +131,24 @@ export class Ear {
     this.startMs += windows * WINDOW_MS
   }
 
-  /** Reads the open piece whenever its speaker has paused, or gone on for a while; one time after the other. */
+  private open(speech: Speech[]): Piece {
+    const { sound, loudness, startMs } = this
+    return { sound, loudness, speech, startMs }
+  }
+
+  /** Reads the open piece whenever its speaker has paused; one time after the other. */
   private readAhead(): void {
     if (!this.onHeard || this.isReading) return
     const speech = speechIn(this.loudness)
     const spokenUntilMs = speech.at(-1)?.toMs ?? 0
-    const readMs = this.last?.heardMs ?? 0
-    const isQuiet = this.heardMs - spokenUntilMs >= QUIET_MS
-    if (isQuiet ? spokenUntilMs <= readMs : this.heardMs - readMs < Math.max(STEP_MS, this.heardMs / STEPS))
-      return
-    const reading = { heardMs: this.heardMs, spokenUntilMs, text: this.textOf(speech, isQuiet) }
+    if (spokenUntilMs <= (this.last?.heardMs ?? 0) || this.heardMs - spokenUntilMs < QUIET_MS) return
+    const reading = { heardMs: this.heardMs, spokenUntilMs, said: this.understood(this.open(speech)) }
     this.last = reading
     this.isReading = true
-    void reading.text.then((text) => {
+    void reading.said.then((phrases) => {
       this.isReading = false
       if (this.last === reading) {
-        this.changing = text
+        this.changing = phrases.map(({ text }) => text).join(' ')
         this.tell()
       }
       this.readAhead()
@@ -153,13 +162,40 @@ export class Ear {
       this.onHeard?.({ phrases, changing: this.changing })
   }
 
+  /** Typing or a breath before the first word can leave a whole piece without any: then each half is read alone. */
+  private async understood(piece: Piece, tries = HALVED): Promise<Phrase[]> {
+    const { speech, startMs } = piece
+    const text = await this.textOf(piece)
+    if (text || tries === 0) return phrasesIn(text, speech, startMs)
+    return together(await Promise.all(halvesOf(piece).map((half) => this.understood(half, tries - 1))))
+  }
+
   /** Without words or marks, a text is asked for once more: with longer silences, they mostly come. */
-  private async textOf(speech: Speech[], isOver = true): Promise<string> {
-    const { sound } = this
+  private async textOf({ sound, speech }: Piece): Promise<string> {
     const text = await this.read(gathered(sound, speech, BETWEEN_MS, AROUND_MS))
-    if (!isOver || MARK.test(text) || (text && text.split(' ').length < FEW_WORDS)) return text
+    if (MARK.test(text) || (text && text.split(' ').length < FEW_WORDS)) return text
     return (await this.read(gathered(sound, speech, LONGER_BETWEEN_MS, LONGER_AROUND_MS))) || text
   }
+}
+
+/** How often that is done. */
+const HALVED = 2
+
+/** A piece in two, cut in its longest pause; without one, where it is quietest. */
+function halvesOf({ sound, loudness, speech, startMs }: Piece): Piece[] {
+  const [pause] = pausesIn(speech).toSorted((a, b) => b.toMs - b.fromMs - (a.toMs - a.fromMs))
+  const atMs = pause
+    ? (pause.fromMs + pause.toMs) / 2
+    : quietestMs(loudness, speech[0]!.fromMs, speech.at(-1)!.toMs)
+  const part = (fromMs: number, toMs: number): Piece => ({
+    sound: sound.subarray(fromMs * BYTES_PER_MS, toMs * BYTES_PER_MS),
+    loudness: loudness.slice(fromMs / WINDOW_MS, toMs / WINDOW_MS),
+    speech: speech
+      .map((it) => ({ fromMs: Math.max(it.fromMs, fromMs) - fromMs, toMs: Math.min(it.toMs, toMs) - fromMs }))
+      .filter((it) => it.toMs > it.fromMs),
+    startMs: startMs + fromMs,
+  })
+  return [part(0, atMs), part(atMs, loudness.length * WINDOW_MS)].filter((half) => half.speech.length > 0)
 }
 
 const MARK = /[.,?!]/
@@ -181,6 +217,9 @@ function gathered(sound: Buffer, speech: Speech[], betweenMs: number, aroundMs: 
   return Buffer.concat([silence(speech[0]!.fromMs), ...parts, silence(wholeMs - speech.at(-1)!.toMs)])
 }
 
+const pausesIn = (speech: Speech[]): Speech[] =>
+  speech.slice(1).map(({ fromMs }, index) => ({ fromMs: speech[index]!.toMs, toMs: fromMs }))
+
 /** The model forgets capitals after a pause. "9 a.m. today" is no beginning. */
 const BEGINNING = /(?<=\p{L}{2}[.?!] )\p{Ll}/gu
 const capital = (letter: string) => letter.toUpperCase()
@@ -188,7 +227,7 @@ const capital = (letter: string) => letter.toUpperCase()
 /** A phrase for each sentence. A piece tells no times, so each word has its share, and sentences begin after pauses. */
 function phrasesIn(text: string, speech: Speech[], startMs: number): Phrase[] {
   const phrases = sentencesIn(shared(text.replace(BEGINNING, capital), speech))
-  const pauses = speech.slice(1).map(({ fromMs }, index) => ({ fromMs: speech[index]!.toMs, toMs: fromMs }))
+  const pauses = pausesIn(speech)
   const shares = phrases.map(({ startMs }) => startMs!)
   const distance = (atMs: number, { fromMs, toMs }: Speech) =>
     Math.min(Math.abs(fromMs - atMs), Math.abs(toMs - atMs))

@@ -24,8 +24,10 @@ export function loudnessOf(samples: Buffer): number[] {
 export const PAUSE_MS = 800
 /** A shorter silence lies within any sentence. */
 export const BREATH_MS = 200
-/** Anything below is silence: -50 dB. */
-const SILENCE = 104
+/** Nobody speaks where no 20 ms are as loud as this: -50 dB. */
+const SPOKEN = 104
+/** Of a quiet voice, much is quieter than that; anything below this is silence. */
+const SILENCE = 26
 /** Next to the loudest of what is said. */
 const QUIET = 0.06
 /** A noise that never ends is no speech, unless it is nearly as loud. */
@@ -33,6 +35,7 @@ const [NOISE, LOUDEST_NOISE] = [1.5, 0.25]
 
 /** Finds speech between silences of at least 0.2 s. */
 export function speechIn(loudness: number[]): Speech[] {
+  if (!loudness.some((it) => it >= SPOKEN)) return []
   const sorted = Float64Array.from(loudness).sort()
   const at = (part: number) => sorted[Math.floor(part * sorted.length)] ?? 0
   const [noise, loudest] = [at(0.1), at(0.95)]
