@@ -107,6 +107,11 @@ export class UpdateHost {
     })
   }
 
+  /** What failed may work now. */
+  installable(): void {
+    this.onlyByHand = false
+  }
+
   /** Restarts when the moment is quiet; answers whether it does. */
   tick(): boolean {
     const verdict = this.onlyByHand ? null : this.verdict()

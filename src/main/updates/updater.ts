@@ -38,10 +38,14 @@ export interface UpdaterDeps {
   installOnQuit: boolean
   mode: InstallMode
   engine(): UpdateEngine
+  /** The system's own updater, through which the engine installs on macOS. */
+  system: Pick<NodeJS.EventEmitter, 'listeners' | 'off' | 'once'>
   onState(update: Update): void
   onReady?(update: ReadyUpdate): void
   /** An install that was begun came to nothing: the application stays. */
   onInstallFailed?(): void
+  /** The system has the update after all. */
+  onInstallable?(): void
   log(line: string): void
   now?(): number
   everyMs?: number
@@ -49,6 +53,9 @@ export interface UpdaterDeps {
 
 const MINUTE = 60_000
 const EVERY_MS = 240 * MINUTE
+/** For how long an install may keep the application waiting for its end. */
+const INSTALL_MS = MINUTE
+const TAKEN = 'update-downloaded'
 const WAKE_GAP_MS = 15 * MINUTE
 const SHOWN_FROM_FAILURE = 3
 const RETRY_MINUTES = [1, 5, 15, 60, 240]
@@ -84,8 +91,9 @@ export class Updater {
   private engine: UpdateEngine | null = null
   private periodic: NodeJS.Timeout | undefined
   private retry: NodeJS.Timeout | undefined
-  /** Gone back to when an install comes to nothing. */
-  private installing: ReadyUpdate | null = null
+  /** What is gone back to when an install comes to nothing: the update, and who waited for the system to take it. */
+  private installing: { ready: ReadyUpdate; waited: unknown[] } | null = null
+  private installEnd: NodeJS.Timeout | undefined
 
   constructor(private readonly deps: UpdaterDeps) {}
 
@@ -127,7 +135,9 @@ export class Updater {
   /** Quits to install the update that is ready; answers whether it does. */
   install(): boolean {
     if (this.current.state !== 'ready' || !this.engine) return false
-    this.installing = this.current
+    this.installing = { ready: this.current, waited: this.deps.system.listeners(TAKEN) }
+    // macOS may have refused the update before, and then says nothing more.
+    this.installEnd = setTimeout(() => this.installFailed('the system didn’t take the update'), INSTALL_MS)
     this.set({ state: 'installing', version: this.current.version })
     try {
       this.engine.quitAndInstall(true, true)
@@ -145,6 +155,7 @@ export class Updater {
   stop(): void {
     clearInterval(this.periodic)
     clearTimeout(this.retry)
+    clearTimeout(this.installEnd)
   }
 
   private now(): number {
@@ -257,11 +268,21 @@ export class Updater {
   }
 
   private installFailed(message: string): void {
-    const ready = this.installing
+    const { installing } = this
     this.installing = null
+    clearTimeout(this.installEnd)
     this.deps.log(`updates: installing failed: ${firstLine(message)}`)
-    if (!ready) return
-    this.set(ready)
+    if (!installing) return
+    this.waitNoMore(installing.waited)
+    this.set(installing.ready)
     this.deps.onInstallFailed?.()
+  }
+
+  /** The engine would still quit the moment that the system has the update, whatever the person does then. */
+  private waitNoMore(waited: unknown[]): void {
+    const { system, onInstallable } = this.deps
+    const added = system.listeners(TAKEN).filter((listener) => !waited.includes(listener))
+    for (const listener of added) system.off(TAKEN, listener as () => void)
+    if (added.length > 0) system.once(TAKEN, () => onInstallable?.())
   }
 }

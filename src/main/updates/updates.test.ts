@@ -41,6 +41,7 @@ function updaterWith(engine: EventEmitter, deps: Partial<UpdaterDeps> = {}) {
     installOnQuit: true,
     mode: 'install',
     engine: () => engine as unknown as UpdateEngine,
+    system: new EventEmitter(),
     onState: ({ state }) => states.push(state),
     log: () => {},
     ...deps,
@@ -82,6 +83,30 @@ describe('Updater', () => {
     expect(updater.current).toBe(ready)
     expect(onInstallFailed).toHaveBeenCalledOnce()
     expect(states).toEqual(['checking', 'downloading', 'ready', 'installing', 'ready'])
+    updater.stop()
+  })
+
+  it('ends an install that the system refuses, and quits for no late one', async () => {
+    // As on macOS: the engine quits when the system has taken the update, however late.
+    const system = new EventEmitter()
+    const quit = vi.fn()
+    const engine = engineWith((it) => {
+      it.emit('update-available', record)
+      it.emit('update-downloaded', record)
+    })
+    engine.quitAndInstall.mockImplementation(() => system.on('update-downloaded', quit))
+    const known = vi.fn()
+    system.on('update-downloaded', known)
+    const [onInstallFailed, onInstallable] = [vi.fn(), vi.fn()]
+    const { updater } = updaterWith(engine, { system, onInstallFailed, onInstallable })
+    updater.start()
+    expect(updater.install()).toBe(true)
+    await vi.advanceTimersByTimeAsync(MINUTE)
+    expect(updater.current).toMatchObject({ state: 'ready' })
+    expect(onInstallFailed).toHaveBeenCalledOnce()
+
+    system.emit('update-downloaded')
+    expect([quit, known, onInstallable].map(({ mock }) => mock.calls.length)).toEqual([0, 1, 1])
     updater.stop()
   })
 
@@ -248,5 +273,9 @@ describe('UpdateHost', () => {
     expect(install).toHaveBeenCalledOnce()
     failing.installFailed()
     expect(host('2.0.0').takeResume()).toBeNull()
+    failing.installable()
+    vi.advanceTimersByTime(20 * MINUTE)
+    failing.setLocked(true)
+    expect(install).toHaveBeenCalledTimes(2)
   })
 })

@@ -1,4 +1,4 @@
-import { app, powerMonitor, shell } from 'electron'
+import { app, autoUpdater, powerMonitor, shell } from 'electron'
 import { WEB_DOMAIN } from '../../shared/build'
 import { t } from '../../shared/i18n'
 import { appBundlePath, BundleGuard } from '../helper/bundle-guard'
@@ -30,6 +30,7 @@ export function wireUpdates(parts: Parts) {
     mode: installModeFor(process.platform, process.env),
     // Loaded when it is first needed: it is large, and many runs never ask for it.
     engine: () => require('electron-updater').autoUpdater as UpdateEngine,
+    system: autoUpdater,
     onState(update) {
       const { state } = update
       if (state !== 'downloading')
@@ -43,6 +44,7 @@ export function wireUpdates(parts: Parts) {
       parts.isQuitting = false
       host.installFailed()
     },
+    onInstallable: () => host.installable(),
     log,
   })
 
