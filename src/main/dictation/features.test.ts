@@ -48,6 +48,34 @@ describe('Edit by voice', () => {
     expect(rig.views.at(-1)?.toast?.text).toMatch(/^Copied/)
   })
 
+  it('changes a text once when the next edit begins before the first has landed', async () => {
+    let selected = 'Bad.'
+    const answers: (() => void)[] = []
+    edit.mockImplementation(async ({ requestId }) => {
+      await new Promise<void>((resolve) => answers.push(resolve))
+      return { formatted: `Nicer in ${requestId}.`, raw: 'make it nicer', summary: 'Nicer' }
+    })
+    rig = createRig(() => ({ edit: () => ({ edit }), stream: () => new FakeStream().factory }))
+    const { insert } = rig.helper.answers
+    rig.helper.answers.selection = () => ({ text: selected, editable: true })
+    rig.helper.answers.insert = (fields) => {
+      if (fields.route !== 'copy') selected = ''
+      return insert!(fields)
+    }
+    for (const count of [1, 2]) {
+      rig.helper.emit('gesture', { kind: 'pressStart' })
+      shortcut('edit', true)
+      rig.clock.pass(900)
+      shortcut('edit', false)
+      await until(() => answers.length === count)
+      rig.clock.pass(500)
+    }
+    const [first, second] = edit.mock.calls.slice(-2).map(([{ requestId }]) => `Nicer in ${requestId}.`)
+    for (const answer of answers) answer()
+    await until(() => rig.helper.clipboard)
+    expect(rig.helper).toMatchObject({ field: first, clipboard: second })
+  })
+
   it('edits again after a failure, instead of typing the instruction', async () => {
     edit.mockImplementationOnce(failWith('offline'))
     await instruct()
