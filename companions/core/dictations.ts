@@ -84,6 +84,11 @@ export function dictationCalls(file: DataFile): Required<DictationCalls> {
 
     deleteComingDictations: ({ workspaceId }) => dropComing(file, workspaceId),
 
+    recordings: () =>
+      db
+        .all<{ audio_path: string }>("SELECT audio_path FROM dictation WHERE audio_path <> ''")
+        .map(({ audio_path }) => audio_path),
+
     takeLeftRecordings() {
       const left = "deleted_at IS NOT NULL AND audio_path <> ''"
       return db.write(() => {

@@ -125,7 +125,8 @@ test('an account waits two days before it goes; shared workspaces hold it back',
 
   await anna.call('POST /v1/me/deletion', { confirm })
   service.pass(48 * 60 * MINUTE)
-  expect(await service.refusal('POST /v1/auth/refresh', anna.session)).toBe('401 session_expired')
+  expect(await anna.refusal('GET /v1/me')).toBe('401 session_expired')
+  expect(await service.refusal('POST /v1/auth/refresh', anna.session)).toBe('401 account_deleted')
   const again = await service.signIn('anna@example.com')
   expect(again.session).toMatchObject({ created: true })
   expect((await (await service.signIn('bob@example.com')).me()).workspaces).toMatchObject([

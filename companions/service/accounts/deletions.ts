@@ -6,6 +6,7 @@ import { bringHome } from '../sync/changes'
 import { poke } from '../sync/live'
 import { forgetSpace } from '../sync/rows'
 import { confirmed, refuseOwn } from './members'
+import { rememberTokens } from './sessions'
 import { workspaceFor, workspacesOf } from './workspaces'
 
 /** How long a workspace or an account waits before it goes, and can be kept. */
@@ -111,6 +112,7 @@ function deleteAccount(service: Service, id: string): void {
       if (workspace.members === 1) deleteWorkspace(service, workspace.id)
     }
     db.run('DELETE FROM photo WHERE owner_id = ?', id)
+    rememberTokens(service, id)
     db.run('DELETE FROM person WHERE id = ?', id)
   })
 }

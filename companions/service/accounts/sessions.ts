@@ -41,11 +41,15 @@ export const sessions: Area = (service) => {
     `-- The refresh token whose answer may have been lost: nobody has used yet what it was exchanged for.
     ALTER TABLE session ADD COLUMN unheard TEXT;
     ALTER TABLE token ADD COLUMN given_for TEXT;`,
+    `-- The refresh tokens of deleted accounts: the devices that have them learn what became of the account.
+    CREATE TABLE token_of_deleted (hash TEXT PRIMARY KEY, expires_at INTEGER NOT NULL);`,
   ])
 
   route('POST /v1/auth/refresh', { auth: 'anyone', body: RefreshRequest, answer: Session }, ({ body }) => {
     const hash = hashed(body.refreshToken)
     const token = db.get<TokenRow>(`${TOKENS} WHERE hash = ? AND kind = 'refresh'`, hash)
+    if (!token && db.get('SELECT 1 FROM token_of_deleted WHERE hash = ? AND expires_at > ?', hash, now()))
+      return signedOut('account_deleted')
     if (!token || token.expires_at <= now()) return signedOut('session_expired')
     if (token.ended) return signedOut(token.ended)
     if (token.used && token.unheard !== hash) {
@@ -135,7 +139,8 @@ function sessionRecord(service: Service, sessionId: string, givenFor: string | n
     )
     return text
   }
-  db.run('DELETE FROM token WHERE expires_at <= ?', now())
+  for (const tokens of ['token', 'token_of_deleted'])
+    db.run(`DELETE FROM ${tokens} WHERE expires_at <= ?`, now())
   db.run('DELETE FROM session WHERE ended IS NOT NULL AND id NOT IN (SELECT session_id FROM token)')
   db.run('UPDATE device SET last_seen_at = ? WHERE id = ?', now(), found.device_id)
   const [accessExpiresAt, refreshExpiresAt] = [now() + ACCESS_MS, now() + REFRESH_MS]
@@ -169,6 +174,16 @@ export function removeDevice(service: Service, deviceId: string, reason: ErrorRe
     endSessions(service, reason, 'device_id = ?', deviceId)
     service.db.run('DELETE FROM device WHERE id = ?', deviceId)
   })
+}
+
+/** Before the account goes: each of its devices will ask for new tokens once more. */
+export function rememberTokens({ db }: Service, personId: string): void {
+  db.run(
+    `INSERT OR IGNORE INTO token_of_deleted
+     SELECT hash, expires_at FROM token JOIN session ON session.id = session_id
+     WHERE kind = 'refresh' AND person_id = ?`,
+    personId,
+  )
 }
 
 export function signOutEverywhere(service: Service, personId: string): void {
@@ -228,6 +243,7 @@ const SIGNED_OUT: Partial<Record<ErrorReason, string>> = {
   refresh_reused: 'The refresh token was used before',
   device_adopted: 'The device belongs to an account now',
   device_revoked: 'The device was removed',
+  account_deleted: 'The account was deleted',
 }
 
 const signedOut = (reason: ErrorReason): never =>

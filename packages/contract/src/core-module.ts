@@ -71,6 +71,8 @@ export interface DictationCalls {
   deleteComingDictations?(scope: Scope): void
   /** The recordings of dictations that another device deleted; each is named once. */
   takeLeftRecordings?(): string[]
+  /** The recordings of all dictations in the file, whoever made them. */
+  recordings?(): string[]
 }
 
 /** `before`: only dictations made earlier than this. */

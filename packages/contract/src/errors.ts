@@ -49,6 +49,7 @@ export const ErrorReason = z.enum([
   'photo_too_large',
   'photo_type',
   'photo_too_small',
+  'account_deleted',
 ])
 export type ErrorReason = z.infer<typeof ErrorReason>
 

@@ -1,7 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import type { ServerResponse } from 'node:http'
 import { EmailStart, type Session } from '@ravvel/contract/account'
-import { afterEach, expect, it, vi } from 'vitest'
+import { afterEach, describe, expect, it, vi } from 'vitest'
 import { plainNetwork } from '../service/network'
 import { refusal, startService } from '../service/test-service'
 import { AccountManager } from './manager'
@@ -216,6 +216,51 @@ it.each([
   await account.passwordSignIn(typed, 'secret')
   const sentWith = requests.find(({ path }) => path.endsWith('/auth/password'))
   expect(EmailStart.parse(JSON.parse(String(sentWith?.body))).email).toBe(sent)
+})
+
+describe('a renewal', () => {
+  const gone = refusal('unauthorized', 'account_deleted')
+  const late = () => new Promise<Answer>((resolve) => setTimeout(resolve, 20, [401, gone]))
+
+  it('that says that the account was deleted ends the session, and tells whose it was', async () => {
+    const { account } = await signedIn({ refresh: [401, gone] })
+    const deleted = vi.fn()
+    account.onAccountDeleted(deleted)
+    expect(await account.freshAccessToken()).toBeNull()
+    expect(deleted.mock.calls).toEqual([[PERSON.id]])
+    expect(account.view()).toMatchObject({ status: 'none', deleted: true })
+  })
+
+  it.each<[string, Record<string, Answer | (() => Answer | Promise<Answer>)>]>([
+    ['another reason', { refresh: [401, refusal('unauthorized', 'session_expired')] }],
+    ['a reused token', { refresh: [401, refusal('unauthorized', 'refresh_reused')] }],
+    ['a removed device', { refresh: [401, refusal('unauthorized', 'device_revoked')] }],
+    ['no reason', { refresh: [401, refusal('unauthorized')] }],
+    ['a page of the network', { refresh: [401] }],
+    ['a forbidden call', { refresh: [403, refusal('forbidden', 'account_deleted')] }],
+    ['a failure of the service', { refresh: [500, gone] }],
+    ['the reason in another answer', { home: [401, gone] }],
+    ['an answer that comes after a sign-out', { refresh: late, 'sign-out': [200, {}] }],
+  ])('with %s tells nobody to delete anything', async (what, answers) => {
+    const { account } = await signedIn(answers)
+    const deleted = vi.fn()
+    account.onAccountDeleted(deleted)
+    const asked = answers.home ? account.authed('GET', '/v1/home') : account.refresh(true)
+    if (what.includes('sign-out')) await account.signOut()
+    await asked.catch(() => {})
+    expect(deleted).not.toHaveBeenCalled()
+    expect(account.view().deleted).toBe(false)
+  })
+
+  it('without a network tells nobody to delete anything', async () => {
+    const { account } = await signedIn()
+    const deleted = vi.fn()
+    account.onAccountDeleted(deleted)
+    await end()
+    await account.refresh(true).catch(() => {})
+    expect(deleted).not.toHaveBeenCalled()
+    expect(account.view().status).toBe('signedIn')
+  })
 })
 
 it('lets the sign-in that is complete first count, and ends the session before it', async () => {

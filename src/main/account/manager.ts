@@ -55,6 +55,7 @@ export class AccountManager extends SessionKeeper {
       status: this.session ? 'signedIn' : this.device.isRegistered ? 'device' : 'none',
       offline: this.offline,
       notice: this.notice,
+      deleted: this.deleted,
       person: this.session?.person ?? null,
       me: this.me,
       activeWorkspaceId: this.activeWorkspaceId(),

@@ -60,6 +60,8 @@ export abstract class SessionKeeper {
   protected offline = false
   /** The sentence that tells why the session ended. */
   protected notice: string | null = null
+  /** It ended because its account was deleted. */
+  protected deleted = false
   /** Counts sign-ins and sign-outs: an answer that was asked for before the last one changes nothing. */
   protected epoch = 0
   protected readonly device: Device
@@ -69,6 +71,7 @@ export abstract class SessionKeeper {
   private timer: NodeJS.Timeout | undefined
   private readonly viewListeners = new Set<(view: AccountView) => void>()
   private readonly sessionListeners = new Set<(event: SessionEvent, info: SessionInfo | null) => void>()
+  private readonly deletionListeners = new Set<(personId: string) => void>()
 
   constructor(protected readonly deps: AccountDeps) {
     this.service = serviceOf(deps.serviceUrl())
@@ -97,6 +100,12 @@ export abstract class SessionKeeper {
   onSession(listener: (event: SessionEvent, info: SessionInfo | null) => void): () => void {
     this.sessionListeners.add(listener)
     return () => this.sessionListeners.delete(listener)
+  }
+
+  /** The account of the session that has just ended is gone for good, and its person wants nothing of it kept. */
+  onAccountDeleted(listener: (personId: string) => void): () => void {
+    this.deletionListeners.add(listener)
+    return () => this.deletionListeners.delete(listener)
   }
 
   sessionInfo(): SessionInfo | null {
@@ -233,6 +242,7 @@ export abstract class SessionKeeper {
 
   dismissNotice(): void {
     this.notice = null
+    this.deleted = false
     this.emit()
   }
 
@@ -287,6 +297,7 @@ export abstract class SessionKeeper {
     this.epoch += 1
     this.session = null
     this.notice = null
+    this.deleted = false
     this.renewal = null
     this.renewedAt = Number.NEGATIVE_INFINITY
     this.forgetPerson()
@@ -346,10 +357,17 @@ export abstract class SessionKeeper {
       // "internal" has no word of the service in it: something on the way has refused, such as a train's network.
       if ((status === 401 || status === 403) && code !== 'internal') {
         this.deps.log(`the session ended: ${reason ?? code}`)
+        const personId = this.session?.person.id
         this.endSession(t('workspace.auth.error.signedOut'))
+        if (personId && code === 'unauthorized' && reason === 'account_deleted') this.forgetAccount(personId)
       }
       throw error
     }
+  }
+
+  private forgetAccount(personId: string): void {
+    this.deleted = true
+    this.tell(this.deletionListeners, (listener) => listener(personId))
   }
 
   private async askForSession(refreshToken: string, signal?: AbortSignal): Promise<Session> {

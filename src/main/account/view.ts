@@ -14,6 +14,7 @@ export interface ViewSource
     | 'status'
     | 'offline'
     | 'notice'
+    | 'deleted'
     | 'providers'
     | 'activeWorkspaceId'
     | 'ownWorkspaceId'

@@ -112,6 +112,12 @@ export class ListenDownloads {
     for (const id of this.ids()) await this.remove(id)
   }
 
+  /** For somebody who doesn't come back. */
+  async removeAllOf(person: string): Promise<void> {
+    await this.loaded
+    for (const [id, { owner }] of [...this.downloads]) if (owner === person) await this.remove(id)
+  }
+
   /** Goes on with what stopped for a reason that may have passed. */
   async resumeAll(): Promise<void> {
     if (this.isResuming) return

@@ -1,5 +1,5 @@
-import { existsSync, readFileSync, renameSync, rmSync } from 'node:fs'
-import { join } from 'node:path'
+import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
+import { basename, dirname, join } from 'node:path'
 import type { LocalNote, NoteFolder } from '../../shared/records/notes'
 import { replaceFile } from '../files'
 import type { UnfinishedNote } from './elsewhere'
@@ -69,6 +69,13 @@ export class NotesFile {
     const kept = existsSync(beside) ? this.path.replace(/\.json$/, `.v1-${Date.now()}.json`) : beside
     renameSync(this.path, kept)
     return kept
+  }
+
+  /** Deletes the notes, with what was put aside of them. */
+  delete(): void {
+    const [folder, name] = [dirname(this.path), basename(this.path, 'json')]
+    if (!existsSync(folder)) return
+    for (const file of readdirSync(folder).filter((it) => it.startsWith(name))) rmSync(join(folder, file))
   }
 
   get exists(): boolean {

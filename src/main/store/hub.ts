@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { existsSync, mkdirSync, readdirSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
 import { join, sep } from 'node:path'
 import { setImmediate as otherWork } from 'node:timers/promises'
 import type {
@@ -172,6 +172,33 @@ export class StoreHub {
   longJob(): LongJob | null {
     const { signal } = this.jobs
     return this.core && { store: this.core.until(signal), signal }
+  }
+
+  /**
+   * Deletes all that this computer has stored of a person who is signed out, with the recordings of their dictations.
+   * `before` their database goes, it can still tell what else is theirs. Fails while a file is in use.
+   */
+  async forgetPerson(personId: string, before: (theirs: CoreHandle) => Promise<void>): Promise<void> {
+    const file = this.fileOf(personId)
+    if (this.mod && file && file !== this.map.device) {
+      if (existsSync(this.path(file))) {
+        const theirs = this.open(file)
+        for (const path of theirs.recordings?.() ?? []) await this.deleteRecording(path)
+        await before(theirs)
+        theirs.close?.()
+        this.handles.delete(file)
+      }
+      const belongs = (name: string) => name === file || /^[-.]/.test(name.replace(file, ''))
+      const names = readdirSync(this.options.dataDir).filter((name) => name.startsWith(file) && belongs(name))
+      for (const name of names) rmSync(this.path(name), { force: true })
+      const { [personId]: _, ...people } = this.map.people
+      this.saveMap({ ...this.map, people })
+    }
+    await this.historyReturned
+    const path = this.path('history.jsonl')
+    const plain = this.current.kind === 'jsonl' ? this.current : existsSync(path) && new JsonlStore(path)
+    for (const { audioPath } of plain ? plain.forget(personId) : [])
+      if (audioPath) await this.deleteRecording(audioPath)
   }
 
   /** The person may have picked another workspace. */

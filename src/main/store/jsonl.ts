@@ -63,6 +63,17 @@ export class JsonlStore {
     if (known.length > 0) this.append(...known.map((id) => ({ op: 'delete', id }) as const))
   }
 
+  /** Takes out what is somebody's own, and answers it. */
+  forget(person: string): HistoryItem[] {
+    const theirs = [...this.items.values()].filter(({ id }) => this.owners.get(id) === person)
+    if (theirs.length === 0) return []
+    const ids = new Set(theirs.map(({ id }) => id))
+    const kept = linesOf(readFileSync(this.path)).filter((text) => !ids.has(dictationOf(parsed(text))))
+    replaceFile(this.path, Buffer.concat(kept))
+    for (const id of ids) this.items.delete(id)
+    return theirs
+  }
+
   async words(): Promise<string[]> {
     return []
   }

@@ -1,4 +1,5 @@
 import type { SessionInfo } from '../account/session-keeper'
+import { eraseAccounts } from './deleted-accounts'
 import type { Parts } from './parts'
 
 /** A sign-in opens what is the person's; a sign-out closes it. */
@@ -18,20 +19,19 @@ export function followSession(parts: Parts): void {
     broadcast('notesChanged', '')
   }
 
-  function end(): void {
+  /** Completes when nothing of the person's is open any more. */
+  async function end(): Promise<void> {
     home.forgetMeeting()
     dictation.endSession()
     parts.listen.reader.stop()
     parts.listen.stream.clear()
     parts.listen.downloads.signOut()
-    void setupSteps.dispose()
-    void microphoneTest.stop()
-    void closeNotes()
-    void sync.stop()
+    const closing = [setupSteps.dispose(), microphoneTest.stop(), closeNotes(), sync.stop()]
     store.signOut()
     broadcast('historyChanged')
     broadcast('libraryChanged')
     broadcast('listenChanged')
+    await Promise.allSettled(closing)
   }
 
   /** A recording is kept first; by then, somebody else may have signed in. */
@@ -44,11 +44,14 @@ export function followSession(parts: Parts): void {
     broadcast('notesChanged', '')
   }
 
+  let ended = Promise.resolve()
   account.onSession((event, info) => {
-    if (event === 'signedOut') end()
+    if (event === 'signedOut') ended = end()
     else if (event === 'refreshed') {
       notes.store.open(account.person()?.personId ?? null)
       if (info) sync.setAccessToken(info.accessToken)
     } else void begin(info)
   })
+  account.onAccountDeleted((personId) => void ended.then(() => eraseAccounts(parts, personId)))
+  void eraseAccounts(parts)
 }

@@ -35,8 +35,10 @@ describe('a sign-out while a meeting is being recorded', () => {
         onSession: (listener: typeof tell) => {
           tell = listener
         },
+        onAccountDeleted: nothing,
         person: () => person && { personId: person },
       },
+      launch: { dataDir: '' },
       notes: {
         store,
         meeting: { resume: nothing, suspend },

@@ -72,6 +72,7 @@ export const account: AccountView = {
   teamNudge: null,
   ownWorkspaceId: 'w-own',
   notice: null,
+  deleted: false,
   providers: { apple: 'available', google: 'available' },
   syncFailing: wish.get('sync') === 'failing',
   syncFairUseNotice: null,

@@ -53,6 +53,8 @@ export interface AccountView extends Photo {
   teamNudge: contract.TeamNudge | null
   ownWorkspaceId: string | null
   notice: string | null
+  /** The account that was signed in is gone for good. */
+  deleted: boolean
   providers: Record<SignInProvider, ProviderState>
   syncFailing: boolean
   syncFairUseNotice: string | null

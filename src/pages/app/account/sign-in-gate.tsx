@@ -7,7 +7,7 @@ import { WindowControls } from '../../kit/window-controls'
 import { SignInFlow } from './sign-in-flow'
 
 export interface SignInGateProps {
-  account: Pick<AccountView, 'notice'>
+  account: Pick<AccountView, 'notice' | 'deleted'>
   onSignedIn: () => void
   platform?: string
   maximizable?: boolean
@@ -31,7 +31,9 @@ export function SignInGate(props: SignInGateProps) {
         <BrandMark size={44} tone="var(--brand-soft)" />
         <SignInFlow
           title={t('setup.gate.title')}
-          line={t(account.notice ? 'setup.gate.ended' : 'setup.gate.line')}
+          line={t(
+            account.deleted ? 'setup.gate.deleted' : account.notice ? 'setup.gate.ended' : 'setup.gate.line',
+          )}
           onSignedIn={onSignedIn}
         />
       </main>

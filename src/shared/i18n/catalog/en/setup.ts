@@ -23,6 +23,7 @@ export default {
   'setup.done.titleHold': 'You’re set. Press {key} in any app and talk.',
   'setup.dots.label': 'Setup steps',
   'setup.dots.step': 'Go to step {n}',
+  'setup.gate.deleted': 'Your account was deleted, and with it everything that was kept on this computer.',
   'setup.gate.ended': 'Your session ended. Sign in again to pick up where you left off.',
   'setup.gate.line': 'Your dictations, notes, and dictionary are kept in your account.',
   'setup.gate.title': 'Sign in to Ravvel',
