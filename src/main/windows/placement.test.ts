@@ -4,6 +4,7 @@ import {
   barBounds,
   cutWindow,
   floatingShape,
+  isInPlace,
   LinuxMouseArea,
   type MouseArea,
   NUB_SIZE,
@@ -22,6 +23,18 @@ test('floating windows find their place on the work area', () => {
   expect(nubBounds({ ...area, height: 400 }).y).toBe(33)
   expect(promptBounds(area, 108)).toEqual({ x: 988, y: 29, width: 448, height: 108 })
   expect([50, 1000, 200.5].map((height) => promptBounds(area, height).height)).toEqual([108, 380, 201])
+})
+
+test('a window that came from a display of another scale gets its size back, but isn’t set anew for a rounded one', () => {
+  const bar = { x: 500, y: 740, ...BAR_SIZE }
+  const sizes = [
+    BAR_SIZE,
+    { width: 442, height: 171 },
+    { width: 660, height: 252 },
+    { width: 440, height: 112 },
+  ]
+  expect(sizes.map((size) => isInPlace({ ...bar, ...size }, bar))).toEqual([true, true, false, false])
+  expect(isInPlace({ ...bar, x: 501 }, bar)).toBe(false)
 })
 
 test('a shape keeps what can be clicked, and becomes one box when there is much of it', () => {
@@ -57,6 +70,7 @@ test('on Linux a window is clickable until its page reports, then only where its
   const mouse = new LinuxMouseArea(() => content, apply)
   const control = { x: 200, y: 150, width: 44, height: 9 }
   const shape = [{ x: 188, y: 138, width: 68, height: 30 }]
+  const whole = [{ x: 0, y: 0, width: 1000, height: 1000 }]
   mouse.ignoreMouse(true, true)
   mouse.report([control])
   mouse.report([control])
@@ -65,10 +79,10 @@ test('on Linux a window is clickable until its page reports, then only where its
   mouse.report([])
   mouse.ignoreMouse(true, false)
   expect(apply.mock.calls.map(([it]) => it)).toEqual([
-    { ignore: false, shape: [] },
+    { ignore: false, shape: whole },
     { ignore: false, shape },
-    { ignore: false, shape: [] },
+    { ignore: false, shape: whole },
     { ignore: false, shape },
-    { ignore: true, shape: [] },
+    { ignore: true, shape: whole },
   ])
 })

@@ -73,6 +73,19 @@ export function sameBounds(a: Rect, b: Rect): boolean {
   return a.x === b.x && a.y === b.y && a.width === b.width && a.height === b.height
 }
 
+/** On a display with a scale, a window's size is rounded by this much. */
+const ROUNDED = 4
+
+/**
+ * Whether a window of a fixed size is where it belongs. On the way from one display to another with a different scale,
+ * it may keep the size that it had there.
+ */
+export const isInPlace = (now: Rect, wanted: Rect): boolean =>
+  now.x === wanted.x &&
+  now.y === wanted.y &&
+  Math.abs(now.width - wanted.width) <= ROUNDED &&
+  Math.abs(now.height - wanted.height) <= ROUNDED
+
 /** The well-formed rectangles of what a page reported. */
 export function sanitizeHitRects(value: unknown): HitRect[] {
   if (!Array.isArray(value)) return []
@@ -107,9 +120,11 @@ export function floatingShape(
 /** What the platform is asked to do with the mouse over a floating window. */
 export interface MouseArea {
   ignore: boolean
-  /** An empty shape is the whole window. */
   shape: Rect[]
 }
+
+/** More than any floating window, also once it has grown. An empty shape would hide it: X takes that literally. */
+const WHOLE: Rect[] = [{ x: 0, y: 0, width: 1000, height: 1000 }]
 
 /**
  * On Linux a window that lets clicks through never sees the pointer again. So a floating window stays clickable
@@ -138,10 +153,11 @@ export class LinuxMouseArea {
   }
 
   private update(): void {
-    const area: MouseArea = { ignore: this.passThrough, shape: [] }
+    const area: MouseArea = { ignore: this.passThrough, shape: WHOLE }
     if (!this.passThrough && !this.interactive && this.rects) {
-      area.shape = floatingShape(this.rects, this.contentSize())
-      area.ignore = area.shape.length === 0
+      const shape = floatingShape(this.rects, this.contentSize())
+      if (shape.length > 0) area.shape = shape
+      else area.ignore = true
     }
     const decision = JSON.stringify(area)
     if (decision === this.applied) return

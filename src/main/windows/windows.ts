@@ -15,6 +15,7 @@ import { CutWindow } from './cut-window'
 import {
   BAR_SIZE,
   barBounds,
+  isInPlace,
   LinuxMouseArea,
   NUB_SIZE,
   nubBounds,
@@ -302,8 +303,7 @@ const workArea = (): Rect => screen.getDisplayNearestPoint(screen.getCursorScree
 function moveTo(window: BrowserWindow, bounds: Rect): boolean {
   const cut = cuts.get(window)
   if (cut) return cut.moveTo(bounds)
-  const { x, y } = window.getBounds()
-  if (x === bounds.x && y === bounds.y) return false
+  if (isInPlace(window.getBounds(), bounds)) return false
   window.setBounds(bounds)
   return true
 }
