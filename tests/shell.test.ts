@@ -7,7 +7,7 @@ import { join } from 'node:path'
 import { text } from 'node:stream/consumers'
 import { afterAll, afterEach, beforeAll, describe, expect, it } from 'vitest'
 import { missingPrograms, until, VirtualDesktop } from '../companions/helper/testing'
-import { isAlive, type RunningApp, startApp } from './control'
+import { isAlive, ROOT, type RunningApp, startApp } from './control'
 
 const missing = missingPrograms()
 
@@ -127,6 +127,31 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     expect(history).toMatchObject([{ formatted: 'See you at nine.', appName: 'Mail' }])
   })
 
+  it('can be begun at the bar, which opens under the pointer', async () => {
+    const pointAt = async (part: string) => {
+      const [x, y] = await app.eval<[number, number]>(
+        'bar',
+        `(() => {
+          const { x, y, width, height } = document.querySelector('${part}').getBoundingClientRect()
+          return [x + width / 2, y + height / 2]
+        })()`,
+      )
+      const bar = await app.inMain<Electron.Rectangle>(`return electron.BrowserWindow.getAllWindows()
+        .find((it) => it.webContents.getURL().includes('/bar/')).getBounds()`)
+      await desktop.run('xdotool', 'mousemove', String(Math.round(bar.x + x)), String(Math.round(bar.y + y)))
+    }
+    await pointAt('.pill')
+    await app.waitFor('bar', `!!document.querySelector('.pill[data-state="launcher"]')`)
+    // It moves while the bar opens.
+    await until('the button', async () => {
+      await pointAt('[data-button="dictate"]')
+      expect(await app.eval('bar', `!!document.querySelector('[data-button="dictate"][data-on]')`)).toBe(true)
+    })
+    await desktop.run('xdotool', 'click', '1')
+    await until('the microphone', async () => expect((await app.state()).bar.phase).toBe('listening'))
+    await app.eval('bar', `document.querySelector('[data-button="cancel"]').click()`)
+  })
+
   it('is pasted into a rich editor, which makes its own of it', async () => {
     await app.command('targetClose')
     await app.command('richTarget')
@@ -189,22 +214,30 @@ describe('a start as people make it', () => {
   })
 })
 
-it('opens again when somebody asks for it while it quits', async () => {
-  const app = await startApp({ testing: false })
-  await app.logged(/helper .* ready/)
-  // A helper that doesn't answer takes two seconds to end.
-  process.kill(app.helperPid(), 'SIGSTOP')
-  app.process.kill()
-  // On a busy machine the next launch may come when the old copy has gone: then it is itself the one that stays.
-  const launched = app.launchAgain([])
-  expect(await app.exited({ keep: true })).toBe(0)
-  const next = await app.inMain<number>('return process.pid')
-  expect(next).not.toBe(app.process.pid)
-  await app.inMain('setTimeout(() => electron.app.quit())')
-  await until('the end', () => expect(isAlive(next)).toBe(false))
-  expect(await launched).toBe(0)
-  app.forget()
-})
+it.each(['program', 'AppImage'])(
+  'a %s opens again when somebody asks for it while it quits',
+  async (kind) => {
+    const folder = mkdtempSync(join(tmpdir(), 'ravvel-image-'))
+    const image = join(folder, 'Ravvel.AppImage')
+    const start = `exec "${process.execPath}" "${join(ROOT, 'out/host/launch.cjs')}" "$@"`
+    writeFileSync(image, `#!/bin/sh\n${start}\n`, { mode: 0o755 })
+    const app = await startApp({ testing: false, env: { APPIMAGE: kind === 'AppImage' ? image : undefined } })
+    await app.logged(/helper .* ready/)
+    // A helper that doesn't answer takes two seconds to end.
+    process.kill(app.helperPid(), 'SIGSTOP')
+    app.process.kill()
+    // On a busy machine the next launch may come when the old copy has gone: then it is itself the one that stays.
+    const launched = app.launchAgain([])
+    expect(await app.exited({ keep: true })).toBe(0)
+    const next = await app.inMain<number>('return process.pid')
+    expect(next).not.toBe(app.process.pid)
+    await app.inMain('setTimeout(() => electron.app.quit())')
+    await until('the end', () => expect(isAlive(next)).toBe(false))
+    expect(await launched).toBe(0)
+    app.forget()
+    rmSync(folder, { recursive: true })
+  },
+)
 
 it('passes the launch smoke run', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'ravvel-smoke-'))

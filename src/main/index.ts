@@ -2,6 +2,7 @@ import { app, session } from 'electron'
 import { WEB_DOMAIN } from '../shared/build'
 import { MemorySecrets } from './account/secrets'
 import { takeWindowsOfX } from './launch/display'
+import { lookForKeyRing } from './launch/key-ring'
 import { claimInstance } from './launch/single-instance'
 import { SmokeRun } from './launch/smoke'
 import { LearnedNotice } from './library/learned-notice'
@@ -50,6 +51,7 @@ import { wireUpdates } from './wiring/updates'
 import { openBar, wireOutside, wireWindows } from './wiring/windows'
 
 takeWindowsOfX()
+lookForKeyRing()
 
 // First, everything that lives as long as the application. Nothing here waits for the platform.
 

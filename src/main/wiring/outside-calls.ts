@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { app, type BrowserWindow } from 'electron'
 import { tokenFromLink } from '../account/invitations'
 import { Links } from '../launch/links'
+import { openAgain, startNextImages } from '../launch/open-again'
 import { log } from '../log'
 import { messageOf } from '../message-of'
 import { openJoinLink } from './account'
@@ -45,7 +46,7 @@ export function hearTheSystem(parts: Parts): void {
   app.on('second-instance', (_event, argv, folder) => {
     if (!parts.isQuitting) links.secondLaunch(argv, folder)
     // The person wants it back already. After an update, the next copy waits for this one by itself.
-    else if (updates.updater.current.state !== 'installing') app.relaunch({ args: argv.slice(1) })
+    else if (updates.updater.current.state !== 'installing') openAgain(argv.slice(1))
   })
   app.on('browser-window-focus', refreshes.focused)
   app.on('activate', () => {
@@ -93,6 +94,7 @@ export function quitInOrder(parts: Parts, shutDown: () => Promise<void>): void {
       .catch((error) => log(`shutting down failed: ${messageOf(error)}`))
       .then(() => {
         isDown = true
+        startNextImages()
         app.quit()
       })
   })

@@ -3,6 +3,7 @@ import { WEB_DOMAIN } from '../../shared/build'
 import { t } from '../../shared/i18n'
 import { appBundlePath, BundleGuard } from '../helper/bundle-guard'
 import { lastingArguments } from '../launch/launch-arguments'
+import { openAgain } from '../launch/open-again'
 import { log } from '../log'
 import type { UpdateLine } from '../tray/menu'
 import { UpdateHost } from '../updates/host'
@@ -110,10 +111,10 @@ export function wireUpdates(parts: Parts) {
     relaunch()
   }
 
-  /** Quits the whole way, and has the platform open the application again. */
+  /** Quits the whole way, and opens the application again. */
   function relaunch(): void {
     parts.isQuitting = true
-    app.relaunch({ args: lastingArguments(process.argv) })
+    openAgain(lastingArguments(process.argv))
     app.quit()
   }
 
