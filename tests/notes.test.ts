@@ -149,6 +149,13 @@ describe.skipIf(missing.length > 0)('a meeting', () => {
       })()`,
       )
     const shown = () => run.app.eval<string>('app', `document.querySelector('.ProseMirror')?.innerText ?? ''`)
+    /** Windows asks each window whether the person's session may end; answers which of them hold it up. */
+    const endSession = () =>
+      run.app.inMain(`return electron.BrowserWindow.getAllWindows().map((window) => {
+        let isHeldUp = false
+        window.emit('query-session-end', { preventDefault: () => { isHeldUp = true } })
+        return isHeldUp
+      })`)
     await run.app.openApp('notes')
     await press('notes-quick')
     await run.app.waitFor('app', `!!document.querySelector('.ProseMirror:focus')`)
@@ -169,7 +176,8 @@ describe.skipIf(missing.length > 0)('a meeting', () => {
     await run.app.eval('app', `document.querySelector('.ProseMirror').focus()`)
     await run.app.key('Home', ['control'])
     await run.app.type('Oat ')
-    await run.app.quit()
+    await expect.poll(endSession, PATIENCE).toEqual([true, true])
+    expect(await run.app.exited()).toBe(0)
     await run.service.start()
     await run.open()
     await run.app.openApp('notes')

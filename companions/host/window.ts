@@ -2,6 +2,7 @@ import { EventEmitter } from 'node:events'
 import { readFileSync } from 'node:fs'
 import { app } from './app'
 import { WebContents } from './contents'
+import { refuseUse } from './destroyed'
 import { refusable } from './event'
 import type { NativeImage } from './image'
 import { openWindow } from './platform'
@@ -30,6 +31,8 @@ interface WindowEvents {
   unmaximize: []
   'enter-full-screen': []
   'leave-full-screen': []
+  /** Windows asks; here only a test does. */
+  'query-session-end': [event: Electron.Event]
 }
 
 /** Which events tell that a window's stance has changed: the first when it became so, the second when it no longer is. */
@@ -102,7 +105,6 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
     this.webContents.on('frame-gripped', (grip, at) => this.#grip(grip, at))
     if (typeof options.icon === 'string') this.#showIcon(options.icon)
     openWindows.add(this)
-    if (options.skipTaskbar) this.setSkipTaskbar(true)
     if (options.alwaysOnTop) this.setAlwaysOnTop(true)
     if (options.show ?? true) this.show()
     app.emit('browser-window-created', refusable(), this)
@@ -276,9 +278,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
     this.#surface.moveTop()
   }
 
-  setSkipTaskbar(skip: boolean): void {
-    this.#surface.setSkipTaskbar(skip)
-  }
+  /** Electron knows no such wish on Linux. */
+  setSkipTaskbar(_skip: boolean): void {}
 
   setVisibleOnAllWorkspaces(on: boolean, _options?: Electron.VisibleOnAllWorkspacesOptions): void {
     this.#surface.setVisibleOnAllWorkspaces(on)
@@ -288,14 +289,13 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
     this.#surface.setIgnoreMouseEvents(ignore)
   }
 
-  /** An empty list gives the whole window back. */
+  /** Nothing shows where the list is empty: on X, Electron does the same, whatever its documentation says. */
   setShape(rects: Electron.Rectangle[]): void {
     this.#surface.setShape(rects)
   }
 
   /** Asks first: a listener of `close` may refuse. */
   close(): void {
-    if (this.#destroyed) return
     const event = refusable()
     this.emit('close', event)
     if (!event.defaultPrevented) this.destroy()
@@ -362,6 +362,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
     this.#surface.destroy()
     this.#destroyed = true
     openWindows.delete(this)
+    refuseUse(this)
     this.emit('closed')
     app.windowClosed()
   }

@@ -32,7 +32,7 @@ import { serveListen, wireListen } from './wiring/listen'
 import { loginItemFor, wasLaunchedAtLogin } from './wiring/login-item'
 import { openNetwork } from './wiring/network'
 import { wireNotes } from './wiring/notes'
-import { hearTheSystem, quitInOrder, wireLinks } from './wiring/outside-calls'
+import { hearTheSystem, holdUpSessionEnd, quitInOrder, wireLinks } from './wiring/outside-calls'
 import { answerPages } from './wiring/pages'
 import { emptyParts, useFake } from './wiring/parts'
 import { followPower } from './wiring/power'
@@ -110,6 +110,7 @@ parts.updates = wireUpdates(parts)
 parts.links = wireLinks(parts)
 hearTheSystem(parts)
 quitInOrder(parts, shutDown)
+holdUpSessionEnd(parts)
 app.whenReady().then(start).catch(failed)
 
 /** The platform is ready: from here on there are windows. */

@@ -99,3 +99,26 @@ export function quitInOrder(parts: Parts, shutDown: () => Promise<void>): void {
       })
   })
 }
+
+/**
+ * Windows ends the person's session without any word of a quit. While something would be lost by that, it has to wait
+ * until the application has quit in order.
+ */
+export function holdUpSessionEnd(parts: Parts): void {
+  let isEnding = false
+  const isBusy = () => {
+    const { dictating, recordingMeeting, noteUnsaved } = parts.updates.host.activity()
+    return dictating || recordingMeeting || noteUnsaved
+  }
+  app.on('browser-window-created', (_event, window) => {
+    // Every window is asked.
+    window.on('query-session-end', (event) => {
+      const begins = !isEnding && !parts.isQuitting
+      if (begins && !isBusy()) return
+      isEnding = true
+      event.preventDefault()
+      // No window may go while it answers.
+      if (begins) setImmediate(() => app.quit())
+    })
+  })
+}
