@@ -1,3 +1,4 @@
+import { movesWindow } from './drag-area'
 import { say } from './ipc'
 import './setup'
 
@@ -15,7 +16,13 @@ const CURSORS: Record<string, string> = {
   se: 'nwse-resize',
 }
 
-/** A window without a frame is moved by the areas that its page marks for it, and sized by its edges. */
+/** What a press is made of, from its beginning to what follows from it. */
+const PRESS = ['pointerdown', 'mousedown', 'pointerup', 'mouseup', 'click', 'auxclick', 'dblclick'] as const
+
+/**
+ * A window without a frame is moved by the areas that its page marks for it, and sized by its edges. The page hears
+ * nothing of a press there.
+ */
 export function actAsFrame(): void {
   const { resizable } = hostSetup
   window.addEventListener('mousemove', (event) => {
@@ -23,31 +30,26 @@ export function actAsFrame(): void {
     const cursor = (resizable && CURSORS[edgeAt(event)]) || ''
     if (style.cursor !== cursor) style.cursor = cursor
   })
-  window.addEventListener(
-    'mousedown',
-    (event) => {
-      const edge = resizable ? edgeAt(event) : ''
-      if (event.button !== 0 || !(edge || isHandle(event.target as Element))) return
-      event.preventDefault()
-      const grip = event.detail === 2 && !edge ? 'double-click' : edge || 'move'
-      say(['frame', grip, { x: event.clientX, y: event.clientY }])
-    },
-    true,
-  )
+  let grip = ''
+  const take = (event: MouseEvent) => {
+    // Keys press buttons, too, and so does the page itself.
+    const isByHand = event.isTrusted && (event.type !== 'click' || event.detail > 0)
+    if (!isByHand) return
+    if (event.type === 'pointerdown')
+      grip = (resizable && edgeAt(event)) || (movesWindow(event) ? 'move' : '')
+    if (!grip) return
+    event.stopImmediatePropagation()
+    if (event.type !== 'mousedown') return
+    event.preventDefault()
+    if (event.button !== 0) return
+    const at = { x: event.clientX, y: event.clientY }
+    say(['frame', event.detail === 2 && grip === 'move' ? 'double-click' : grip, at])
+  }
+  for (const type of PRESS) window.addEventListener(type, take, true)
 }
 
 function edgeAt({ clientX, clientY }: MouseEvent): string {
   const row = clientY < EDGE ? 'n' : clientY >= innerHeight - EDGE ? 's' : ''
   const column = clientX < EDGE ? 'w' : clientX >= innerWidth - EDGE ? 'e' : ''
   return row + column
-}
-
-/** The nearest element that says anything about it decides. */
-function isHandle(element: Element | null): boolean {
-  for (let at = element; at; at = at.parentElement) {
-    const region = getComputedStyle(at).getPropertyValue('app-region')
-    if (region === 'drag') return true
-    if (region === 'no-drag') return false
-  }
-  return false
 }

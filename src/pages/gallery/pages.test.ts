@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
+import { movesWindow } from '../../../companions/host/page/drag-area'
 import { type GalleryBrowser, openGalleryBrowser } from './browser'
 
 let gallery: GalleryBrowser
@@ -103,6 +104,22 @@ test('Escape closes what was opened last, and a text survives the menu over it',
   await page.keyboard.press('Escape')
   await expect.poll(() => dialog.count()).toBe(0)
   expect(await focused(page)).toBe('open-dialog')
+  await page.close()
+})
+
+test('what opens over the title area can be pressed there', async () => {
+  const page = await gallery.open('show=app&page=history&platform=linux', { width: 880, height: 320 })
+  const moves = async (selector: string) => {
+    const { x, y } = (await page.locator(selector).boundingBox())!
+    return page.evaluate(movesWindow, { clientX: x + 10, clientY: y + 10 })
+  }
+  await page.locator('[data-testid="history-row"]').first().click()
+  expect(await moves('.top-bar')).toBe(true)
+  await page.click('[data-test="dictation-more"]')
+  // There, a press closes the menu.
+  expect(await moves('.top-bar')).toBe(false)
+  await page.click('[data-test="dictation-report"]')
+  expect(await moves('.dialog')).toBe(false)
   await page.close()
 })
 
