@@ -53,7 +53,7 @@ class App extends EventEmitter<AppEvents> {
   #ready = false
   #quitting = false
   #stopping = false
-  #successor?: Electron.RelaunchOptions
+  #successors: Electron.RelaunchOptions[] = []
   #whenReady = new Promise<void>((resolve) => this.once('ready', () => resolve()))
 
   /** The application's main script has been found: what its package says about it. */
@@ -106,12 +106,13 @@ class App extends EventEmitter<AppEvents> {
     this.#paths.set(name, to)
   }
 
+  /** Chromium settles it later than the main script runs. */
   getLocale(): string {
-    return this.getPreferredSystemLanguages()[0]!
+    return this.#ready ? this.getSystemLocale() : ''
   }
 
   getSystemLocale(): string {
-    return this.getLocale()
+    return this.getPreferredSystemLanguages()[0]!
   }
 
   /** The languages of the session, the best one first: "de_AT.UTF-8" is "de-AT". */
@@ -143,7 +144,7 @@ class App extends EventEmitter<AppEvents> {
     this.emit('before-quit', event)
     if (event.defaultPrevented) return
     this.#quitting = true
-    for (const window of [...openWindows]) window.close()
+    for (const window of openWindows) window.close()
     if (openWindows.size) this.#quitting = false
     else this.#lastWindowClosed()
   }
@@ -151,13 +152,14 @@ class App extends EventEmitter<AppEvents> {
   exit(code = 0): void {
     if (!this.#started) this.#leave(code)
     this.#quitting = true
-    for (const window of [...openWindows]) window.destroy()
+    for (const window of openWindows) window.destroy()
     this.emit('quit', {}, code)
     void this.#end(code)
   }
 
   relaunch(options: Electron.RelaunchOptions = {}): void {
-    this.#successor = options
+    // The program inside an AppImage is gone by then.
+    if (!process.env.APPIMAGE) this.#successors.push(options)
   }
 
   windowClosed(): void {
@@ -202,7 +204,7 @@ class App extends EventEmitter<AppEvents> {
 
   /** A window may refuse to close; whoever asks again means it. */
   #stop(): void {
-    if (this.#stopping) for (const window of [...openWindows]) window.destroy()
+    if (this.#stopping) for (const window of openWindows) window.destroy()
     this.#stopping = true
     this.quit()
   }
@@ -225,13 +227,17 @@ class App extends EventEmitter<AppEvents> {
 
   #leave(code: number): never {
     this.#instance?.release()
-    if (this.#successor) {
-      const { execPath = process.execPath, args = process.argv.slice(1) } = this.#successor
+    for (const { execPath = process.execPath, args = process.argv.slice(1) } of this.#successors) {
       const launcher = execPath === process.execPath ? [path.join(__dirname, 'launch.cjs')] : []
       spawn(execPath, [...launcher, ...args], { detached: true, stdio: 'inherit' }).unref()
     }
     process.exit(code)
   }
+}
+
+/** Chromium settles it before any script runs, whether the command line names it or not. */
+const SETTLED: Partial<Record<string, string>> = {
+  'ozone-platform': process.env.WAYLAND_DISPLAY ? 'wayland' : 'x11',
 }
 
 class CommandLine {
@@ -242,15 +248,16 @@ class CommandLine {
   }
 
   hasSwitch(name: string): boolean {
-    return (
-      this.#switches.has(name) ||
-      process.argv.some((arg) => arg === `--${name}` || arg.startsWith(`--${name}=`))
-    )
+    return this.#find(name) !== undefined
   }
 
   getSwitchValue(name: string): string {
-    const given = process.argv.find((arg) => arg.startsWith(`--${name}=`))
-    return this.#switches.get(name) ?? given?.slice(name.length + 3) ?? ''
+    return this.#find(name) ?? ''
+  }
+
+  #find(name: string): string | undefined {
+    const given = process.argv.find((arg) => arg === `--${name}` || arg.startsWith(`--${name}=`))
+    return this.#switches.get(name) ?? given?.slice(name.length + 3) ?? SETTLED[name]
   }
 
   /** As Chromium takes them. */

@@ -5,6 +5,8 @@ import type * as host from './index'
  * Fails to compile when a member of the host differs from Electron's of the same name. Excepted are members that
  * take or answer the host's own classes, and events, which each class lists itself: applications are compiled
  * against both, which checks those where they are used.
+ *
+ * Types say little about what a call does: docs/host.md tells where Electron does less than one would think.
  */
 type Differing<Host, Real> = {
   [Name in Exclude<keyof Host & keyof Real, keyof EventEmitter>]: Host[Name] extends Real[Name] ? never : Name

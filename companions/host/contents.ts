@@ -4,6 +4,7 @@ import { pathToFileURL } from 'node:url'
 import { app } from './app'
 import type { OpenedWindow, Session } from './chromium'
 import { type ConsoleLine, followConsole } from './console'
+import { refuseUse } from './destroyed'
 import { refusable } from './event'
 import { NativeImage } from './image'
 import { sendInput } from './input'
@@ -71,9 +72,6 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
   readonly mainFrame = new MainFrame()
   #channel = new PageChannel(this)
   #navigation = new Navigation(this)
-  /** Whether the present document listens; what is sent before waits for it. */
-  #listening = false
-  #early: ToPage[] = []
   #crashed = false
   #destroyed = false
   #muted = false
@@ -100,14 +98,12 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
     return this.#channel.secret
   }
 
+  /** Reaches the document that is there: one that still loads doesn't hear it. */
   send(channel: string, ...args: unknown[]): void {
-    const message: ToPage = ['push', channel, args]
-    if (this.#listening) this.#channel.say(message)
-    else this.#early.push(message)
+    this.#channel.say(['push', channel, args])
   }
 
   async loadURL(url: string): Promise<void> {
-    this.#listening = false
     this.#navigation.begin()
     await this.#navigation.open(await this.#page, url)
   }
@@ -120,7 +116,6 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
   }
 
   reload(): void {
-    this.#listening = false
     this.#navigation.begin()
     this.#do('Page.reload')
   }
@@ -286,12 +281,8 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
     openContents.delete(this.id)
     server.remove(this.#channel)
     nativeTheme.off('updated', this.#followTheme)
+    refuseUse(this, ['secret', 'follow', 'gone', 'heard', 'answerSync', 'processGone'])
     this.emit('destroyed')
-  }
-
-  opened(): void {
-    this.#listening = true
-    for (const message of this.#early.splice(0)) this.#channel.say(message)
   }
 
   heard(message: FromPage, answer: (message: ToPage) => void): void {
@@ -312,7 +303,6 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
   processGone(details: Electron.RenderProcessGoneDetails): void {
     if (this.#destroyed || this.#crashed) return
     this.#crashed = true
-    this.#listening = false
     this.emit('render-process-gone', refusable(), details)
     app.emit('render-process-gone', refusable(), this, details)
   }

@@ -11,7 +11,8 @@ export const dialog = {
   async showMessageBox(...asked: Asked<Electron.MessageBoxOptions>) {
     const options = optionsOf(asked)
     const buttons = options.buttons?.length ? options.buttons : ['OK']
-    const cancelled = options.cancelId ?? Math.max(0, buttons.length - 1)
+    const asCancel = buttons.findIndex((label) => /^(cancel|no)$/i.test(label))
+    const cancelled = options.cancelId ?? Math.max(0, asCancel)
     const text = [options.message, options.detail].filter(Boolean).join('\n\n')
     const kind = options.type === 'error' || options.type === 'warning' ? options.type : 'info'
     // The first button stands at the right, where the desktop has its main one.

@@ -104,6 +104,10 @@ test('a floating window shows only what it draws, above all others, and a click 
     release()
     await until(async () => await colour(250, 280) === 'ff0000')
     const focused = window.isFocused()
+    bar.setShape([])
+    await until(async () => await colour(250, 280) === '008000')
+    bar.setShape([{ x: 0, y: 0, width: 1000, height: 1000 }])
+    await until(async () => await colour(250, 280) === 'ff0000')
     bar.setIgnoreMouseEvents(true)
     bar.destroy()
     await until(async () => await colour(250, 280) === '008000')
@@ -119,6 +123,27 @@ test('a person moves a window without a frame by its title area', async () => {
     release()
     return window.getBounds()`)
   expect(bounds).toEqual({ x: 140, y: 130, width: 500, height: 300 })
+})
+
+test('its title area takes the clicks of what lies above, until that says no', async () => {
+  const pressed = await app.run<string[]>(`
+    const page = window.webContents
+    await page.executeJavaScript(\`globalThis.pressed = []
+      for (const [name, region] of [['silent', ''], ['no-drag', 'no-drag']]) {
+        const button = document.createElement('button')
+        button.style = 'position: fixed; top: 10px; width: 50px; height: 20px; left: ' + (region ? 200 : 100) + 'px; app-region: ' + region
+        button.onclick = () => pressed.push(name)
+        document.body.append(button)
+      }\`)
+    const { x, y } = window.getBounds()
+    for (const left of [125, 225]) {
+      move(x + left, y + 20)
+      press()
+      release()
+    }
+    await until(() => page.executeJavaScript('pressed.length > 0'))
+    return page.executeJavaScript('pressed')`)
+  expect(pressed).toEqual(['no-drag'])
 })
 
 test('a floating window grows without a flash', async () => {

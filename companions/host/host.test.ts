@@ -9,7 +9,7 @@ import { buildHost, cleanUp, type Running, start } from './testing/run'
 /** One application without a display, which the tests use one after the other. */
 let folder: string
 let app: Running
-const env = { RAVVEL_HOST_HEADLESS: '1' }
+const env = { RAVVEL_HOST_HEADLESS: '1', WAYLAND_DISPLAY: '', XDG_CURRENT_DESKTOP: 'sway' }
 
 beforeAll(async () => {
   folder = await buildHost()
@@ -60,6 +60,25 @@ test('a page talks to the main process through its bridge script alone, also aft
   expect(await inPage(conversation)).toEqual(answers)
 })
 
+test('what is sent to a page that still loads is lost', async () => {
+  await app.run(`
+    page.send('note', 'to the former page')
+    page.reload()
+    page.send('note', 'too early')
+    await new Promise((resolve) => page.once('did-finish-load', resolve))
+    page.send('note', 'in time')`)
+  await vi.waitFor(async () => expect(await inPage('return bridge.notes()')).toEqual(['in time']))
+})
+
+test('Chromium has settled the kind of windows, and takes no key ring on a desktop that it doesn’t know', async () => {
+  const answer = await app.run(`
+    const { app, safeStorage } = electron
+    const refused = (() => { try { safeStorage.encryptString('x') } catch ({ message }) { return message } })()
+    return [app.commandLine.hasSwitch('ozone-platform'), app.commandLine.getSwitchValue('ozone-platform'),
+      safeStorage.getSelectedStorageBackend(), safeStorage.isEncryptionAvailable(), refused]`)
+  expect(answer).toEqual([true, 'x11', 'basic_text', false, 'Encryption is not available.'])
+})
+
 test('a page loads from a scheme of the application: parts, streams, pictures, under its own content policy', async () => {
   await app.run(`
     const picture = electron.nativeImage.createFromBitmap(Buffer.alloc(4 * 6, 255), { width: 3, height: 2 }).toPNG()
@@ -105,17 +124,21 @@ test('windows keep their stance as data, take input, and give a picture of what 
     const floating = new electron.BrowserWindow({ focusable: false, width: 100, height: 50 })
     const stillFocused = window.isFocused()
     floating.destroy()
+    const gone = [floating.isDestroyed()]
+    try { floating.getBounds() } catch ({ message }) { gone.push(message) }
     await page.executeJavaScript("document.querySelector('textarea').focus()")
     page.sendInputEvent({ type: 'char', keyCode: 'o' })
     await page.insertText('k ✓')
+    while ((await page.executeJavaScript('innerWidth')) !== 200) await new Promise((resolve) => setTimeout(resolve, 20))
     const picture = await window.capturePage()
     const pixel = picture.toBitmap().subarray(0, 4)
-    return { news, full, stillFocused, size: picture.getSize(), pixel: [...pixel],
+    return { news, full, stillFocused, gone, size: picture.getSize(), pixel: [...pixel],
       text: await page.executeJavaScript("document.querySelector('textarea').value") }`)
   expect(answer).toEqual({
     news: ['hide', 'blur', 'show', 'focus', 'resize', 'maximize', 'resize', 'unmaximize', 'resize'],
     full: { x: 0, y: 25, width: 1440, height: 875 },
     stillFocused: true,
+    gone: [true, 'Object has been destroyed'],
     size: { width: 200, height: 100 },
     pixel: [0, 128, 0, 255],
     text: 'ok ✓',

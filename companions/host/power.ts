@@ -23,9 +23,8 @@ export const powerMonitor = new PowerMonitor()
 
 const LOGIN = 'org.freedesktop.login1'
 const SLEEP = `type='signal',interface='${LOGIN}.Manager',member='PrepareForSleep'`
-const LOCK = `type='signal',interface='org.freedesktop.DBus.Properties',arg0='${LOGIN}.Session'`
 
-/** Hears from the system's login service when the computer goes to sleep and when the screen is locked. */
+/** Hears from the system's login service when the computer goes to sleep. Of a locked screen, Electron tells only elsewhere. */
 export async function followPower(): Promise<void> {
   const dbus = (await import('dbus-native')).default
   const busAddress = process.env.DBUS_SYSTEM_BUS_ADDRESS || 'unix:path=/run/dbus/system_bus_socket'
@@ -34,9 +33,6 @@ export async function followPower(): Promise<void> {
   bus.connection.on('error', () => {})
   bus.connection.on('message', ({ member, body = [] }) => {
     if (member === 'PrepareForSleep') powerMonitor.emit(body[0] ? 'suspend' : 'resume')
-    const locked =
-      member === 'PropertiesChanged' ? (body[1] as { LockedHint?: boolean }).LockedHint : undefined
-    if (locked !== undefined) powerMonitor.emit(locked ? 'lock-screen' : 'unlock-screen')
   })
-  await Promise.all([bus.addMatch(SLEEP), bus.addMatch(LOCK)])
+  await bus.addMatch(SLEEP)
 }

@@ -6,14 +6,36 @@ import { app } from './app'
 const IV = 12
 const TAG = 16
 
+type Backend = ReturnType<Electron.SafeStorage['getSelectedStorageBackend']>
+
+/** By the switch `password-store`. */
+const STORES: Partial<Record<string, Backend>> = {
+  'gnome-libsecret': 'gnome_libsecret',
+  kwallet: 'kwallet',
+  kwallet5: 'kwallet5',
+  kwallet6: 'kwallet6',
+  basic: 'basic_text',
+}
+
+/** Where Chromium looks for a key ring unasked; on any other desktop it takes none, though one may be running. */
+const WITH_KEY_RING = ['GNOME', 'Unity', 'X-Cinnamon', 'Deepin', 'Pantheon', 'XFCE', 'UKUI']
+
 /**
- * Encrypts with a random key in a file that only its owner can read, away from the application's data: a copied
- * data folder alone gives nothing away. A desktop's own keyring protects better.
+ * The file that stands for the desktop's key ring holds a random key, which only its owner can read, away from the
+ * application's data: a copied data folder alone gives nothing away.
  */
 export const safeStorage = {
-  isEncryptionAvailable: (): boolean => app.isReady(),
+  isEncryptionAvailable: (): boolean =>
+    !['unknown', 'basic_text'].includes(safeStorage.getSelectedStorageBackend()),
 
-  getSelectedStorageBackend: () => 'unknown' as const,
+  getSelectedStorageBackend(): Backend {
+    if (!app.isReady()) return 'unknown'
+    const desktops = (process.env.XDG_CURRENT_DESKTOP ?? '').split(':')
+    const chosen = STORES[app.commandLine.getSwitchValue('password-store')]
+    if (chosen) return chosen
+    if (desktops.includes('KDE')) return process.env.KDE_SESSION_VERSION === '6' ? 'kwallet6' : 'kwallet5'
+    return desktops.some((it) => WITH_KEY_RING.includes(it)) ? 'gnome_libsecret' : 'basic_text'
+  },
 
   encryptString(text: string): Buffer {
     const iv = randomBytes(IV)
@@ -30,6 +52,7 @@ export const safeStorage = {
 }
 
 function key(): Buffer {
+  if (!safeStorage.isEncryptionAvailable()) throw new Error('Encryption is not available.')
   const state = process.env.XDG_STATE_HOME || path.join(app.getPath('home'), '.local', 'state')
   const file = path.join(state, `${app.name} host`, 'key')
   try {

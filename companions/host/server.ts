@@ -32,8 +32,6 @@ export interface SyncRequest {
 }
 
 export interface PageListener {
-  /** A new document of the page listens. */
-  opened(): void
   /** Answers go to the document that asked, or nowhere once it has gone. */
   heard(message: FromPage, answer: (message: ToPage) => void): void
   answerSync(channel: string, args: unknown[]): unknown
@@ -42,12 +40,12 @@ export interface PageListener {
 /** The loopback channel of one page; each page has its own secret address. */
 export class PageChannel {
   readonly secret = randomBytes(16).toString('hex')
-  #document = new DocumentChannel('')
+  #document?: DocumentChannel
 
   constructor(private readonly listener: PageListener) {}
 
   say(message: ToPage): void {
-    this.#document.say(message)
+    this.#document?.say(message)
   }
 
   connect(socket: WebSocket, id: string): void {
@@ -57,7 +55,6 @@ export class PageChannel {
       document.countReceived()
     })
     document.open(socket)
-    this.listener.opened()
   }
 
   async answer(request: SyncRequest): Promise<unknown> {
@@ -69,10 +66,9 @@ export class PageChannel {
 
   /** The first sign of a new document ends the former one. */
   #of(id: string): DocumentChannel {
-    if (this.#document.id !== id) {
-      this.#document.close()
-      this.#document = new DocumentChannel(id)
-    }
+    if (this.#document?.id === id) return this.#document
+    this.#document?.close()
+    this.#document = new DocumentChannel(id)
     return this.#document
   }
 

@@ -89,7 +89,6 @@ export class Surface {
   }
 
   setAlwaysOnTop(_on: boolean): void {}
-  setSkipTaskbar(_skip: boolean): void {}
   setVisibleOnAllWorkspaces(_on: boolean): void {}
   setIgnoreMouseEvents(_ignore: boolean): void {}
   setShape(_rects: Electron.Rectangle[]): void {}

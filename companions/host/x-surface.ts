@@ -19,6 +19,8 @@ const ALL_DESKTOPS = 0xffffffff
 const ON_WAYLAND = Boolean(process.env.WAYLAND_DISPLAY)
 /** How long a page may go on moving before what it has left behind is taken away. */
 const REST_MS = 500
+/** After a window comes up on Wayland: when its shape changes, and for how long. */
+const RESHAPE_MS = [100, 50] as const
 
 /** Not quite: a page gives no picture of itself while its window has no area at all. */
 const NOTHING = [{ x: 0, y: 0, width: 1, height: 1 }]
@@ -37,10 +39,12 @@ export class XSurface extends Surface {
   /** What the page has drawn, where the rest of the window is transparent. */
   #drawn?: Electron.Rectangle[]
   #silhouette?: Promise<Silhouette>
-  #allowed: Electron.Rectangle[] = []
+  /** What the application lets show: all of it until it says anything, and nothing where it lists nothing. */
+  #allowed?: Electron.Rectangle[]
   /** A cut-out window isn't made smaller on Wayland, where X would show it white for a while. */
   #native: Electron.Rectangle
   #resting?: NodeJS.Timeout
+  #reshaping?: NodeJS.Timeout
 
   constructor(
     private readonly desktop: XDesktop,
@@ -81,7 +85,7 @@ export class XSurface extends Surface {
       }
       this.#mapped = true
       this.desktop.release(id)
-      this.#display.do('MapWindow', id)
+      this.#map(id)
       if (!this.#managed) this.#display.do('RaiseWindow', id)
       if (!this.build.focusable) this.desktop.keepOnTop(id)
     })
@@ -142,10 +146,6 @@ export class XSurface extends Surface {
     this.#setState(on, '_NET_WM_STATE_ABOVE')
   }
 
-  override setSkipTaskbar(skip: boolean): void {
-    this.#setState(skip, '_NET_WM_STATE_SKIP_TASKBAR', '_NET_WM_STATE_SKIP_PAGER')
-  }
-
   override setVisibleOnAllWorkspaces(on: boolean): void {
     this.#setState(on, '_NET_WM_STATE_STICKY')
     if (on) this.#do((id) => this.#display.setNumbers(id, '_NET_WM_DESKTOP', 'CARDINAL', [ALL_DESKTOPS]))
@@ -156,7 +156,7 @@ export class XSurface extends Surface {
     this.#ignoring = ignore
     this.#do(async (id) => {
       const shape = await this.#display.extension('shape')
-      if (ignore) shape.Rectangles!(SHAPE_SET, INPUT, id, 0, 0, [])
+      if (ignore) shape.Rectangles!(SHAPE_SET, INPUT, id, 0, 0, NOTHING.map(asList))
       else shape.Mask!(SHAPE_SET, INPUT, id, 0, 0, 0)
     })
   }
@@ -201,6 +201,7 @@ export class XSurface extends Surface {
 
   override destroy(): void {
     clearTimeout(this.#resting)
+    clearTimeout(this.#reshaping)
     this.#display.off('event', this.#follow)
     this.desktop.letGo(this.#id)
     this.desktop.release(this.#id)
@@ -242,7 +243,8 @@ export class XSurface extends Surface {
     const id = event.wid
     if (id !== this.#id) return
     const display = this.#display
-    if (event.name === 'ConfigureNotify') {
+    // Nobody but the application moves a window that never takes the focus; cut out, it is smaller than it tells.
+    if (event.name === 'ConfigureNotify' && this.build.focusable) {
       const place = await display.ask<{ destX: number; destY: number }>(
         'TranslateCoordinates',
         id,
@@ -280,7 +282,19 @@ export class XSurface extends Surface {
   #showAnew(id: number): void {
     if (!this.#mapped) return
     this.#display.do('UnmapWindow', id)
+    this.#map(id)
+  }
+
+  /** GNOME shows a window that comes up on Wayland whole, whatever its shape is, until that really changes. */
+  #map(id: number): void {
     this.#display.do('MapWindow', id)
+    if (!ON_WAYLAND || !this.#drawn) return
+    const [after, during] = RESHAPE_MS
+    clearTimeout(this.#reshaping)
+    this.#reshaping = setTimeout(() => {
+      this.#cut(NOTHING)
+      this.#reshaping = setTimeout(() => this.#cutOut(), during)
+    }, after)
   }
 
   /** A visible window asks the window manager; a hidden one carries its wishes with it. */
@@ -314,11 +328,14 @@ export class XSurface extends Surface {
   /** What shows and takes clicks is what the page has drawn, as far as the application allows it. */
   #cutOut(): void {
     const allowed = this.#allowed
-    const shown = this.#drawn && allowed.length ? common(this.#drawn, allowed) : (this.#drawn ?? allowed)
+    this.#cut(this.#drawn && allowed ? common(this.#drawn, allowed) : (this.#drawn ?? allowed))
+  }
+
+  #cut(shown: Electron.Rectangle[] | undefined): void {
     this.#do(async (id) => {
       const shape = await this.#display.extension('shape')
       // At once: whatever shows in between would flash.
-      if (shown.length) shape.Rectangles!(SHAPE_SET, BOUNDING, id, 0, 0, shown.map(asList))
+      if (shown) shape.Rectangles!(SHAPE_SET, BOUNDING, id, 0, 0, shown.map(asList))
       else shape.Mask!(SHAPE_SET, BOUNDING, id, 0, 0, 0)
     })
   }
