@@ -145,6 +145,7 @@ it.each([' ', ',', '.', ' ,', '\n', 'the '])(
     const raw = `first hello ${part.repeat(100_000 / part.length)}b second see you`
     const email: Style = { kind: 'email', tone: 'neutral' }
     const start = process.cpuUsage()
+    const texts = [format(phrasesOf(raw)), raw]
     for (const instruction of [
       '',
       'formal, no commas',
@@ -155,7 +156,7 @@ it.each([' ', ',', '.', ' ,', '\n', 'the '])(
       'delete the last sentence',
       'no exclamation marks',
     ]) {
-      for (const text of [format(phrasesOf(raw)), raw]) {
+      for (const text of texts) {
         asWished(text, instruction)
         edited(text, instruction)
       }
