@@ -134,8 +134,11 @@ it('a note that one shares is read by the other, who can’t change it', async (
 
   await ada.app.eval('app', `ravvel.notes.share('${id}', false)`)
   await ben.seesNo('quick-note')
+  await ben.seesNo('note-row')
   await ben.app.openApp('home')
 })
+
+const MEETING = randomUUID()
 
 it('in a shared meeting, "You" is whoever recorded it', async () => {
   const phone = await service.signIn(ada.email)
@@ -149,8 +152,12 @@ it('in a shared meeting, "You" is whoever recorded it', async () => {
   const writeup = { title: 'Launch', sections: [], decisions: [], actionItems, people: ['You'], model: '' }
   const enhancedLines = [{ kind: 'bullet', text: 'Numbers are on their way', from: 'transcript' }]
   const record = { v: 1, lines, writeup, enhancedLines, typed: '', ticked: [], recordedMs: 9000 }
-  const id = randomUUID()
+  const id = MEETING
   const at = service.now()
+  await phone.call('POST /v1/notes', { id, startedAt: at })
+  const attendees = [{ email: 'tom@example.com' }]
+  const finish = { chunkCount: 0, typedNotes: 'Numbers', endedAt: at, attendees }
+  await phone.call(`POST /v1/notes/${id}/finish`, finish)
   const hlc = new Clock('phone', () => at).next()
   const times = { created_at: at, updated_at: at, started_at: at, ended_at: at, deleted_at: null }
   const texts = { kind: 'meeting', title: 'Launch', body_text: 'Launch', transcript: JSON.stringify(record) }
@@ -168,6 +175,19 @@ it('in a shared meeting, "You" is whoever recorded it', async () => {
   await ben.sees('speaker-name', 'ada')
   await ben.seesNo('speaker-you')
   await ben.app.openApp('home')
+})
+
+it('guests read a meeting by their own links, until its owner makes it private', async () => {
+  service.pass(11 * 60_000)
+  await ada.app.openApp('notes', { id: MEETING })
+  await ada.sees('attendee-links-off', 'Turn off link')
+  await ada.press('share-trigger')
+  await ada.press('share-vis-public')
+  await ada.sees('share-trigger', 'Shared')
+  await ada.press('share-vis-private')
+  await ada.sees('attendee-link-off', 'Link off')
+  await ada.app.key('Escape')
+  await ada.app.openApp('home')
 })
 
 it('roles change, and who has lost one is told so in a sentence', async () => {
