@@ -1,6 +1,6 @@
 import { join } from 'node:path'
 import type { CoreModule } from '@ravvel/contract/core-module'
-import { app, BrowserWindow, dialog } from 'electron'
+import { app, BrowserWindow, dialog, type MessageBoxOptions, shell } from 'electron'
 import { t } from '../../shared/i18n'
 import { parseDictionaryImport } from '../../shared/library'
 import { deleteRecording } from '../dictation/recordings'
@@ -8,18 +8,21 @@ import type { Launch } from '../launch/launch'
 import type { LibraryFilesDeps } from '../library/library-files'
 import { log } from '../log'
 import { StoreHub } from '../store/hub'
-import { loadCoreModule } from '../store/module'
+import { lacksRuntime, loadCoreModule } from '../store/module'
 import { chooseExportFile, chooseImportFile } from './dialogs'
 import { historyChanged, libraryChanged, type Parts } from './parts'
 
 export const recordingsFolder = ({ dataDir }: Launch): string => join(dataDir, 'recordings')
 
 /** Null leaves the application with its plain History file. */
-export function findCoreModule({ packaged }: Launch): CoreModule | null {
+export function findCoreModule(launch: Launch): CoreModule | null {
   const { RAVVEL_STORE: store, RAVVEL_CORE_NODE: given } = process.env
   if (store === 'jsonl') return null
-  const packagedModule = packaged ? join(process.resourcesPath, 'core-node/index.cjs') : undefined
-  const core = loadCoreModule([given, packagedModule, join(app.getAppPath(), 'out/core/index.cjs')], log)
+  const packagedModule = launch.packaged ? join(process.resourcesPath, 'core-node/index.cjs') : undefined
+  const paths = [given, packagedModule, join(app.getAppPath(), 'out/core/index.cjs')]
+  const core = loadCoreModule(paths, log, (error) => {
+    if (lacksRuntime(error, process.platform)) tellOfRuntime(launch)
+  })
   if (!core && store === 'core') {
     log('RAVVEL_STORE=core but the core binding is not built: run "npm run build"; using history.jsonl')
   }
@@ -42,21 +45,33 @@ export function openStore(parts: Parts): StoreHub {
   })
 }
 
-/**
- * Without a word, the person would find an empty History. The notice waits for the window in which they look; behind
- * one that opens later, they would miss it.
- */
-function tellOfNewerFile({ testing, headless }: Launch): void {
+/** Without a word, the person would find an empty History. */
+const tellOfNewerFile = (launch: Launch) =>
+  warn(launch, () => ({ message: t('main.store.newerMessage'), detail: t('main.store.newerDetail') }))
+
+const RUNTIME = 'https://aka.ms/vs/17/release/vc_redist.x64.exe'
+
+function tellOfRuntime(launch: Launch): void {
+  log(`the database needs Microsoft’s Visual C++ runtime: ${RUNTIME}`)
+  const words = () => ({
+    message: t('main.store.noRuntimeMessage'),
+    detail: t('main.store.noRuntimeDetail'),
+    buttons: [t('main.store.noRuntimeAction'), t('main.dialog.notNow')],
+    cancelId: 1,
+  })
+  warn(launch, words, () => void shell.openExternal(RUNTIME))
+}
+
+/** Waits for the window in which the person looks; behind one that opens later, they would miss it. */
+function warn({ testing, headless }: Launch, words: () => MessageBoxOptions, onAction?: () => void): void {
   if (testing || headless) return
-  const tell = (window: BrowserWindow) =>
-    void dialog.showMessageBox(window, {
-      type: 'warning',
-      message: t('main.store.newerMessage'),
-      detail: t('main.store.newerDetail'),
-    })
+  const tell = async (window: BrowserWindow) => {
+    const { response } = await dialog.showMessageBox(window, { type: 'warning', ...words() })
+    if (response === 0) onAction?.()
+  }
   const inFront = BrowserWindow.getFocusedWindow()
-  if (inFront) tell(inFront)
-  else app.once('browser-window-focus', (_event, window) => tell(window))
+  if (inFront) void tell(inFront)
+  else app.once('browser-window-focus', (_event, window) => void tell(window))
 }
 
 /** What goes out into files and comes in from them. */

@@ -92,6 +92,10 @@ export default {
   'main.store.newerDetail':
     'A newer version of Ravvel has changed the data on this computer, so this one can’t read it. Nothing is lost: once you update, it’s all there, with what you dictate until then.',
   'main.store.newerMessage': 'Update Ravvel to see your History',
+  'main.store.noRuntimeAction': 'Get it from Microsoft',
+  'main.store.noRuntimeDetail':
+    'Windows needs Microsoft’s free Visual C++ runtime for that. Install it, then open Ravvel again. Until then, Ravvel keeps only your History, and syncs nothing.',
+  'main.store.noRuntimeMessage': 'Ravvel can’t open its database',
   'main.store.removedElsewhere': 'That was removed on another device.',
   'main.store.saveFailed': 'That couldn’t be saved. Try again.',
   'main.tools.signInRequired': 'Sign in to connect AI tools.',
