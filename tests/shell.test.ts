@@ -64,17 +64,25 @@ describe('the test control', () => {
     )
   })
 
-  it('has no menu for developers, but one for texts', async () => {
-    const menus = await app.inMain(`
+  it('has no menu for developers, but one for texts, with better spellings', async () => {
+    const [menus, chosen] = await app.inMain<[string[][], string[]]>(`
       const roles = ({ items }) => items.flatMap(({ role, submenu }) => (submenu ? roles(submenu) : role ?? []))
       const menus = [roles(electron.Menu.getApplicationMenu())]
-      electron.Menu.prototype.popup = function () { menus.push(roles(this)) }
+      electron.Menu.prototype.popup = function () {
+        menus.push(roles(this))
+        this.items.find(({ label }) => label === 'their')?.click()
+      }
       const [{ webContents }] = electron.BrowserWindow.getAllWindows()
-      for (const [isEditable, selectionText] of [[true, ''], [false, 'word'], [false, '']])
-        webContents.emit('context-menu', {}, { isEditable, selectionText })
-      return menus`)
+      const chosen = []
+      webContents.replaceMisspelling = (word) => chosen.push(word)
+      for (const [isEditable, selectionText, ...dictionarySuggestions] of
+        [[true, 'thier', 'thief', 'their'], [true, ''], [false, 'word'], [false, '']])
+        webContents.emit('context-menu', {}, { isEditable, selectionText, dictionarySuggestions })
+      return [menus, chosen]`)
+    expect(chosen).toEqual(['their'])
     expect(menus).toEqual([
       ['togglefullscreen', 'minimize', 'close'],
+      ['undo', 'redo', 'cut', 'copy', 'paste', 'selectAll'],
       ['undo', 'redo', 'cut', 'copy', 'paste', 'selectAll'],
       ['copy'],
     ])

@@ -216,6 +216,11 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
     await page.send('Input.insertText', { text })
   }
 
+  /** The word is selected while its menu is open. */
+  replaceMisspelling(text: string): void {
+    void this.insertText(text)
+  }
+
   sendInputEvent(event: Parameters<typeof sendInput>[1]): void {
     this.#page.then((page) => sendInput(page, event)).catch(() => {})
   }

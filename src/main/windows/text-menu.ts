@@ -1,4 +1,4 @@
-import { app, BrowserWindow, Menu, type MenuItemConstructorOptions } from 'electron'
+import { app, BrowserWindow, Menu, type MenuItemConstructorOptions, type WebContents } from 'electron'
 import { SEPARATOR, system } from './app-menu'
 
 const copying = () => [system('appmenu.copy', 'copy')]
@@ -14,11 +14,21 @@ const editing = (): MenuItemConstructorOptions[] => [
   system('appmenu.selectAll', 'selectAll'),
 ]
 
+/** Better spellings of the word under the pointer. */
+const corrections = (page: WebContents, words: string[]): MenuItemConstructorOptions[] =>
+  words.length === 0
+    ? []
+    : [...words.map((word) => ({ label: word, click: () => page.replaceMisspelling(word) })), SEPARATOR]
+
 /** A right click on a text offers what can be done with it; pages have no such menu by themselves. */
 export function offerTextMenus(): void {
   app.on('web-contents-created', (_event, page) => {
-    page.on('context-menu', (_event, { isEditable, selectionText }) => {
-      const items = isEditable ? editing() : selectionText.trim() ? copying() : []
+    page.on('context-menu', (_event, { isEditable, selectionText, dictionarySuggestions }) => {
+      const items = isEditable
+        ? [...corrections(page, dictionarySuggestions), ...editing()]
+        : selectionText.trim()
+          ? copying()
+          : []
       const window = BrowserWindow.fromWebContents(page)
       if (items.length > 0 && window) Menu.buildFromTemplate(items).popup({ window })
     })
