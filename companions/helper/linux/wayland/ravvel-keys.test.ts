@@ -21,10 +21,10 @@ const strike = (code: number): Move[] => [
   [code, false],
 ]
 
-describe('the program that hears and presses keys', () => {
+describe.skipIf(process.platform !== 'linux')('the program that hears and presses keys', () => {
   const folder = mkdtempSync(join(tmpdir(), 'ravvel-keys-'))
   const pressed: string[] = []
-  const devices = new TestDevices(folder, (code, down) => pressed.push(`${down ? '+' : '-'}${code}`))
+  let devices: TestDevices
   let program: ChildProcess
   let said: string[]
   let complaints: string
@@ -57,6 +57,7 @@ describe('the program that hears and presses keys', () => {
   const ended = () => new Promise((resolve) => program.on('exit', resolve))
 
   beforeAll(async () => {
+    devices = new TestDevices(folder, (code, down) => pressed.push(`${down ? '+' : '-'}${code}`))
     vi.stubEnv('PATH', devices.env.PATH)
     expect(await install()).toBe(true)
     for (const name of ['event0', 'event1']) devices.plugIn(name, 'keyboard')
