@@ -371,10 +371,17 @@ describe('two people', () => {
     expect(await ben.ask('me.keepAccount')).toEqual({ ok: true })
     expect(await deletion()).toMatchObject({ deleteAt: null })
 
+    const { personId: bens } = await ben.account()
+    const stores = () => JSON.parse(readFileSync(join(ben.dataDir, 'stores.json'), 'utf8'))
+    const file = join(ben.dataDir, stores().people[bens!])
+    expect(existsSync(file)).toBe(true)
     await schedule(ben.email)
     service.pass(2 * DAY)
     expect(await deletion()).toEqual({ ok: false, message: 'You were signed out. Sign in again.' })
-    expect(await ben.account()).toMatchObject({ status: 'none', email: null })
+    expect(await ben.account()).toMatchObject({ status: 'none', email: null, deleted: true })
+    await until('their database to go', () =>
+      expect([stores().people, existsSync(file)]).toEqual([{}, false]),
+    )
     expect((await ada.workspace()).members).toHaveLength(1)
   })
 })
