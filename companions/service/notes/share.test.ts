@@ -141,7 +141,7 @@ it('writes to the others afterwards', async () => {
   expect(body).toContain('You: book the room for Friday')
 })
 
-it('keeps from a team what somebody made there, took home and shares there', async () => {
+it('keeps from a team what somebody made there, and shares only after they took it home', async () => {
   const { service } = meetings
   const [carl, dora] = [await service.signIn('carl@example.com'), await service.signIn('dora@example.com')]
   const team = await dora.call<{ id: string }>('POST /v1/workspaces', { name: 'Team' })

@@ -176,5 +176,5 @@ export function eventForMeeting(
 ): DetectorCalendarEvent | null {
   const held = events.filter(isHeld)
   const own = calendarEvent?.id && held.find(({ id }) => id === calendarEvent.id)
-  return own || eventJoinedAt(held, startedAt)
+  return own || eventJoinedAt(mergeAndDeduplicateEvents(held, []), startedAt)
 }

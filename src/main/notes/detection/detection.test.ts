@@ -135,6 +135,9 @@ it('finds the event of a call by its id, else by the time', () => {
   expect(eventForMeeting([early, now], { startedAt: NOON })?.title).toBe('Now')
   const calendarEvent = { id: 'Early', title: '' }
   expect(eventForMeeting([early, now], { startedAt: NOON, calendarEvent })?.title).toBe('Early')
+  // In doubt, nobody gets notes of a meeting that they weren't in; the same event in two calendars is no doubt.
+  expect(eventForMeeting([now, event('Beside', NOON)], { startedAt: NOON })).toBeNull()
+  expect(eventForMeeting([now, { ...now, id: 'copy' }], { startedAt: NOON })?.title).toBe('Now')
 })
 
 it.each([
