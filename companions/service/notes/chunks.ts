@@ -3,8 +3,8 @@ import { isWav, lanesOfWav } from '@ravvel/contract/wav'
 import { refuse } from '../refusal'
 import type { Area, Service } from '../service'
 import { durationOf } from '../speech/audio'
-import { hasSpeech, joined, linesIn, NOTHING, type Sound, untilLastPause, withoutEcho } from './hearing'
-import { type MeetingRow, meetingOf } from './meetings'
+import { hasSpeech, joined, linesIn, NOTHING, type Sound, untilLastPause } from './hearing'
+import { type MeetingRow, meetingOf, transcriptOf } from './meetings'
 
 /** Some minutes of both channels; the application sends 12 seconds at a time. */
 const CHUNK_BYTES = 16 * 1024 * 1024
@@ -23,17 +23,16 @@ export const chunks: Area = (service) => {
     const startMs = wholeNumber(call.header(CHUNK_START_HEADER) ?? '')
     if (startMs === undefined) return refuse('bad_request', `${CHUNK_START_HEADER}: Not allowed`)
     const file = await call.bytes(CHUNK_BYTES)
-    return inOrder(meeting.id, () => known(meeting.id, index!) ?? take(meeting, index!, startMs, file))
+    return inOrder(meeting.id, () => known(meeting, index!) ?? take(meeting, index!, startMs, file))
   })
 
-  function known(id: string, index: number): ChunkResult | undefined {
+  function known(meeting: MeetingRow, index: number): ChunkResult | undefined {
     const row = db.get<{
       start_ms: number
       duration_ms: number
       silent_you: number
       silent_them: number
-      lines: string
-    }>('SELECT * FROM meeting_chunk WHERE meeting_id = ? AND number = ?', id, index)
+    }>('SELECT * FROM meeting_chunk WHERE meeting_id = ? AND number = ?', meeting.id, index)
     return (
       row && {
         index,
@@ -41,10 +40,14 @@ export const chunks: Area = (service) => {
         durationMs: row.duration_ms,
         duplicate: true,
         silent: { you: row.silent_you === 1, them: row.silent_them === 1 },
-        lines: JSON.parse(row.lines),
+        lines: linesOf(meeting, index),
       }
     )
   }
+
+  /** As far as can be told by now: what the other side says at its end may be understood only with the next chunk. */
+  const linesOf = (meeting: MeetingRow, index: number) =>
+    transcriptOf(service, meeting).filter(({ chunk }) => chunk === index)
 
   async function take(
     meeting: MeetingRow,
@@ -71,7 +74,6 @@ export const chunks: Area = (service) => {
         return { speaker, rest, silent: !hasSpeech(sound), lines: lines.flat() }
       }),
     )
-    const lines = withoutEcho(heard.flatMap((it) => it.lines)).sort((a, b) => a.startMs - b.startMs)
     const durationMs = durationOf(lanes[0]!.samples)
     const [you, them] = [heard[0]!.silent, heard[1]!.silent]
     db.write(() => {
@@ -85,12 +87,13 @@ export const chunks: Area = (service) => {
         durationMs,
         you,
         them,
-        JSON.stringify(lines),
+        JSON.stringify(heard.flatMap(({ lines }) => lines)),
       )
       if (isLatest) for (const { speaker, rest } of heard) keepRest(service, meeting.id, speaker, rest)
       // A meeting that is done may be taken up again.
       db.run("UPDATE meeting SET status = 'recording', ended_at = NULL WHERE id = ?", meeting.id)
     })
+    const lines = linesOf(meeting, index)
     return { index, startMs, durationMs, duplicate: false, silent: { you, them }, lines }
   }
 }
@@ -162,7 +165,7 @@ export async function hearTheRest(service: Service, meeting: MeetingRow): Promis
   db.write(() => {
     db.run(
       'UPDATE meeting_chunk SET lines = ? WHERE meeting_id = ? AND number = ?',
-      JSON.stringify([...JSON.parse(last.lines), ...withoutEcho(more.flat())]),
+      JSON.stringify([...JSON.parse(last.lines), ...more.flat()]),
       meeting.id,
       last.number,
     )

@@ -67,23 +67,43 @@ export async function linesIn(
   })
 }
 
-/** So much of a sentence comes back from the loudspeaker. */
-const ECHO = 0.6
+/** So much of an echo's time, and of its words, is the other side's. */
+const ECHO = 0.5
+/** A word has its time by its place in the line. */
+const SAME_MS = 1000
 
-/** Leaves out what the microphone heard of the other side: without headphones, both channels have it. */
+/**
+ * Leaves out what the microphone heard of the other side: without headphones, both channels have it. An echo is the
+ * same words in the same order at the same time; whoever answers with the same words comes later.
+ */
 export function withoutEcho(lines: TranscriptLine[]): TranscriptLine[] {
   const theirs = lines.filter(({ speaker }) => speaker === 'Them')
-  return lines.filter(({ speaker, text, startMs, endMs }) => {
-    if (speaker === 'Them') return true
-    const heard = new Set(
-      theirs.filter((it) => it.startMs < endMs && it.endMs > startMs).flatMap((it) => wordsIn(it.text)),
-    )
-    const words = wordsIn(text)
-    return words.filter((word) => heard.has(word)).length < Math.max(2, ECHO * words.length)
-  })
+  return lines.filter((line) => line.speaker === 'Them' || !isEcho(line, theirs))
 }
 
-const wordsIn = (text: string): string[] => text.toLowerCase().match(/[\p{L}\p{N}'’]+/gu) ?? []
+function isEcho(line: TranscriptLine, theirs: TranscriptLine[]): boolean {
+  const { startMs, endMs } = line
+  const meanwhile = theirs.filter((it) => it.startMs < endMs && it.endMs > startMs)
+  const sharedMs = meanwhile.reduce(
+    (sum, it) => sum + Math.min(endMs, it.endMs) - Math.max(startMs, it.startMs),
+    0,
+  )
+  if (sharedMs <= ECHO * (endMs - startMs)) return false
+  const words = wordsIn(line)
+  const heard = meanwhile.flatMap(wordsIn)
+  const same = words.filter(({ word, atMs }) => {
+    const at = heard.findIndex((it) => it.word === word && Math.abs(it.atMs - atMs) <= SAME_MS)
+    heard.splice(0, at + 1)
+    return at >= 0
+  })
+  return same.length >= ECHO * words.length
+}
+
+const wordsIn = ({ text, startMs, endMs }: TranscriptLine) =>
+  [...text.toLowerCase().matchAll(/[\p{L}\p{N}'’]+/gu)].map(({ 0: word, index }) => ({
+    word,
+    atMs: startMs + ((endMs - startMs) * index) / text.length,
+  }))
 
 function sentences(phrases: Phrase[]): Phrase[][] {
   const all: Phrase[][] = []

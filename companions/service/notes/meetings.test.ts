@@ -77,7 +77,13 @@ describe('a recording', () => {
     expect(await response.text()).toContain('event: done')
   })
 
-  it('leaves out what the microphone heard of the loudspeaker', () => {
+  it.each([
+    ['an echo', 'I will send that report tomorrow.', 1200, false],
+    ['an answer', 'Will you send it to Anna?', 2800, true],
+    ['an answer in the same words', 'I will send the report tomorrow.', 2800, true],
+    ['something else at the same time', 'The report will be longer, I think.', 1100, true],
+    ['the same, said later', 'I will send the report tomorrow.', 9000, true],
+  ])('tells from the loudspeaker in the microphone: %s', (_name, text, startMs, isKept) => {
     const line = (speaker: Speaker, text: string, startMs: number) => ({
       speaker,
       text,
@@ -85,11 +91,20 @@ describe('a recording', () => {
       endMs: startMs + 2000,
       chunk: 0,
     })
-    const theirs = line('Them', 'I will send the report tomorrow.', 1000)
-    const echo = line('You', 'I will send that report tomorrow.', 1200)
-    const mine = line('You', 'Will you send it to Anna?', 2800)
-    const later = line('You', 'I will send the report tomorrow.', 9000)
-    expect(withoutEcho([theirs, echo, mine, later])).toEqual([theirs, mine, later])
+    const lines = [line('Them', 'I will send the report tomorrow.', 1000), line('You', text, startMs)]
+    expect(withoutEcho(lines)).toEqual(isKept ? lines : lines.slice(0, 1))
+  })
+
+  it('takes a line for an echo only when the other side is understood', async () => {
+    const id = await meetings.record(anna, [])
+    const text = 'I will send the report.'
+    const send = (index: number, speaker: Speaker) =>
+      meetings.send(anna, { id, index, startMs: 0, speaker, sound: sound(2000, 1000), text })
+    expect((await send(0, 'You')).lines).toMatchObject([{ speaker: 'You', text }])
+    await send(1, 'Them')
+    const { transcript } = await anna.call<Meeting>(`GET /v1/notes/${id}`)
+    expect(transcript).toMatchObject([{ speaker: 'Them', text }])
+    expect((await send(0, 'You')).lines).toEqual([])
   })
 
   it('is written up in one piece, too, without what is lost', async () => {

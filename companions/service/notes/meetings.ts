@@ -13,6 +13,7 @@ import { roleIn } from '../accounts/workspaces'
 import { refuse } from '../refusal'
 import type { Area, Service } from '../service'
 import { held, mayRead } from '../sync/rows'
+import { withoutEcho } from './hearing'
 import { labelled, type Names, speakersOf } from './voices'
 
 /** Meetings and voice notes: what was heard, and what was written about it. */
@@ -202,9 +203,9 @@ const chunksOf = ({ db }: Service, id: string): ChunkRow[] =>
   )
 
 const linesIn = (chunks: ChunkRow[]): TranscriptLine[] =>
-  chunks
-    .flatMap(({ lines }) => JSON.parse(lines) as TranscriptLine[])
-    .sort((a, b) => a.startMs - b.startMs || a.endMs - b.endMs)
+  withoutEcho(chunks.flatMap(({ lines }) => JSON.parse(lines) as TranscriptLine[])).sort(
+    (a, b) => a.startMs - b.startMs || a.endMs - b.endMs,
+  )
 
 /** What was said, in time order, each line with its speaker's name. */
 export function transcriptOf(service: Service, meeting: MeetingRow): TranscriptLine[] {
