@@ -38,6 +38,11 @@ const TEST_PROGRAMS = {
   },
   sway: { packages: ['sway'], for: 'a Wayland desktop', tests: 'wayland.test.ts' },
   Xwayland: { packages: ['xwayland'], for: 'windows of X on that desktop', tests: 'wayland.test.ts' },
+  wireplumber: {
+    packages: ['pipewire', 'pipewire-pulse', 'wireplumber'],
+    for: 'the sound of that desktop',
+    tests: 'wayland.test.ts',
+  },
   foot: { packages: ['foot'], for: 'a terminal on that desktop', tests: 'wayland.test.ts' },
   wine64: {
     packages: ['wine64'],

@@ -9,7 +9,7 @@ const RETURN = 28
 const THANKS = 'Thank you for your help.'
 const BANNER = '[data-test="perm-banner"]'
 
-const missing = missingPrograms(['sway', 'Xwayland', 'zenity', 'ffmpeg'])
+const missing = missingPrograms(['sway', 'Xwayland', 'zenity', 'ffmpeg', 'wireplumber'])
 if (missing.length > 0) console.warn(`Wayland is not tested: ${missing.join(', ')} not installed`)
 
 describe.skipIf(missing.length > 0)('a dictation on a Wayland desktop', () => {

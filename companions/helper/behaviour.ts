@@ -1,7 +1,7 @@
-import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, beforeEach, expect, it, onTestFinished } from 'vitest'
 import { readSpeech } from './audio/wav'
+import { records } from './recording'
 import { type HelperProcess, until, type VirtualDesktop } from './testing'
 
 /** What these cases need of a desktop; whatever else they do goes the same way on all. */
@@ -219,48 +219,7 @@ export function behaves(open: () => Promise<Bench>): {
     expect(await bench.clipboard()).toBe('not lost')
   })
 
-  it('keeps what was said when the chosen microphone is unplugged, and hears it again later', async () => {
-    const { devices } = await helper.call('listDevices')
-    const chosen = (devices as Array<{ uid: string; name: string }>).find(({ name }) => name === 'Microphone')
-    await helper.call('selectDevice', { uid: chosen!.uid })
-    const path = join(desktop.folder, 'unplugged.wav')
-    const recording = { path, maxSeconds: 60, startCue: false }
-    await helper.call('startRecording', recording)
-    await desktop.speak('hello')
-    await desktop.unplugMicrophone()
-    const stopped = await helper.next('recordingStopped')
-    expect(stopped).toMatchObject({ path, reason: 'deviceLost' })
-    expect(stopped.speechMs).toBeGreaterThan(0)
-    expect(await helper.call('stopRecording')).toMatchObject({ code: 'notRecording' })
-    await desktop.plugInMicrophone()
-    expect(await helper.call('startRecording', recording)).toMatchObject({ event: 'startRecording' })
-    await helper.call('cancelRecording')
-    expect(existsSync(path)).toBe(false)
-    await helper.call('selectDevice', { uid: null })
-  })
-
-  it('records a meeting with the person left and the others right', async () => {
-    const dir = join(desktop.folder, 'meeting')
-    await helper.call('startMeeting', { dir, prefix: 'm', segmentSeconds: 1, quietSeconds: 20, system: true })
-    await desktop.speak('good morning everybody, nice to see you')
-    await desktop.run('paplay', '--device=speaker', join(desktop.folder, 'words.wav'))
-    const stopped = await helper.call('stopMeeting')
-    const chunks = helper.events.filter(({ event }) => event === 'meetingSegment')
-    expect(stopped.chunks).toBe(chunks.length)
-    expect(chunks.map(({ startMs }) => startMs)).toEqual(chunks.map((_, index) => index * 1000))
-    const total = chunks.reduce((sum, { seconds }) => sum + Number(seconds), 0)
-    expect(total).toBeCloseTo(Number(stopped.recordedSeconds), 3)
-    const heard = chunks.map(({ path }) => lanesOf(String(path))).filter((lanes) => lanes !== 'silence')
-    expect([heard[0], heard.at(-1)]).toEqual(['left', 'right'])
-  })
-
-  it('goes on with a meeting that was paused for a moment', async () => {
-    await helper.call('startMeeting', { dir: join(desktop.folder, 'paused') })
-    await Promise.all([helper.call('pauseMeeting'), helper.call('resumeMeeting')])
-    helper.events.length = 0
-    await helper.next('meetingLevel')
-    await helper.call('stopMeeting')
-  })
+  records(() => ({ desktop, helper }))
 
   it('notices a call by its use of the microphone', async () => {
     const call = await bench.listenAs('zoom')
@@ -296,16 +255,4 @@ export function behaves(open: () => Promise<Bench>): {
   })
 
   return { showBox }
-}
-
-/** In which of its two channels a recording has a voice. */
-function lanesOf(path: string): string {
-  const samples = readFileSync(path).subarray(44)
-  const isLoud = (lane: number) => {
-    for (let at = lane * 2; at < samples.length; at += 4)
-      if (Math.abs(samples.readInt16LE(at)) > 1000) return true
-    return false
-  }
-  const loud = ['left', 'right'].filter((_, lane) => isLoud(lane))
-  return loud.join(' and ') || 'silence'
 }

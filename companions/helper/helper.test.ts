@@ -15,6 +15,7 @@ import { build } from 'esbuild'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { readSpeech, writeWav } from './audio/wav'
 import { behaves } from './behaviour'
+import { recordsWhereDevicesChange } from './recording'
 import { HelperProcess, missingPrograms, until, VirtualDesktop } from './testing'
 
 const missing = missingPrograms(['zenity', 'xterm', 'xclip', 'chromium', 'setxkbmap'])
@@ -194,6 +195,8 @@ describe.skipIf(missing.length > 0)('the helper on X11', () => {
     const text = expect.stringMatching(/^New mail\s+Dear Ada,\s+see you at nine/)
     expect(await helper.call('selection')).toMatchObject({ text, editable: false })
   })
+
+  recordsWhereDevicesChange(() => ({ desktop, helper }))
 
   it('says when there is no microphone', async () => {
     await desktop.unplugMicrophone()

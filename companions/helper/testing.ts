@@ -1,6 +1,6 @@
 import { type ChildProcess, execFile, type SpawnOptions, spawn } from 'node:child_process'
 import { randomInt } from 'node:crypto'
-import { accessSync, constants, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { accessSync, constants, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -44,11 +44,10 @@ export function spawnBeside(program: string, args: string[], options: SpawnOptio
 }
 
 /**
- * The sound server's set-up: "speaker" plays the computer's sound, and what is played into "mouth" comes out of the
+ * What the sound server is told: "speaker" plays the computer's sound, and what is played into "mouth" comes out of the
  * microphone "mic". Without `norewinds` these virtual devices hand over their sound in bursts of two seconds.
  */
-const SOUND = `
-load-module module-native-protocol-unix auth-anonymous=1
+const DEVICES = `
 load-module module-null-sink sink_name=speaker norewinds=1 sink_properties=device.description=Speaker
 load-module module-null-sink sink_name=mouth norewinds=1 sink_properties=device.description=Mouth
 load-module module-remap-source source_name=mic master=mouth.monitor source_properties=device.description=Microphone
@@ -65,17 +64,16 @@ export class VirtualDesktop {
     private readonly processes: ChildProcess[],
   ) {}
 
-  /** `openScreen`: gives it another display than one of X. */
-  static async start(openScreen = openX): Promise<VirtualDesktop> {
+  /** `openScreen` gives it another display than one of X, `openSound` another sound server than PulseAudio. */
+  static async start(openScreen = openX, openSound = openPulseAudio): Promise<VirtualDesktop> {
     const folder = mkdtempSync(join(tmpdir(), 'ravvel-desktop-'))
     const runtime = join(folder, 'run')
     mkdirSync(runtime, { mode: 0o700 })
-    writeFileSync(join(folder, 'sound.pa'), SOUND)
     const { WAYLAND_DISPLAY: _, DBUS_SESSION_BUS_ADDRESS: __, DISPLAY: ___, ...inherited } = process.env
     const env: NodeJS.ProcessEnv = { ...inherited, HOME: folder, XDG_RUNTIME_DIR: runtime }
     const desktop = new VirtualDesktop(folder, env, [])
     try {
-      await desktop.furnish(openScreen)
+      await desktop.furnish(openScreen, openSound)
     } catch (error) {
       await desktop.close()
       throw error
@@ -83,20 +81,17 @@ export class VirtualDesktop {
     return desktop
   }
 
-  private async furnish(openScreen: typeof openX): Promise<void> {
+  private async furnish(openScreen: typeof openX, openSound: typeof openPulseAudio): Promise<void> {
     const { env, folder } = this
     const address = `--address=unix:path=${join(folder, 'bus')}`
     const bus = this.spawn('dbus-daemon', ['--session', '--nofork', '--print-address=1', address])
     env.DBUS_SESSION_BUS_ADDRESS = await firstLine(bus)
-    this.spawn('pulseaudio', [
-      '-n',
-      `--file=${join(folder, 'sound.pa')}`,
-      '--daemonize=no',
-      '--exit-idle-time=-1',
-      '--use-pid-file=no',
-    ])
-    await openScreen(this)
+    await Promise.all([openScreen(this), openSound(this).then(() => this.plugInDevices())])
+  }
+
+  private async plugInDevices(): Promise<void> {
     await until('the sound server', () => this.run('pactl', 'get-default-source'))
+    for (const command of DEVICES.trim().split('\n')) await this.run('pactl', ...command.split(' '))
   }
 
   /** Starts a program on this desktop; it ends with the desktop. */
@@ -127,7 +122,6 @@ export class VirtualDesktop {
 
   async plugInMicrophone(): Promise<void> {
     await this.run('pactl', 'load-module', 'module-remap-source', 'source_name=mic', 'master=mouth.monitor')
-    await this.run('pactl', 'set-default-source', 'mic')
   }
 
   /** Waits until a window with this title has the keyboard. */
@@ -156,6 +150,18 @@ export class VirtualDesktop {
 
 /** Left to choose, several Xvfb that start together take the same display, and lose their clients to each other. */
 export const anyDisplay = () => `:${randomInt(100, 30_000)}`
+
+async function openPulseAudio(desktop: VirtualDesktop): Promise<void> {
+  const forUs = '--load=module-native-protocol-unix auth-anonymous=1'
+  desktop.spawn('pulseaudio', ['-n', forUs, '--daemonize=no', '--exit-idle-time=-1', '--use-pid-file=no'])
+}
+
+/** What most desktops have in its place. */
+export async function openPipeWire(desktop: VirtualDesktop): Promise<void> {
+  desktop.spawn('pipewire', [])
+  await until('PipeWire', () => accessSync(join(desktop.env.XDG_RUNTIME_DIR!, 'pipewire-0')))
+  for (const program of ['wireplumber', 'pipewire-pulse']) desktop.spawn(program, [])
+}
 
 async function openX(desktop: VirtualDesktop): Promise<void> {
   const { env } = desktop

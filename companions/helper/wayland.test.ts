@@ -6,9 +6,10 @@ import { CASES, SHORTCUTS } from './keys/cases'
 import type { WaylandClipboard } from './linux/wayland/clipboard'
 import { SwayDesktop } from './linux/wayland/testing'
 import { ME } from './linux/wayland/testing-devices'
+import { records, recordsWhereDevicesChange } from './recording'
 import { HelperProcess, missingPrograms, until } from './testing'
 
-const missing = missingPrograms(['sway', 'Xwayland', 'zenity', 'foot', 'chromium'])
+const missing = missingPrograms(['sway', 'Xwayland', 'zenity', 'foot', 'chromium', 'wireplumber'])
 if (missing.length > 0) console.warn(`Wayland is not tested: ${missing.join(', ')} not installed`)
 
 const HELPER = join(import.meta.dirname, '../../out/helper/ravvel-helper')
@@ -234,4 +235,7 @@ describe.skipIf(missing.length > 0)('the helper on a Wayland desktop', () => {
     expect(await next.next('ready')).toMatchObject({ permissions: { inputMonitoring: 'granted' } })
     await next.end()
   })
+
+  records(() => ({ desktop: sway.desktop, helper }))
+  recordsWhereDevicesChange(() => ({ desktop: sway.desktop, helper }))
 })

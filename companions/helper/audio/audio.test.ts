@@ -3,8 +3,9 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { SAMPLE_RATE, SpeechMeter } from '@ravvel/contract/speech'
-import { afterAll, describe, expect, it } from 'vitest'
-import type { Sound } from '../system'
+import { lanesOfWav } from '@ravvel/contract/wav'
+import { afterAll, describe, expect, it, onTestFinished, vi } from 'vitest'
+import { type CaptureListener, COMPUTER_SOUND, type Sound } from '../system'
 import { MeetingRecorder } from './meeting'
 import { Segmenter } from './segments'
 import { SoundClock } from './sound-clock'
@@ -101,7 +102,53 @@ describe('a meeting', () => {
     expect(samples.length / SAMPLE_RATE).toBeGreaterThan(0.85)
     expect(samples.every((sample) => sample === 0)).toBe(false)
   })
+
+  it.each([
+    ['is on time again soon', 20, [0, 2, 12, 14, 16, 18]],
+    ['loses nothing when it ends before', 8, [0, 2]],
+  ])('whose other side was held up for four seconds %s', async (_name, seconds, onTime) => {
+    vi.useFakeTimers({
+      toFake: ['setInterval', 'clearInterval', 'setTimeout', 'clearTimeout', 'performance'],
+    })
+    onTestFinished(() => void vi.useRealTimers())
+    const ears = new Map<string | null, CaptureListener>()
+    const capture = (device: string | null, listener: CaptureListener) => {
+      ears.set(device, listener)
+      return { device, isBluetooth: false, stop: async () => {} }
+    }
+    const sound = { capture, isBuiltIn: async () => true } as Partial<Sound> as Sound
+    const recorder = new MeetingRecorder({ sound, say: () => {}, chosenDevice: () => null })
+    const started = recorder.start({ dir: folder, prefix: 'late', segmentSeconds: 60, system: true })
+    // Both sides speak for a second, and are quiet for another.
+    const said = joined(...Array.from({ length: seconds / 2 }, () => [tone(1, -20), silence(1)]).flat())
+    const step = SAMPLE_RATE / 50
+    let held = 0
+    await vi.advanceTimersByTimeAsync(0)
+    for (let at = 0; at < said.length; at += step) {
+      const isHeldUp = at >= 3 * SAMPLE_RATE && at < 7 * SAMPLE_RATE
+      ears.get(null)!.samples(said.subarray(at, at + step), 0)
+      if (!isHeldUp) ears.get(COMPUTER_SOUND)!.samples(said.subarray(held, at + step), 0)
+      if (!isHeldUp) held = at + step
+      await vi.advanceTimersByTimeAsync(20)
+    }
+    await started
+    await recorder.stop()
+    const [mine, theirs] = lanesOfWav(readFileSync(join(folder, 'late0.wav')), 2).map(beginnings)
+    expect(mine).toEqual(Array.from({ length: seconds / 2 }, (_, at) => 2 * at))
+    expect(theirs).toHaveLength(seconds / 2)
+    expect(theirs).toEqual(expect.arrayContaining(onTime))
+  })
 })
+
+/** At which seconds somebody begins to speak after a silence. */
+function beginnings(samples: Int16Array): number[] {
+  const isLoud = (at: number) => samples.subarray(at, at + 100).some((it) => Math.abs(it) > 1000)
+  const step = SAMPLE_RATE / 100
+  const places = Array.from({ length: samples.length / step }, (_, index) => index * step)
+  return places
+    .filter((at) => isLoud(at) && !(at >= step && isLoud(at - step)))
+    .map((at) => Math.round((2 * at) / SAMPLE_RATE) / 2)
+}
 
 describe('recordings on disk', () => {
   const folder = mkdtempSync(join(tmpdir(), 'ravvel-wav-'))

@@ -10,13 +10,28 @@ const PATIENCE_MS = 2000
 /** The clocks of two devices drift apart; more than this is not kept waiting. */
 const LONGEST_WAIT = 10 * SAMPLE_RATE
 
+/** So much of a silence stays, so that sentences stay apart. */
+const PAUSE = SAMPLE_RATE / 5
+
 const REOPEN_MS = 2000
+
+const STEP = SAMPLE_RATE / 50
+
+/** About -50 dB below full scale. */
+export const HEARD_PEAK = 0.0032
+
+export function peakOf(samples: Int16Array): number {
+  let peak = 0
+  for (const sample of samples) peak = Math.max(peak, Math.abs(sample))
+  return Math.round((peak / 32_768) * 10_000) / 10_000
+}
 
 /** One of the two sounds of a meeting: the microphone, or what the computer plays. */
 export class Lane {
   private microphone: Microphone | null = null
   private waiting: Int16Array[] = []
-  private length = 0
+  /** How many samples wait to be taken. */
+  length = 0
   private behindSince: number | null = null
   private reopening: NodeJS.Timeout | undefined
 
@@ -58,6 +73,7 @@ export class Lane {
   /** Starts again, with another device when the system's choice has changed. */
   async reopen(): Promise<void> {
     const { microphone } = this
+    clearTimeout(this.reopening)
     await microphone?.stop()
     if (microphone && this.microphone === microphone) await this.keepOpen('restarted')
   }
@@ -78,6 +94,7 @@ export class Lane {
    * audible than many tiny ones.
    */
   take(count: number): Int16Array {
+    this.catchUp(count)
     const taken = new Int16Array(count)
     const missing = this.microphone && this.length < count ? count - this.length + SLACK / 2 : 0
     for (let at = missing; at < count && this.waiting.length > 0; ) {
@@ -91,8 +108,21 @@ export class Lane {
     return taken
   }
 
+  /** After its sound was held up, a lane leaves out its own silence until it is on time again. */
+  private catchUp(count: number): void {
+    const isLate = () => this.length - count > 2 * SLACK
+    if (!isLate()) return
+    let silence = 0
+    this.waiting = this.waiting.filter((samples) => {
+      silence = peakOf(samples) > HEARD_PEAK ? 0 : silence + samples.length
+      if (silence <= PAUSE || !isLate()) return true
+      this.length -= samples.length
+      return false
+    })
+  }
+
   private add(samples: Int16Array): void {
-    this.waiting.push(samples)
+    for (let at = 0; at < samples.length; at += STEP) this.waiting.push(samples.subarray(at, at + STEP))
     this.length += samples.length
     while (this.length > LONGEST_WAIT) this.length -= this.waiting.shift()!.length
   }

@@ -4,12 +4,10 @@ import type { HelperCommands, HelperFields } from '@ravvel/contract/helper'
 import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import { Refusal, requiredText, type Say } from '../lines'
 import { COMPUTER_SOUND, type Sound } from '../system'
-import { Lane, SLACK } from './lane'
+import { HEARD_PEAK, Lane, peakOf, SLACK } from './lane'
 import { WavFile } from './wav'
 
 const TICK_MS = 100
-/** About -50 dB below full scale. */
-const HEARD_PEAK = 0.0032
 
 type Wanted = HelperFields<'startMeeting'>
 
@@ -139,39 +137,51 @@ class Meeting {
     await this.mic.open()
     this.resumedAt = performance.now()
     this.written = 0
-    this.ticking = setInterval(() => this.tick(SLACK), TICK_MS)
+    this.ticking = setInterval(() => this.tick(), TICK_MS)
   }
 
   /** Closes the microphone; what has been recorded so far is complete and can be sent. */
   async pause(): Promise<void> {
     clearInterval(this.ticking)
     await Promise.all([this.mic.close(), this.system?.close()])
-    if (this.ticking) this.tick(0)
+    // A lane that was held up has more than is due.
+    if (this.ticking) this.take(Math.max(this.due, ...this.lanes.map(({ length }) => length)))
     this.ticking = undefined
     this.finishChunk()
   }
 
   async followSpeaker(): Promise<void> {
-    const inUse = this.system?.device
-    if (!inUse) return
-    if (inUse !== (await this.deps.sound.computerSound())) await this.system?.reopen()
+    if (!this.system) return
+    const speaker = await this.deps.sound.computerSound()
+    const { device } = this.system
+    if (device && device !== speaker) await this.system.reopen()
   }
 
   /** Writes what is due by the clock, so that both lanes stay together whatever their devices do. */
-  private tick(slack: number): void {
-    const due = Math.floor(((performance.now() - this.resumedAt) * SAMPLE_RATE) / 1000) - slack - this.written
-    const lanes = [this.mic, this.system].filter((lane) => lane !== null)
-    if (due <= 0 || lanes.some((lane) => lane.isBehind(due))) return
-    this.written += due
-    const mic = this.mic.take(due)
-    const system = this.system?.take(due) ?? new Int16Array(due)
+  private tick(): void {
+    const due = this.due - SLACK
+    if (due > 0 && !this.lanes.some((lane) => lane.isBehind(due))) this.take(due)
+  }
+
+  private get due(): number {
+    return Math.floor(((performance.now() - this.resumedAt) * SAMPLE_RATE) / 1000) - this.written
+  }
+
+  private get lanes(): Lane[] {
+    return [this.mic, this.system].filter((lane) => lane !== null)
+  }
+
+  private take(count: number): void {
+    this.written += count
+    const mic = this.mic.take(count)
+    const system = this.system?.take(count) ?? new Int16Array(count)
     try {
       this.write(mic, system)
     } catch (error) {
       this.fail(error)
       return
     }
-    this.report(peakOf(mic), peakOf(system), due)
+    this.report(peakOf(mic), peakOf(system), count)
   }
 
   private write(mic: Int16Array, system: Int16Array): void {
@@ -248,10 +258,4 @@ class Chunk {
     this.file.write(both)
     this.samples += mic.length
   }
-}
-
-function peakOf(samples: Int16Array): number {
-  let peak = 0
-  for (const sample of samples) peak = Math.max(peak, Math.abs(sample))
-  return Math.round((peak / 32_768) * 10_000) / 10_000
 }

@@ -1,6 +1,6 @@
 import { chmodSync, chownSync, mkdirSync, openSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { firstLine, until, VirtualDesktop } from '../../testing'
+import { firstLine, openPipeWire, until, VirtualDesktop } from '../../testing'
 import { WaylandClipboard } from './clipboard'
 import { WaylandConnection } from './connection'
 import { type Move, TestDevices } from './testing-devices'
@@ -40,7 +40,7 @@ export class SwayDesktop {
   }
 
   static async start(layout = 'de'): Promise<SwayDesktop> {
-    const desktop = await VirtualDesktop.start(openSway)
+    const desktop = await VirtualDesktop.start(openSway, openPipeWire)
     const sway = new SwayDesktop(desktop, await WaylandConnection.open(desktop.env.WAYLAND_DISPLAY))
     await sway.plugIntoDesktop(layout)
     return sway
