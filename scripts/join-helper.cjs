@@ -1,5 +1,8 @@
-// Puts a program's blob into a copy of Node, where that looks for it: node join-helper.cjs KOFFI NODE BLOB PROGRAM
+// Puts a program's blob into a copy of Node, where that looks for it, and makes that program ours:
+// node join-helper.cjs KOFFI NODE BLOB PROGRAM
 const { readFileSync, writeFileSync } = require('node:fs')
+const { join } = require('node:path')
+const { resourcesOf } = require('./program-resources.cjs')
 
 const [, , koffiFile, node, blob, program] = process.argv
 
@@ -7,9 +10,9 @@ const loaded = { exports: {} }
 process.dlopen(loaded, koffiFile)
 const kernel32 = loaded.exports.load('kernel32.dll')
 const BeginUpdateResourceW = kernel32.func('void *BeginUpdateResourceW(str16 file, int clear)')
-const UpdateResourceW = kernel32.func(
-  'int UpdateResourceW(void *update, uintptr kind, str16 name, uint16 language, void *data, uint32 length)',
-)
+const UPDATE = '(void *update, uintptr kind, %s name, uint16 language, void *data, uint32 length)'
+const UpdateNamed = kernel32.func(`int UpdateResourceW${UPDATE.replace('%s', 'str16')}`)
+const UpdateNumbered = kernel32.func(`int UpdateResourceW${UPDATE.replace('%s', 'uintptr')}`)
 const EndUpdateResourceW = kernel32.func('int EndUpdateResourceW(void *update, int discard)')
 
 const RAW_DATA = 10
@@ -21,7 +24,14 @@ const content = readFileSync(node)
 content[content.indexOf(SWITCH) + SWITCH.length] = '1'.charCodeAt(0)
 writeFileSync(program, content)
 
+const root = join(__dirname, '..')
+const icon = readFileSync(join(root, 'assets/icon.ico'))
+const resources = resourcesOf({ ...JSON.parse(readFileSync(join(root, 'package.json'), 'utf8')), icon })
+
 const data = readFileSync(blob)
 const update = BeginUpdateResourceW(program, 0)
-const isDone = UpdateResourceW(update, RAW_DATA, NAME, 0, data, data.length) && EndUpdateResourceW(update, 0)
+const isDone =
+  UpdateNamed(update, RAW_DATA, NAME, 0, data, data.length) &&
+  resources.every((it) => UpdateNumbered(update, it.type, it.id, it.language, it.data, it.data.length)) &&
+  EndUpdateResourceW(update, 0)
 if (!isDone) throw new Error(`Windows did not take ${blob} into ${program}`)
