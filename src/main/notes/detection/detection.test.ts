@@ -136,7 +136,7 @@ it('finds the event of a call by its id, else by the time', () => {
   const calendarEvent = { id: 'Early', title: '' }
   expect(eventForMeeting([early, now], { startedAt: NOON, calendarEvent })?.title).toBe('Early')
   // In doubt, nobody gets notes of a meeting that they weren't in; the same event in two calendars is no doubt.
-  expect(eventForMeeting([now, event('Beside', NOON)], { startedAt: NOON })).toBeNull()
+  expect(eventForMeeting([now, event('Beside', now.startsAt)], { startedAt: NOON })).toBeNull()
   expect(eventForMeeting([now, { ...now, id: 'copy' }], { startedAt: NOON })?.title).toBe('Now')
 })
 
