@@ -24,6 +24,8 @@ const RESHAPE_MS = [100, 50] as const
 
 /** Not quite: a page gives no picture of itself while its window has no area at all. */
 const NOTHING = [{ x: 0, y: 0, width: 1, height: 1 }]
+/** Enough to make it another shape, and too little to be seen. */
+const A_LITTLE = { x: 0, y: 0, width: 2, height: 1 }
 
 /**
  * A window on a display. One that never takes the focus stays out of the window manager's hands altogether, as a
@@ -61,7 +63,7 @@ export class XSurface extends Surface {
     this.#window.catch(() => {})
     if (!build.transparent) return
     this.#drawn = NOTHING
-    this.#cutOut()
+    this.#cut(this.#shown)
     this.#silhouette = opened.then(
       ({ session }) => new Silhouette(session, (drawn) => this.#showDrawn(drawn)),
     )
@@ -163,7 +165,7 @@ export class XSurface extends Surface {
 
   override setShape(rects: Electron.Rectangle[]): void {
     this.#allowed = rects
-    this.#cutOut()
+    this.#cut(this.#shown)
   }
 
   override redrawn(): void {
@@ -292,8 +294,8 @@ export class XSurface extends Surface {
     const [after, during] = RESHAPE_MS
     clearTimeout(this.#reshaping)
     this.#reshaping = setTimeout(() => {
-      this.#cut(NOTHING)
-      this.#reshaping = setTimeout(() => this.#cutOut(), during)
+      this.#cut([...this.#shown!, A_LITTLE])
+      this.#reshaping = setTimeout(() => this.#cut(this.#shown), during)
     }, after)
   }
 
@@ -319,16 +321,15 @@ export class XSurface extends Surface {
 
   #showDrawn(drawn: Electron.Rectangle[]): void {
     this.#drawn = drawn.length ? drawn : NOTHING
-    this.#cutOut()
+    this.#cut(this.#shown)
     if (!ON_WAYLAND) return
     clearTimeout(this.#resting)
     this.#resting = setTimeout(() => this.#do((id) => this.#showAnew(id)), REST_MS)
   }
 
   /** What shows and takes clicks is what the page has drawn, as far as the application allows it. */
-  #cutOut(): void {
-    const allowed = this.#allowed
-    this.#cut(this.#drawn && allowed ? common(this.#drawn, allowed) : (this.#drawn ?? allowed))
+  get #shown(): Electron.Rectangle[] | undefined {
+    return this.#drawn && this.#allowed ? common(this.#drawn, this.#allowed) : (this.#drawn ?? this.#allowed)
   }
 
   #cut(shown: Electron.Rectangle[] | undefined): void {
