@@ -59,6 +59,21 @@ it.each<[string, string, string, Style['kind']?]>([
     'We should leave the car at home. Because the garage is closed on Monday,',
     'We should leave the car at home because the garage is closed on Monday.',
   ],
+  [
+    'en',
+    'Good-bye until to-morrow. Some one took the Usb stick.',
+    'Goodbye until tomorrow. Someone took the USB stick.',
+  ],
+  ['en', "I don't know. Erm, maybe. It was, um, late.", "I don't know. Maybe. It was late."],
+  ['en', 'This new line is long. He has colon cancer.', 'This new line is long. He has colon cancer.'],
+  [
+    'en',
+    'Anna finished first, and Tom finished second in the race.',
+    'Anna finished first, and Tom finished second in the race.',
+  ],
+  ['en', 'First, second, and third prizes are gone.', 'First, second, and third prizes are gone.'],
+  ['en', 'I just wanted to say thank you.', 'I just wanted to say thank you.', 'email'],
+  ['en', 'More tea? No, thank you.', 'More tea? No, thank you.', 'email'],
   ['en', 'I went to the the. Station and then home', 'I went to the station and then home.'],
   ['en', 'Shopping, bullet-point, milk-bullet-point, eggs.', 'Shopping\n• Milk\n• Eggs'],
   ['de', 'Hallo Dana, bis Freitag. Danke, Alex.', 'Hallo Dana,\n\nBis Freitag.\n\nDanke,\nAlex', 'email'],
@@ -90,6 +105,28 @@ it('spells the person’s own words as they do', () => {
   expect(format(phrasesOf('Catherine says it is on git hub actions. Ask ravel.'), words)).toBe(
     'Katherine says it is on GitHub Actions. Ask Ravvel.',
   )
+})
+
+it('takes no common word for one of the person’s that sounds like it', () => {
+  const words = [
+    'Ann',
+    'Phil',
+    'Inn',
+    'OFF',
+    'IT',
+    'Rose',
+    'Katherine',
+    'Ravvel',
+    'Wi-Fi',
+    'e-mail → email',
+    'Jon → John',
+  ]
+  const said = 'An apple fell off it. Fill in the form. The sun rose.'
+  expect(format(phrasesOf(said), words)).toBe(said)
+  expect(format(phrasesOf('E-mail Jon, ask catherine, and try ravel on wi-fi.'), words)).toBe(
+    'Email John, ask Katherine, and try Ravvel on Wi-Fi.',
+  )
+  expect(format(phrasesOf('This is an apple.'), ['Ann → Anne'])).toBe('This is an apple.')
 })
 
 it('follows the kind of application and its tone', () => {

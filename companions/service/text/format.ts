@@ -5,8 +5,10 @@ import { asLetter } from './letter'
 import { asEnglishList, asList } from './lists'
 import { withSpokenMarks } from './marks'
 import { mended } from './mended'
+import { withDigits } from './numbers'
 import { spelled } from './own-words'
 import { withCapitals } from './rules'
+import { spelledToday } from './spellings'
 import { relaxed, toned } from './tones'
 
 /**
@@ -21,7 +23,9 @@ export function format(
 ): string {
   const raw = rawOf(phrases)
   const isEnglish = languageOf(phrases) === 'en'
-  const written = isEnglish ? mended(withSpokenMarks(BARE.test(raw) ? withCapitals(raw) : raw)) : raw
+  const written = isEnglish
+    ? mended(withSpokenMarks(spelledToday(BARE.test(raw) ? withCapitals(raw) : raw)))
+    : raw
   // What ends a letter is no part of the list before it.
   const laidOut = kind === 'email' ? asLetter(written) : written
   const listed = (isEnglish ? asEnglishList(laidOut) : asList(laidOut)).replace(
@@ -29,7 +33,8 @@ export function format(
     '$1',
   )
   const begun = isChosen && tone === 'casual' ? relaxed(listed) : listed
-  return toned(spelled(begun, words), tone, isEnglish).trim()
+  const named = spelled(begun, words)
+  return toned(isEnglish ? withDigits(named) : named, tone, isEnglish).trim()
 }
 
 const NEUTRAL: Style = { kind: 'other', tone: 'neutral' }

@@ -27,9 +27,9 @@ const GREETING = new RegExp(
   'u',
 )
 const SIGNED = new RegExp(`(?<!\\s)\\s+(${FAREWELLS})[,.!] (\\p{Lu}[\\p{L}’'-]+)[.!]?$`, 'u')
-/** As it is heard, without a comma: only these are sure to be meant so. */
+/** As it is heard, without a comma or a name: only these are sure to be meant so, but not in "No, thank you." */
 const PLAIN =
-  /([.,?!]?)(?<!\s)\s+(thanks|thank you|cheers|many thanks|best wishes|(?:best|kind|warm) regards|yours sincerely)[,.]?(?: (\p{L}[\p{L}’'-]+))?[.!]?$/iu
+  /(?<!\b(?:no|yes|fine|good|great|okay|well))([.,?!])\s+(thanks|thank you|cheers|many thanks|best wishes|(?:best|kind|warm) regards|yours sincerely)[,.]?(?: (\p{L}[\p{L}’'-]+))?[.!]?$/iu
 
 const CHINESE_OR_JAPANESE_GREETING = /^([^，、。！]{0,12}(?:你好|您好|さん|様)[，、！])(?=\S)/u
 const CHINESE_OR_JAPANESE_FAREWELL =
@@ -51,7 +51,7 @@ export function asLetter(text: string): string {
     .replace(PLAIN, (whole, end: string, farewell: string, name?: string) =>
       name && greeting.includes(name)
         ? whole
-        : `${end.replace(',', '') || '.'}\n\n${capital(farewell.toLowerCase())},${name ? `\n${capital(name)}` : ''}`,
+        : `${end.replace(',', '.')}\n\n${capital(farewell.toLowerCase())},${name ? `\n${capital(name)}` : ''}`,
     )
     .replace(CHINESE_OR_JAPANESE_FAREWELL, '\n\n$1\n$2')
   return signed.replace(/(?<=\n\n)\p{Ll}(?!\p{Ll}*\p{Lu})/gu, (letter) => letter.toUpperCase())

@@ -1,4 +1,4 @@
-import { capital, DETERMINERS, notNamed } from './rules'
+import { capital, DETERMINERS } from './rules'
 
 /** What announces tasks, in the languages of the interface. */
 const TASKS = [
@@ -77,24 +77,29 @@ function inOneSentence(rest: string): string {
 
 export const BEGINS_TASK = new RegExp(`^(?:and )?(?:${DOING})\\b`, 'i')
 
-/** "First … second …" and "number one … number two" are what people say for a list. */
+/**
+ * "First, … second, …" and "number one: …" are what people say for a list. "Anna finished first, and Tom finished
+ * second" is none: there they begin no clause.
+ */
+const NUMBERS = [
+  'first(?:ly)?|number one',
+  'second(?:ly)?|number two',
+  'third(?:ly)?|number three',
+  'fourth|number four',
+  'fifth|number five',
+].map((words) => new RegExp(`(?<=^|\\n|[.,:;?!] )(?:and )?(?:${words})[,:] `, 'i'))
+
 function counted(text: string): string {
-  const marks = [
-    /\b(?:first(?:ly)?|number one)[,:]? /i,
-    /\b(?:second(?:ly)?|number two)[,:]? /i,
-    /\b(?:third(?:ly)?|number three)[,:]? /i,
-    /\b(?:fourth|number four)[,:]? /i,
-    /\b(?:fifth|number five)[,:]? /i,
-  ].map(notNamed)
   let rest = text
   const parts: string[] = []
-  for (const mark of marks) {
-    const found = mark.exec(rest)
+  for (const number of NUMBERS) {
+    const found = number.exec(rest)
     if (!found) break
     parts.push(rest.slice(0, found.index))
     rest = rest.slice(found.index + found[0].length)
   }
-  if (parts.length < 2) return text
+  // "First, second and third prizes" are none either.
+  if (parts.length < 2 || parts.slice(1).some((item) => !item)) return text
   const [lead = '', ...items] = [...parts, rest]
   const lines = items.map(
     (item, index) => `${index + 1}. ${capital(item.replace(/(?<![ ,.])(?:[ ,.]+and)?[ ,.]*$/, ''))}`,

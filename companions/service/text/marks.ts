@@ -4,13 +4,13 @@ import { capital, DETERMINERS, notNamed } from './rules'
 /** Marks that people say. The rarer meanings of these words lose. */
 const SAID: [words: string, mark: string][] = [
   ['(?:new|next) paragraph', '\n\n'],
-  ['(?:new|next) line', '\n'],
+  ['(?<!\\b(?:this|that) )(?:new|next) line', '\n'],
   ['(?:new )?bullet point', '\n• '],
   ['question mark', '?'],
   ['exclamation (?:mark|point)', '!'],
   ['comma', ','],
   ['semi ?colon', ';'],
-  ['colon', ':'],
+  ['colon(?! (?:cancer|health|polyps?|screening|surgery)\\b)', ':'],
   ['open quotes?', ' “'],
   ['(?:close quotes?|unquote)', '”'],
   // "A difficult period." is no mark, "See you then period." is.
@@ -32,13 +32,16 @@ const SPOKEN = SAID.map(([words, mark]) => ({
 }))
 
 /** "Um, I think": who thinks aloud doesn't want to read it. */
-const THINKING = /(?:, )?(?<![\p{L}'’-])(?:[Uu][hm]+|[Ee]rm?|[Hh]m+)\b[,.…]* */gu
+const THINKING = /(?:, )?(?<![\p{L}'’-])([Uu][hm]+|[Ee]rm?|[Hh]m+)\b[,.…]* *(\p{L}?)/gu
 /** "I went to the the station" */
 const SAID_TWICE = /\b(a|an|and|i|in|is|it|of|the|to|we|you) \1\b/gi
 
 export function withSpokenMarks(text: string): string {
   const plain = text
-    .replace(THINKING, (said, at: number) => (at > 0 && said.startsWith(',') ? ' ' : ''))
+    .replace(THINKING, (said: string, thought: string, next: string, at: number) => {
+      if (said.startsWith(',')) return at > 0 ? ` ${next}` : next
+      return /^\p{Lu}/u.test(thought) ? capital(next) : next
+    })
     .replace(SAID_TWICE, '$1')
   const written = SPOKEN.reduce(
     (result, { pattern, mark }) =>

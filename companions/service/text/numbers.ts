@@ -1,7 +1,7 @@
 const DIGITS = 'one two three four five six seven eight nine'.split(' ')
 const TEENS = 'ten eleven twelve thirteen fourteen fifteen sixteen seventeen eighteen nineteen'.split(' ')
 const TENS = 'twenty thirty forty fifty sixty seventy eighty ninety'.split(' ')
-const SCALES: Record<string, number> = { thousand: 1e3, million: 1e6, billion: 1e9 }
+const SCALES: Record<string, number> = { thousand: 1e3 }
 /** "The first", "the twentieth"; the others add "th". */
 const ORDINALS: Record<string, string> = {
   first: 'one',
@@ -20,48 +20,84 @@ const VALUES = new Map([
 ])
 
 const one = (words: string[]): string => `(?:${words.join('|')})`
-const TWO_DIGITS = `(?:${one(TENS)}(?: ${one(DIGITS)})?|${one(TEENS)})`
-const YEAR = new RegExp(`\\b(eighteen|nineteen|twenty) (${TWO_DIGITS}|oh ${one(DIGITS)})\\b`, 'g')
+const TWO_DIGITS = `(?:${one(TENS)}(?:[ -]${one(DIGITS)})?|${one(TEENS)})`
+const YEAR = new RegExp(`\\b(eighteen|nineteen|twenty) (${TWO_DIGITS}|oh ${one(DIGITS)})\\b`, 'gi')
+const HOURS = one([...DIGITS, 'ten', 'eleven', 'twelve'])
 const TIME = new RegExp(
-  `(?<=\\b(?:at|until|till|from|to|by|before|after|around) )(${one(DIGITS)}|ten|eleven|twelve) (${TWO_DIGITS}|oh ${one(DIGITS)})\\b`,
-  'g',
+  `(?<=\\b(?:at|until|till|from|to|by|before|after|around) )(${HOURS})[ -](${TWO_DIGITS}|oh ${one(DIGITS)})\\b`,
+  'gi',
 )
-const PARTS = [...VALUES.keys(), 'hundred', ...Object.keys(SCALES)]
+const PARTS = one([...VALUES.keys(), 'hundred', ...Object.keys(SCALES)])
 const ORDINAL = `${one(Object.keys(ORDINALS))}|${one([...TEENS, ...DIGITS])}th|${one(TENS.map((it) => it.slice(0, -1)))}ieth`
 const NUMBER = new RegExp(
-  `\\b${one(PARTS)}(?: (?:and )?${one(PARTS)})*(?: (?:${ORDINAL}))?\\b|\\b(?:${ORDINAL})\\b`,
-  'g',
+  `\\b${PARTS}(?:(?:(?<=hundred|thousand) and)?[ -]${PARTS})*(?:[ -](?:${ORDINAL}))?\\b|\\b(?:${ORDINAL})\\b`,
+  'gi',
 )
 /** Up to here, a number reads better as a word. */
 const WORDS_UNTIL = 10
+/** "Ten to 15 minutes" */
+const RANGE = new RegExp(`\\b(${one([...DIGITS.slice(1), 'ten'])}) (to|or) (?=\\d)`, 'gi')
 
-const MEASURES = /^ (?:percent|dollars|euros|[ap]\.? ?m)\b/
-const LONGEST_MEASURE = 9
+/** "Ten to twelve", "two million twenty" and "three point fifteen" are left as they were said. */
+const STAYS_AFTER = /\b(?:million|billion|point)(?: and)? $/i
+const STAYS_BEFORE = new RegExp(`^ (?:(?:point|past|to) ${HOURS}\\b|\\w+ties\\b)`, 'i')
+const MEASURES = /^ (?:percent|dollars|euros|[ap]\.? ?m)\b/i
+/** How much of a text before and after a number tells whether it stays. */
+const NEAR = 16
 
 const UNITS: [RegExp, string][] = [
   [/\b([\d.,]+) percent\b/g, '$1%'],
   [/\b([\d.,]+) dollars\b/g, '$$$1'],
   [/\b([\d.,]+) euros\b/g, '€$1'],
-  [/\b([\d:]+) ([ap])\.? ?m\b\.?/g, '$1 $2m'],
+  [/([$€]\d+) and (\d\d) cents\b/g, '$1.$2'],
+  // "7 p. M. on Friday", "7 p. M..", "7 p m."
+  [/(?<=\d )([ap])\. ?[mM]\b(?:\.(?= \p{L}|[,.?!]))?/gu, '$1m'],
+  [/(?<=\d )([ap]) m\b(\.?)\.?/g, '$1m$2'],
 ]
 
 /** Writes the numbers that were heard as words in digits, as people would: "25 people", "at 2:30", "ten minutes". */
 export function withDigits(text: string): string {
   const digits = text
-    .replace(YEAR, (_, century: string, years: string) => `${VALUES.get(century)}${twoDigits(years)}`)
-    .replace(TIME, (_, hour: string, minutes: string) => `${VALUES.get(hour)}:${twoDigits(minutes)}`)
+    .replace(YEAR, (_, century: string, years: string) => `${numberOf(century)}${twoDigits(years)}`)
+    .replace(TIME, inTime)
     .replace(NUMBER, inDigits)
+    .replace(RANGE, (_, from: string, to: string) => `${numberOf(from)} ${to} `)
   return UNITS.reduce((result, [pattern, unit]) => result.replace(pattern, unit), digits)
 }
 
-const twoDigits = (words: string): string => String(numberIn(words.replace('oh ', ''))).padStart(2, '0')
+const numberOf = (word: string): number => VALUES.get(word.toLowerCase())!
 
-function inDigits(words: string, at: number, text: string): string {
+/** "Forty-five" as "forty five" */
+const plain = (words: string): string => words.toLowerCase().replaceAll('-', ' ')
+
+const twoDigits = (words: string): string =>
+  String(numberIn(plain(words).replace('oh ', ''))).padStart(2, '0')
+
+/** "At two twenty-one Baker Street" tells no time. */
+const inTime = (said: string, hour: string, minutes: string, at: number, text: string): string =>
+  /^(?:-| \p{Lu})/u.test(text.slice(at + said.length, at + said.length + 2))
+    ? said
+    : `${numberOf(hour)}:${twoDigits(minutes)}`
+
+function inDigits(said: string, at: number, text: string): string {
+  const before = text.slice(Math.max(0, at - NEAR), at)
+  const after = text.slice(at + said.length, at + said.length + NEAR)
+  // Capitals within a sentence make a name: "Twelfth Night".
+  const isNamed = /\p{Lu}/u.test(said) && (/[\p{L}\p{N},] $/u.test(before) || /^ \p{Lu}/u.test(after))
+  if (
+    isNamed ||
+    STAYS_AFTER.test(before) ||
+    /\b(?:past|to) (?:eleven|twelve)$/i.test(before + said) ||
+    STAYS_BEFORE.test(after)
+  )
+    return said
+  const words = plain(said)
   const last = words.split(' ').at(-1)!
+  // "A thirty-second break"
+  if (last === 'second' && !after.startsWith(' of ')) return said
   const cardinal = cardinalOf(last)
   const value = numberIn(cardinal ? words.slice(0, -last.length) + cardinal : words)
-  const isMeasured = MEASURES.test(text.slice(at + words.length, at + words.length + LONGEST_MEASURE))
-  if (value === null || (value <= WORDS_UNTIL && !isMeasured)) return words
+  if (value === null || (value <= WORDS_UNTIL && !MEASURES.test(after))) return said
   const digits = value < 10_000 ? String(value) : value.toLocaleString('en')
   return cardinal ? digits + endingOf(value) : digits
 }

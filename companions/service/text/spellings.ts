@@ -1,0 +1,17 @@
+/** Words that speech models write as books did a hundred years ago. */
+const OLD: [RegExp, string][] = [
+  [/\b(to)-(day|morrow|night)\b/gi, '$1$2'],
+  [/\b(good)-(bye)\b/gi, '$1$2'],
+  [/\b(some) (one)\b(?! (?:hundred|thousand|million)\b)/gi, '$1$2'],
+]
+
+/** Names of letters, which models take for words: "Usb". */
+const LETTERS =
+  'api asap atm bbc ceo cfo cpu cto dna dvd faq fbi gps gpu html https http json mri nasa nato pdf sdk sms sql ssd tv url usb vip vpn xml'
+const IN_LETTERS = new RegExp(`(?<![\\w./@-])(${LETTERS.replaceAll(' ', '|')})(?=s?\\b(?![./@]\\w))`, 'gi')
+
+/** Writes words as people do today, and as they write them on a computer. */
+export const spelledToday = (text: string): string =>
+  OLD.reduce((result, [old, today]) => result.replace(old, today), text).replace(IN_LETTERS, (name) =>
+    name.toUpperCase(),
+  )
