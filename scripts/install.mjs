@@ -59,6 +59,13 @@ const TEST_PROGRAMS = {
     file: '/usr/share/pocketsphinx/test/data/librivox/transcription',
     optional: true,
   },
+  'announcements of a telephone': {
+    packages: ['asterisk-core-sounds-en-g722'],
+    for: 'measuring how well people are understood',
+    tests: 'speech.bench',
+    file: '/usr/share/doc/asterisk-core-sounds-en/core-sounds-en.txt.gz',
+    optional: true,
+  },
 }
 
 const DICTATION = ['parec', 'ffmpeg', 'xclip', 'zenity', 'flite']

@@ -98,7 +98,7 @@ export class Ear {
       this.forget(this.heardMs - SOFT_MS)
       return
     }
-    const spokenMs = speech.reduce((sum, { fromMs, toMs }) => sum + toMs - fromMs, 0)
+    const spokenMs = spokenMsIn(speech)
     const quietMs = this.heardMs - last.toMs
     if (spokenMs >= LONG_MS && quietMs >= (spokenMs >= LONGER_MS ? BREATH_MS : LONG_PAUSE_MS))
       this.cut(last.toMs + quietMs / 2, speech)
@@ -180,13 +180,15 @@ export class Ear {
 
 /** How often that is done. */
 const HALVED = 2
+/** What is shorter is a step or a knock, which a model may take for a word. */
+const WORD_MS = 300
 
 /** A piece in two, cut in its longest pause; without one, where it is quietest. */
 function halvesOf({ sound, loudness, speech, startMs }: Piece): Piece[] {
   const [pause] = pausesIn(speech).toSorted((a, b) => b.toMs - b.fromMs - (a.toMs - a.fromMs))
-  const atMs = pause
-    ? (pause.fromMs + pause.toMs) / 2
-    : quietestMs(loudness, speech[0]!.fromMs, speech.at(-1)!.toMs)
+  const [fromMs, toMs] = [speech[0]!.fromMs, speech.at(-1)!.toMs]
+  const edgeMs = (toMs - fromMs) / 4
+  const atMs = pause ? (pause.fromMs + pause.toMs) / 2 : quietestMs(loudness, fromMs + edgeMs, toMs - edgeMs)
   const part = (fromMs: number, toMs: number): Piece => ({
     sound: sound.subarray(fromMs * BYTES_PER_MS, toMs * BYTES_PER_MS),
     loudness: loudness.slice(fromMs / WINDOW_MS, toMs / WINDOW_MS),
@@ -195,7 +197,9 @@ function halvesOf({ sound, loudness, speech, startMs }: Piece): Piece[] {
       .filter((it) => it.toMs > it.fromMs),
     startMs: startMs + fromMs,
   })
-  return [part(0, atMs), part(atMs, loudness.length * WINDOW_MS)].filter((half) => half.speech.length > 0)
+  return [part(0, atMs), part(atMs, loudness.length * WINDOW_MS)].filter(
+    (half) => spokenMsIn(half.speech) >= WORD_MS,
+  )
 }
 
 const MARK = /[.,?!]/
@@ -216,6 +220,9 @@ function gathered(sound: Buffer, speech: Speech[], betweenMs: number, aroundMs: 
     Buffer.alloc((aroundMs - Math.min(EDGE_MS, recordedMs)) * BYTES_PER_MS)
   return Buffer.concat([silence(speech[0]!.fromMs), ...parts, silence(wholeMs - speech.at(-1)!.toMs)])
 }
+
+const spokenMsIn = (speech: Speech[]): number =>
+  speech.reduce((sum, { fromMs, toMs }) => sum + toMs - fromMs, 0)
 
 const pausesIn = (speech: Speech[]): Speech[] =>
   speech.slice(1).map(({ fromMs }, index) => ({ fromMs: speech[index]!.toMs, toMs: fromMs }))
@@ -255,7 +262,7 @@ const NEAR_MS = 800
 
 /** The words of a text with the time that each may have, by its place. */
 function shared(text: string, speech: Speech[]): Written {
-  const spokenMs = speech.reduce((sum, { fromMs, toMs }) => sum + toMs - fromMs, 0)
+  const spokenMs = spokenMsIn(speech)
   const tokens = text.trim().match(/\s*\S+/g) ?? []
   let length = 0
   const timestamps = tokens.map((token) => {

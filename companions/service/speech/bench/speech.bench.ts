@@ -1,11 +1,13 @@
 import { execFileSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { samplesOfWav } from '@ravvel/contract/wav'
 import { atMost, type Figure, median } from '../../../../tests/bench/figure'
 import { SpeakingService } from '../../../../tests/service'
-import { PEOPLE } from './people'
+import { wav } from '../../notes/testing'
+import { loudnessOf } from '../pauses'
+import { BREATHS, HUMS, NOISES, recorded, TYPING } from './noises'
+import { ANNOUNCED, PEOPLE, type Said, samplesIn } from './people'
 
 /** What people might dictate on any day. Nothing is fitted to these: whoever improves hearing must not look here. */
 const SENTENCES = `
@@ -61,15 +63,11 @@ const VOICES: Record<string, Voice> = {
 export async function run(): Promise<Figure[]> {
   const folder = mkdtempSync(join(tmpdir(), 'ravvel-voices-'))
   const service = await SpeakingService.start(process.env.RAVVEL_SPEECH_MODEL)
-  const wrong = async (name: string, said: { file: string; words: string }[]): Promise<Figure> => {
-    let [wrong, all] = [0, 0]
-    for (const { file, words } of said) {
-      const heard = wordsIn(await service.understand(readFileSync(file)))
-      wrong += differences(wordsIn(words), heard)
-      all += wordsIn(words).length
-    }
-    return { name: `words that are heard wrongly, ${name}`, value: (100 * wrong) / all, unit: '%' }
-  }
+  const wrong = async (name: string, said: Said[]): Promise<Figure> => ({
+    name: `words that are heard wrongly, ${name}`,
+    value: (await heardBy(service, said)).wrong,
+    unit: '%',
+  })
   try {
     const figures = PEOPLE.length > 0 ? [await wrong('people', PEOPLE)] : []
     for (const [name, voice] of Object.entries(VOICES)) {
@@ -81,11 +79,77 @@ export async function run(): Promise<Figure[]> {
       })
       figures.push(await wrong(name, said))
     }
-    return [...figures, ...(await waits(service))]
+    return [...figures, ...(await disturbed(service)), ...(await waits(service))]
   } finally {
     await service.close()
     rmSync(folder, { recursive: true })
   }
+}
+
+type Change = (samples: Int16Array, index: number) => Int16Array
+
+/** How many recordings were no words at all, and how many of the words were wrong. */
+async function heardBy(
+  service: SpeakingService,
+  said: Said[],
+  change: Change = (samples) => samples,
+): Promise<{ unheard: number; wrong: number }> {
+  let [unheard, wrong, all] = [0, 0, 0]
+  for (const [index, { file, words }] of said.entries()) {
+    const samples = change(samplesIn(file), index)
+    const heard = wordsIn(await service.understand(wav(samples, samples)))
+    if (heard.length === 0) unheard++
+    wrong += differences(wordsIn(words), heard)
+    all += wordsIn(words).length
+  }
+  return { unheard, wrong: (100 * wrong) / all }
+}
+
+/** What happens around the words of people, and makes nobody deaf. */
+const DISTURBANCES: Record<string, Change> = {
+  'after a second of typing': (samples, index) => joined(recorded(oneOf(TYPING, index), -16), samples),
+  'after a breath': (samples, index) => joined(recorded(oneOf(BREATHS, index), -22), samples),
+  'while something hums': (samples, index) => {
+    const hum = recorded(oneOf(HUMS, index), -30)
+    return samples.map((sample, at) => sample + hum[at % hum.length]!)
+  },
+  'at −45 dBFS': (samples) => {
+    const loudness = loudnessOf(Buffer.from(samples.buffer)).toSorted((a, b) => b - a)
+    const loud = loudness[Math.floor(loudness.length / 20)]!
+    return samples.map((sample) => Math.round((sample * QUIET) / loud))
+  },
+}
+const QUIET = 32_768 * 10 ** (-45 / 20)
+/** So many more of their words may be wrong then. */
+const POINTS = 2
+
+const oneOf = <T>(kinds: Record<string, T>, index: number): T =>
+  Object.values(kinds)[index % Object.keys(kinds).length]!
+
+const joined = (...parts: Int16Array[]): Int16Array => Int16Array.from(parts.flatMap((part) => [...part]))
+
+async function disturbed(service: SpeakingService): Promise<Figure[]> {
+  const people = [...PEOPLE, ...ANNOUNCED]
+  if (people.length === 0) return []
+  const undisturbed = await heardBy(service, people)
+  const figures: Figure[] = []
+  for (const [name, change] of Object.entries(DISTURBANCES)) {
+    const { unheard, wrong } = await heardBy(service, people, change)
+    figures.push(
+      atMost(`people who are not heard ${name}`, unheard, `of ${people.length}`, 0),
+      atMost(`more of their words are wrong ${name}`, wrong - undisturbed.wrong, 'points', POINTS),
+    )
+  }
+  const heard: string[] = []
+  for (const [name, noise] of Object.entries(NOISES)) {
+    const samples = recorded(noise)
+    if (await service.understand(wav(samples, samples))) heard.push(name)
+  }
+  const kinds = `of ${Object.keys(NOISES).length}`
+  return [
+    ...figures,
+    atMost(['noises that are taken for words', ...heard].join(', '), heard.length, kinds, 0),
+  ]
 }
 
 /** Recordings of about so many seconds. */
@@ -104,7 +168,7 @@ const RUNS = 12
 /** From the end of a person's recording to its final text, while a dictation is live. */
 async function waits(service: SpeakingService): Promise<Figure[]> {
   if (PEOPLE.length === 0) return []
-  const samples = (at: number) => Buffer.from(samplesOfWav(readFileSync(PEOPLE[at]!.file)).buffer)
+  const samples = (at: number) => Buffer.from(samplesIn(PEOPLE[at]!.file).buffer)
   const figures: Figure[] = []
   for (const [seconds, sets] of Object.entries(LENGTHS)) {
     const runs: number[] = []
