@@ -34,6 +34,7 @@ export function liveStream(service: Service): void {
       turn?.stop()
     }
     const fail = (error: unknown) => {
+      if (over) return
       const { code, message, reason } = refusalFrom(error, 'Live dictation')
       end({ type: 'error', code, message, ...(reason && { reason }) })
     }

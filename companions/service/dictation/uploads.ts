@@ -27,7 +27,7 @@ export function uploads(service: Service): void {
   route('POST /v1/dictations', { auth: 'device', answer: DictationResult }, async (call) => {
     const started = now()
     const { metadata, samples } = await recordingIn(service, call, DictationRequest)
-    const phrases = await recogniser.understand(samples, metadata)
+    const phrases = await recogniser.understand(samples, metadata, call.signal)
     const recognised = now()
     const result = (): DictationResult => ({
       requestId: metadata.requestId,
@@ -62,7 +62,7 @@ export function uploads(service: Service): void {
   route('POST /v1/edits', { auth: 'device', answer: EditResult }, async (call) => {
     const started = now()
     const { metadata, samples } = await recordingIn(service, call, EditRequest)
-    const phrases = await recogniser.understand(samples, metadata)
+    const phrases = await recogniser.understand(samples, metadata, call.signal)
     const instruction = rawOf(phrases)
     if (!instruction) refuse('no_speech', 'No words could be understood')
     const recognised = now()

@@ -21,9 +21,16 @@ export type Order = { load: Model } | RecordingOrder
 export type RecordingOrder =
   { id: number; begin: Beginning } | { id: number; hear: Uint8Array } | { id: number; end: 'finish' | 'stop' }
 
-/** What it answers: that it can hear, that it can't, what a recording says so far, or everything that was said. */
+/**
+ * What it answers: that it can hear, that it can't, or that it takes longer than people do to speak; what a recording
+ * says so far, or everything that was said.
+ */
 export type Report =
-  { ready: true } | { unable: string } | { id: number; heard: Heard } | { id: number; said: Phrase[] }
+  | { ready: true }
+  | { unable: string }
+  | { slow: true }
+  | { id: number; heard: Heard }
+  | { id: number; said: Phrase[] }
 
 /** Hears recordings in that process, with a model that is loaded. */
 export interface Hearing {
@@ -41,6 +48,8 @@ interface Waiting {
  */
 export class Engine {
   ended = false
+  /** Whoever speaks for long would wait for their text for ever. */
+  isSlow = false
   private ready = false
   private why = 'it ended without a word'
   private lastId = 0
@@ -86,13 +95,16 @@ export class Engine {
           else this.tell({ id, end: 'finish' })
         }),
       stop: () => {
-        if (this.recordings.delete(id)) this.tell({ id, end: 'stop' })
+        if (!this.recordings.delete(id)) return
+        this.tell({ id, end: 'stop' })
+        recording.answer?.reject(new Error('Nobody waits for it any more'))
       },
     }
   }
 
-  understand(samples: Buffer, speaker: Speaker): Promise<Phrase[]> {
+  understand(samples: Buffer, speaker: Speaker, signal?: AbortSignal): Promise<Phrase[]> {
     const listening = this.listen(() => {}, speaker, false)
+    signal?.addEventListener('abort', listening.stop, { once: true })
     listening.hear(samples)
     return listening.finish()
   }
@@ -108,6 +120,7 @@ export class Engine {
 
   private take(report: Report): void {
     if ('ready' in report) this.ready = true
+    else if ('slow' in report) this.isSlow = true
     else if ('unable' in report) this.why = report.unable
     else if ('heard' in report) this.recordings.get(report.id)?.onHeard(report.heard)
     else {

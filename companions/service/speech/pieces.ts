@@ -34,17 +34,23 @@ export class Pieces implements Hearing {
 
   take(order: RecordingOrder): void {
     const { id } = order
-    if ('begin' in order) this.ears.set(id, order.begin.live ? this.liveEar(id) : new Ear(this.readInTurn))
+    if ('begin' in order) this.ears.set(id, order.begin.live ? this.liveEar(id) : this.patientEar(id))
     else if ('hear' in order) this.ears.get(id)?.hear(order.hear)
-    else {
-      const ear = this.ears.get(id)
-      this.ears.delete(id)
-      if (order.end === 'finish') void ear?.finish().then((said) => this.report({ id, said }))
-    }
+    else if (order.end === 'stop') this.ears.delete(id)
+    else void this.finish(id)
+  }
+
+  private async finish(id: number): Promise<void> {
+    const said = await this.ears.get(id)?.finish()
+    if (said && this.ears.delete(id)) this.report({ id, said })
   }
 
   private liveEar(id: number): Ear {
     return new Ear(this.read, (heard) => this.report({ id, heard }))
+  }
+
+  private patientEar(id: number): Ear {
+    return new Ear((samples) => this.readInTurn(id, samples))
   }
 
   private read = async (samples: Buffer): Promise<string> => {
@@ -53,11 +59,12 @@ export class Pieces implements Hearing {
     return (await this.model.decodeAsync(stream)).text.trim()
   }
 
-  private readInTurn = async (samples: Buffer): Promise<string> => {
+  private async readInTurn(id: number, samples: Buffer): Promise<string> {
     if (this.running >= AT_ONCE) await new Promise<void>((resolve) => this.waiting.push(resolve))
     this.running++
     try {
-      return await this.read(samples)
+      // By now, nobody may wait for it any more.
+      return this.ears.has(id) ? await this.read(samples) : ''
     } finally {
       this.running--
       this.waiting.shift()?.()

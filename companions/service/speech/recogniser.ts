@@ -47,29 +47,42 @@ export class Recogniser {
 
   listen(onHeard: (heard: Heard) => void = () => {}, speaker: Speaker = {}): Listening {
     const kept: Uint8Array[] = []
-    const listening = this.engineFor(speaker)?.listen(onHeard, speaker)
+    let engine = this.engineFor(speaker)
+    let listening = engine?.listen(onHeard, speaker)
+    const changeEngine = () => {
+      listening?.stop()
+      engine = this.engineFor(speaker)
+      listening = engine?.listen(onHeard, speaker)
+      for (const samples of kept) listening?.hear(samples)
+    }
     let said: Promise<Phrase[]> | undefined
-    const again = () => this.understand(Buffer.concat(kept), speaker)
+    const givenUp = new AbortController()
+    const again = () => this.understand(Buffer.concat(kept), speaker, givenUp.signal)
     return {
       hear: (samples) => {
         if (said) return
         kept.push(samples)
-        listening?.hear(samples)
+        if (engine?.isSlow && this.engineFor(speaker) !== engine) changeEngine()
+        else listening?.hear(samples)
       },
       finish: () => {
         said ??= listening ? listening.finish().catch(again) : again()
         return said
       },
-      stop: () => listening?.stop(),
+      stop: () => {
+        givenUp.abort()
+        listening?.stop()
+      },
     }
   }
 
-  /** Understands a whole recording. */
-  async understand(samples: Buffer, speaker: Speaker = {}): Promise<Phrase[]> {
+  /** Understands a whole recording, as long as somebody waits for it. */
+  async understand(samples: Buffer, speaker: Speaker = {}, signal?: AbortSignal): Promise<Phrase[]> {
     for (const hearer of this.hearersFor(speaker)) {
       for (let tries = 0; tries < TRIES; tries++) {
+        signal?.throwIfAborted()
         try {
-          const said = await hearer.engine?.understand(samples, speaker)
+          const said = await hearer.engine?.understand(samples, speaker, signal)
           if (said) return said
         } catch {
           // The engine has said why it ended.
@@ -87,8 +100,10 @@ export class Recogniser {
     this.small.close()
   }
 
-  private hearersFor({ language }: Speaker): Hearer[] {
-    return language && codeOf(language) !== 'en' ? [this.large] : [this.large, this.small]
+  private hearersFor({ language, locale }: Speaker): Hearer[] {
+    const isEnglish = codeOf(language ?? locale ?? 'en') === 'en'
+    if (language && !isEnglish) return [this.large]
+    return isEnglish && this.large.isSlow ? [this.small, this.large] : [this.large, this.small]
   }
 
   private engineFor(speaker: Speaker): Engine | null {
@@ -117,6 +132,11 @@ class Hearer {
   get model(): Model | null {
     this.found ??= this.find()
     return this.useless ? null : this.found
+  }
+
+  /** On this computer, its model takes longer than people do to speak. */
+  get isSlow(): boolean {
+    return this.running?.isSlow ?? false
   }
 
   /** Starts when it is asked for, and again after it ended. */

@@ -13,6 +13,8 @@ const PIECE_BYTES = 500 * BYTES_PER_MS
 /** The last word is only written once so much silence has followed it. */
 const SILENCE = Buffer.alloc(1000 * BYTES_PER_MS)
 const THREADS = 2
+/** After so much sound it is sure how fast the model is. */
+const MEASURED_MS = 5000
 
 interface Recording extends Beginning {
   stream: OnlineStream
@@ -24,6 +26,9 @@ interface Recording extends Beginning {
 export class Streams implements Hearing {
   private readonly recordings = new Map<number, Recording>()
   private isWorking = false
+  /** What was heard since the last measurement, and how long that took. */
+  private heardMs = 0
+  private workedMs = 0
 
   private constructor(
     private readonly model: OnlineRecognizer,
@@ -89,11 +94,23 @@ export class Streams implements Hearing {
     this.recordings.set(id, recording)
     const joined = sound.length > 1 ? Buffer.concat(sound.splice(0)) : sound.pop()!
     if (joined.length > PIECE_BYTES) sound.push(joined.subarray(PIECE_BYTES))
-    const heardMore = this.decode(stream, joined.subarray(0, PIECE_BYTES))
+    const piece = joined.subarray(0, PIECE_BYTES)
+    const began = performance.now()
+    const heardMore = this.decode(stream, piece)
+    this.measure(piece.length / BYTES_PER_MS, performance.now() - began)
     if (!live || !heardMore) return
     const phrases = this.written(recording)
     const changing = phrases.pop()
     if (changing) this.report({ id, heard: { phrases, changing: changing.text } })
+  }
+
+  private measure(heardMs: number, workedMs: number): void {
+    this.heardMs += heardMs
+    this.workedMs += workedMs
+    if (this.heardMs < MEASURED_MS) return
+    if (this.workedMs > this.heardMs) this.report({ slow: true })
+    this.heardMs = 0
+    this.workedMs = 0
   }
 
   /** Answers whether there was enough sound for the model's next step. */

@@ -1,0 +1,101 @@
+import { mkdtempSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterAll, beforeEach, expect, it, vi } from 'vitest'
+import type { Report } from './engine'
+import { type Model, modelIn } from './model'
+import type { Phrase } from './phrases'
+import { Recogniser } from './recogniser'
+import { Streams } from './streaming'
+import { twoTones, writeModel } from './testing/model'
+
+const { engines, StandIn } = vi.hoisted(() => {
+  const engines: StandIn[] = []
+  /** Says by which model it heard how many sounds; like an engine, it fails whoever gives up. */
+  class StandIn {
+    ended = false
+    isSlow = false
+    asked = 0
+    readonly name: string
+
+    constructor(model: Model) {
+      this.name = 'joiner' in model ? 'large' : 'small'
+      engines.push(this)
+    }
+
+    listen() {
+      let heard = 0
+      let fail = () => {}
+      return {
+        hear: () => void heard++,
+        finish: () =>
+          new Promise<Phrase[]>((resolve, reject) => {
+            fail = () => reject(new Error('given up'))
+            setImmediate(() => resolve([{ text: `${this.name} ${heard}`, pauseMs: 0, language: 'en' }]))
+          }),
+        stop: () => fail(),
+      }
+    }
+
+    understand(_: Buffer, __: object, signal?: AbortSignal) {
+      this.asked++
+      const listening = this.listen()
+      signal?.addEventListener('abort', listening.stop)
+      return listening.finish()
+    }
+
+    close() {}
+  }
+  return { engines, StandIn }
+})
+vi.mock('./engine', () => ({ Engine: StandIn }))
+vi.mock('./model', async (original) => ({
+  ...(await original<typeof import('./model')>()),
+  smallModel: () => ({ mergedDecoder: '', encoder: '', tokens: '', tags: ['en'] }),
+}))
+
+const folder = mkdtempSync(join(tmpdir(), 'ravvel-recogniser-'))
+writeModel(folder, { 'en-US': ['▁Hello', '▁world.'], de: ['▁Hallo', '▁Welt.'] })
+const sound = Buffer.alloc(3200)
+
+beforeEach(() => void engines.splice(0))
+afterAll(() => rmSync(folder, { recursive: true }))
+
+it.each([
+  [{ language: 'en' }, 'small 3'],
+  [{ locale: 'en-GB' }, 'small 3'],
+  [{ language: 'de' }, 'large 3'],
+  [{ locale: 'de-AT' }, 'large 3'],
+])('has %o heard by the faster model once the large one has fallen behind', async (speaker, text) => {
+  const listening = new Recogniser(folder).listen(() => {}, speaker)
+  listening.hear(sound)
+  listening.hear(sound)
+  engines[0]!.isSlow = true
+  listening.hear(sound)
+  expect(await listening.finish()).toMatchObject([{ text }])
+})
+
+it('doesn’t begin again with a recording that nobody waits for any more', async () => {
+  const gone = new AbortController()
+  const said = new Recogniser(folder).understand(sound, {}, gone.signal)
+  gone.abort()
+  await expect(said).rejects.toThrow()
+  expect(engines.map(({ asked }) => asked)).toEqual([1])
+})
+
+it.each([
+  [1000, [{ slow: true }]],
+  [1, []],
+])('tells when half a second of sound takes %i ms', async (ms, told) => {
+  const reports: Report[] = []
+  const model = modelIn(folder)!
+  const streams = await Streams.load(model, (report) => reports.push(report))
+  let now = 0
+  const clock = vi.spyOn(performance, 'now').mockImplementation(() => (now += ms))
+  streams.take({ id: 1, begin: { expected: 'en', traditional: false, live: false } })
+  streams.take({ id: 1, hear: Buffer.concat([twoTones(), twoTones(), twoTones(), twoTones()]) })
+  streams.take({ id: 1, end: 'finish' })
+  await vi.waitFor(() => expect(reports.at(-1)).toHaveProperty('said'))
+  clock.mockRestore()
+  expect(reports.slice(0, -1)).toEqual(told)
+})
