@@ -1,8 +1,11 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { samplesOfWav } from '@ravvel/contract/wav'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
+import { wav } from '../companions/service/notes/testing'
+import { recorded, TYPING } from '../companions/service/speech/bench/noises'
 import { twoTones } from '../companions/service/speech/testing/model'
 import type { BarView } from '../src/shared/records/bar'
 import { type RunningApp, startApp } from './control'
@@ -179,6 +182,18 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     await noticed('Ravvel doesn’t type into password fields')
     expect(await field.send()).toBe('')
     expect(await app.history()).toHaveLength(7)
+  })
+
+  it('hears a sentence after a second of typing', async () => {
+    const field = await openField('Typing')
+    const path = join(desktop.folder, 'typed.wav')
+    await desktop.run('flite', '-voice', 'awb', '-t', THANKS, path)
+    const typing = recorded(TYPING['on a laptop']!, -16)
+    const samples = Int16Array.from([...typing, ...samplesOfWav(readFileSync(path))])
+    writeFileSync(path, wav(samples, samples))
+    await play(path)
+    await tap(RIGHT_ALT)
+    expect(await field.send()).toBe(THANKS)
   })
 
   it('leaves its key to a shortcut that opens a page', async () => {

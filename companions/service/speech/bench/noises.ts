@@ -95,9 +95,6 @@ export const NOISES: Record<string, Samples> = {
   ),
 }
 
-export const loudestOf = (samples: ArrayLike<number>): number =>
-  Array.from(samples).reduce((most, it) => Math.max(most, Math.abs(it)), 0)
-
 /** As 16 bits, so many dB below the loudest that there is. */
 export const recorded = (samples: Samples, db = -20): Int16Array =>
   Int16Array.from(samples, (it) => Math.max(-1, Math.min(1, it)) * 32_767 * 10 ** (db / 20))
