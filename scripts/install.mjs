@@ -1,5 +1,6 @@
 import { spawn, spawnSync } from 'node:child_process'
 import { accessSync, constants, existsSync, readFileSync, statSync } from 'node:fs'
+import { createRequire } from 'node:module'
 import { delimiter, dirname, join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
@@ -128,6 +129,18 @@ export function installPackages() {
     shell: process.platform === 'win32',
   })
   if (status !== 0) process.exit(status ?? 1)
+}
+
+/** The local service, too, needs the database, which is linked to what Windows doesn't bring. */
+export function checkDatabase() {
+  try {
+    createRequire(import.meta.url)('libsql')
+  } catch (error) {
+    if (process.platform !== 'win32' || error.code !== 'ERR_DLOPEN_FAILED') throw error
+    console.error('The database needs Microsoft’s Visual C++ runtime. Install it, then start again:')
+    console.error('  https://aka.ms/vs/17/release/vc_redist.x64.exe')
+    process.exit(1)
+  }
 }
 
 /** Electron's own program, when it is here or can be fetched; a closed network says no within half a second. */

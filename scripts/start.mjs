@@ -1,11 +1,20 @@
 // One command from a fresh checkout to the running application.
 import { join } from 'node:path'
-import { checkNode, electronBinary, installPackages, installPrograms, root, say } from './install.mjs'
+import {
+  checkDatabase,
+  checkNode,
+  electronBinary,
+  installPackages,
+  installPrograms,
+  root,
+  say,
+} from './install.mjs'
 import { run, runtime } from './run.mjs'
 import { installSpeechModel } from './small-speech-model.mjs'
 
 checkNode()
 installPackages()
+checkDatabase()
 const electron = await electronBinary()
 const display = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
 installPrograms({ electron, display })
