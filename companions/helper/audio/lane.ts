@@ -10,12 +10,12 @@ const PATIENCE_MS = 2000
 /** The clocks of two devices drift apart; more than this is not kept waiting. */
 const LONGEST_WAIT = 10 * SAMPLE_RATE
 
-/** So much of a silence stays, so that sentences stay apart. */
+/** So much at a time is heard or silent. */
+const STEP = SAMPLE_RATE / 50
+/** So much of a silence always stays, so that sentences stay apart. */
 const PAUSE = SAMPLE_RATE / 5
 
 const REOPEN_MS = 2000
-
-const STEP = SAMPLE_RATE / 50
 
 /** About -50 dB below full scale. */
 export const HEARD_PEAK = 0.0032

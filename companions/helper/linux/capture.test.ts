@@ -4,7 +4,10 @@ import { captureDevice } from './capture'
 it('names the package that recording takes where it is missing', async () => {
   vi.stubEnv('PATH', '/nowhere')
   const log = vi.spyOn(console, 'error').mockReturnValue()
-  onTestFinished(() => void vi.unstubAllEnvs())
+  onTestFinished(() => {
+    vi.unstubAllEnvs()
+    log.mockRestore()
+  })
   const ended = vi.fn()
   captureDevice(null, { samples() {}, ended })
   const refusal = { code: 'noSoundServer', message: expect.stringContaining('pulseaudio-utils') }
