@@ -68,10 +68,10 @@ describe.skipIf(missing.length > 0)('the helper on a Wayland desktop', () => {
       const isDown = word.startsWith('+')
       if (!Number(word)) moves.push([KEYS[word.slice(1)]!, isDown])
       else if (Number(word) >= LONG_MS) {
-        const wasReleased = !moves.at(-1)![1]
+        const last = moves.at(-1)![1] ? 'pressStart' : 'tap'
         await sway.move(moves, device)
         moves = []
-        if (wasReleased) await until('the release', () => expect(heard()).toContain('tap'))
+        await until(`the ${last}`, () => expect(heard()).toContain(last))
         await pause(LONG_MS)
       }
     }

@@ -134,12 +134,14 @@ describe.skipIf(process.platform !== 'linux')('the program that hears and presse
     devices.show(7)
     expect(await answer('press 28')).toBe('refused')
     // The other person has logged in where the first one was before.
-    devices.seat(SOMEBODY_ELSE, 2)
-    expect(await answer('press 28')).toBe('refused')
-    expect(await heard(strike(ESCAPE))).toBe('')
     devices.seat(ME)
-    expect(await answer('press 28')).toBe('pressed')
+    expect(await heard(strike(ESCAPE))).toBe('1 1, 1 0')
+    devices.seat(SOMEBODY_ELSE, 2)
+    expect(await heard(strike(ESCAPE))).toBe('')
+    expect(await answer('press 28')).toBe('refused')
+    devices.seat(ME)
     expect(await heard([[SHIFT, false], ...strike(ESCAPE)])).toBe('1 1, 1 0')
+    expect(await answer('press 28')).toBe('pressed')
     await until('the key', () => expect(pressed.join(' ')).toBe('+28 -28'))
   })
 

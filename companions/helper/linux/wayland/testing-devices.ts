@@ -5,6 +5,7 @@ import {
   mkdirSync,
   openSync,
   readFileSync,
+  renameSync,
   rmSync,
   writeFileSync,
   writeSync,
@@ -41,7 +42,7 @@ export class TestDevices {
     readonly folder: string,
     onPressed: (code: number, down: boolean) => void,
   ) {
-    for (const made of ['bin', 'dev/input', 'sys/class/tty/tty0', 'run']) {
+    for (const made of ['bin', 'dev/input', 'sys/class/tty/tty0', 'run/systemd/seats']) {
       mkdirSync(join(folder, made), { recursive: true })
     }
     for (const [name, program] of Object.entries(PROGRAMS)) {
@@ -93,8 +94,12 @@ export class TestDevices {
 
   /** Has a person sit down: on their own screen, or, `screen`, on that of somebody else who has left. */
   seat(person: number, screen = person === ME ? MY_SCREEN : MY_SCREEN + 1): void {
-    writeFileSync(join(this.folder, 'run/seat0'), `ActiveSession=c${person}\n`)
     writeFileSync(join(this.folder, `run/c${person}`), `User=${person}\nVTNr=${screen}\n`)
+    writeFileSync(join(this.folder, 'run/seat0'), `ActiveSession=c${person}\n`)
+    // Logind replaces its file, too.
+    const file = join(this.folder, 'run/systemd/seats/seat0')
+    writeFileSync(`${file}.new`, '')
+    renameSync(`${file}.new`, file)
     this.show(screen)
   }
 
@@ -105,7 +110,7 @@ export class TestDevices {
 
   /** How long logind takes for each answer, as on a busy computer. */
   slowDown(seconds: number): void {
-    writeFileSync(join(this.folder, 'run/slowness'), String(seconds))
+    writeFileSync(join(this.folder, 'run/slowness'), `${seconds}\n`)
   }
 
   /** What becomes of the system's question for a password: a number to end with, or null for the right password. */
@@ -141,14 +146,15 @@ if [ "$1" = sh ]; then
   exec env -i PATH="$ROOT/bin:$PATH" DESTDIR="$ROOT" "$@"
 fi
 grep -q ">$1<" "$ROOT/usr/share/polkit-1/actions/app.ravvel.policy" && [ -x "$ROOT$1" ] || exit 127
-sed 's#/dev/#$ROOT&#; s#/sys/#$ROOT&#; s#/usr/bin:#$ROOT/bin:&#' "$ROOT$1" >"$ROOT/run/program"
+sed 's#/dev/#$ROOT&#; s#/sys/#$ROOT&#; s#/run/#$ROOT&#; s#/usr/bin:#$ROOT/bin:&#' "$ROOT$1" >"$ROOT/run/program"
 exec env -i PKEXEC_UID="$(id -u)" perl -T "-I$ROOT/bin" -MKernel "$ROOT/run/program"
 `,
   loginctl: `#!/bin/sh
-sleep "$(cat "$ROOT/run/slowness")"
-for property; do
-  case $property in --property=*) grep "^\${property#*=}=" "$ROOT/run/$2" ;; esac
-done
+read -r seconds <"$ROOT/run/slowness"
+[ "$seconds" = 0 ] || sleep "$seconds"
+while read -r line; do
+  for property; do [ "$property" != "--property=\${line%%=*}" ] || echo "$line"; done
+done <"$ROOT/run/$2"
 `,
   udevadm: '#!/bin/sh\n',
   /** Named pipes take no orders. */
