@@ -45,6 +45,8 @@ export class XSurface extends Surface {
   #allowed?: Electron.Rectangle[]
   /** A cut-out window isn't made smaller on Wayland, where X would show it white for a while. */
   #native: Electron.Rectangle
+  /** All that has shown since the window came up. */
+  #traces?: Electron.Rectangle
   #resting?: NodeJS.Timeout
   #reshaping?: NodeJS.Timeout
 
@@ -280,9 +282,14 @@ export class XSurface extends Surface {
     })
   }
 
-  /** What was drawn outside of the present shape is seen on Wayland until the window comes up once more. */
+  /**
+   * What was drawn outside of the present shape is seen on Wayland until the window comes up once more. Only then: a
+   * bar under the pointer would close by that, and open again, for ever.
+   */
   #showAnew(id: number): void {
-    if (!this.#mapped) return
+    const now = around(this.#drawn!)
+    if (!this.#mapped || isWithin(this.#traces!, now)) return
+    this.#traces = now
     this.#display.do('UnmapWindow', id)
     this.#map(id)
   }
@@ -323,6 +330,7 @@ export class XSurface extends Surface {
     this.#drawn = drawn.length ? drawn : NOTHING
     this.#cut(this.#shown)
     if (!ON_WAYLAND) return
+    this.#traces = around(this.#traces ? [this.#traces, ...this.#drawn] : this.#drawn)
     clearTimeout(this.#resting)
     this.#resting = setTimeout(() => this.#do((id) => this.#showAnew(id)), REST_MS)
   }
@@ -364,6 +372,15 @@ function common(drawn: Electron.Rectangle[], allowed: Electron.Rectangle[]): Ele
   )
   const rects = shared.filter(({ width, height }) => width > 0 && height > 0)
   return rects.length ? rects : NOTHING
+}
+
+/** The one area that holds them all. */
+function around(rects: Electron.Rectangle[]): Electron.Rectangle {
+  const x = Math.min(...rects.map((it) => it.x))
+  const y = Math.min(...rects.map((it) => it.y))
+  const right = Math.max(...rects.map((it) => it.x + it.width))
+  const bottom = Math.max(...rects.map((it) => it.y + it.height))
+  return { x, y, width: right - x, height: bottom - y }
 }
 
 const isWithin = (inner: Electron.Rectangle, outer: Electron.Rectangle): boolean =>
