@@ -1,3 +1,4 @@
+import { isTyped } from '@ravvel/contract/confirm'
 import { ChangeRole, Confirm, type Member, Members, TransferOwnership } from '@ravvel/contract/workspaces'
 import { refuse } from '../refusal'
 import type { Area } from '../service'
@@ -78,9 +79,7 @@ export function refuseOwn({ own }: Membership): void {
   if (own) refuse('conflict', 'This is the person’s own workspace', { reason: 'last_workspace' })
 }
 
-/** Typed by a person: the application takes it in any case, too. */
 export function confirmed({ confirm }: Confirm, expected: string): void {
-  const plain = (text: string) => text.trim().toLowerCase()
-  if (plain(confirm) !== plain(expected))
+  if (!isTyped(confirm, expected))
     refuse('bad_request', 'The confirmation does not match', { reason: 'confirm_mismatch' })
 }

@@ -96,18 +96,18 @@ test('roles decide who changes what, and the owner hands over before leaving', a
   // They are a team already.
   expect((await anna.me()).teamNudge).toBeNull()
   await anna.call(`PATCH ${member}`, { role: 'admin' })
-  await bob.call(`PATCH ${path}`, { name: 'Acme Ltd' })
+  await bob.call(`PATCH ${path}`, { name: 'Bob’s Team' })
   expect(await bob.refusal(`PATCH ${path}`, { helpImprove: false })).toBe('403 role')
   expect(await bob.refusal(`PATCH ${path}/members/${anna.id}`, { role: 'member' })).toBe(
     '409 owner_must_transfer',
   )
 
-  expect(await anna.refusal(`POST ${path}/leave`, { confirm: 'Acme Ltd' })).toBe('409 owner_must_transfer')
+  expect(await anna.refusal(`POST ${path}/leave`, { confirm: 'Bob’s Team' })).toBe('409 owner_must_transfer')
   expect(await anna.refusal(`POST ${path}/transfer`, { personId: team })).toBe('404 not_member')
   await anna.call(`POST ${path}/transfer`, { personId: bob.id })
   expect(await roles()).toEqual({ anna: 'admin', bob: 'owner' })
   expect(await anna.refusal(`POST ${path}/leave`, { confirm: 'Acme' })).toBe('400 confirm_mismatch')
-  await anna.call(`POST ${path}/leave`, { confirm: ' acme ltd' })
+  await anna.call(`POST ${path}/leave`, { confirm: " bob's team" })
   expect(await anna.refusal(`GET ${path}`)).toBe('403 not_member')
   const own = anna.session.workspaceId
   const { name } = (await anna.me()).workspaces[0]!

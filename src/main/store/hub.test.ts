@@ -298,14 +298,14 @@ test('a file that a newer version has written waits for the update, and the pers
   setVersion(1000)
   const before = readFileSync(path)
 
-  const onNewerFile = vi.fn()
-  const hub = openHub({ onNewerFile })
+  const onClosedFile = vi.fn()
+  const hub = openHub({ onClosedFile })
   await hub.add(said('with the old one'))
   expect(() => hub.signIn(ANNA)).toThrow(/^newer/)
-  expect([hub.kind, await texts(hub), onNewerFile.mock.calls.length]).toEqual([
+  expect([hub.kind, await texts(hub), onClosedFile.mock.calls]).toEqual([
     'jsonl',
     ['with the old one'],
-    1,
+    [['newer']],
   ])
   expect(readFileSync(path).equals(before)).toBe(true)
 
@@ -314,6 +314,15 @@ test('a file that a newer version has written waits for the update, and the pers
   await vi.waitFor(async () =>
     expect(await texts(next)).toEqual(['with the old one', 'with the new version']),
   )
+})
+
+test('on a full disk, where an older file can’t be taken over, the person is told', () => {
+  const open = () => {
+    throw new Error('the disk is full, nothing was saved')
+  }
+  const onClosedFile = vi.fn()
+  expect(openHub({ onClosedFile, mod: { ...core, Store: { open } } }).kind).toBe('jsonl')
+  expect(onClosedFile.mock.calls).toEqual([['diskFull']])
 })
 
 test('refusals of the core become sentences', () => {

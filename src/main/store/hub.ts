@@ -51,8 +51,8 @@ export interface StoreHubOptions {
   onWrite?(): void
   /** Dictations are shown again that only the plain file had. */
   onHistoryReturned?(): void
-  /** A newer version of the application has written a file, which stays closed until there is an update. Called once. */
-  onNewerFile?(): void
+  /** A file stays closed until the application is updated, or the disk has room. Called once. */
+  onClosedFile?(why: 'newer' | 'diskFull'): void
   log?(line: string): void
 }
 
@@ -85,7 +85,7 @@ export class StoreHub {
   private onWrite: () => void
   /** Ends when nothing is left to take out of the plain file. */
   private historyReturned = Promise.resolve()
-  private hasToldOfNewerFile = false
+  private hasToldOfClosedFile = false
 
   constructor(private readonly options: StoreHubOptions) {
     mkdirSync(options.dataDir, { recursive: true })
@@ -531,9 +531,10 @@ export class StoreHub {
     try {
       return this.mod!.Store.open(path)
     } catch (error) {
-      if (/^newer/.test(messageOf(error)) && !this.hasToldOfNewerFile) {
-        this.hasToldOfNewerFile = true
-        this.options.onNewerFile?.()
+      const [why] = /^newer|^the disk is full/.exec(messageOf(error)) ?? []
+      if (why && !this.hasToldOfClosedFile) {
+        this.hasToldOfClosedFile = true
+        this.options.onClosedFile?.(why === 'newer' ? 'newer' : 'diskFull')
       }
       throw error
     }

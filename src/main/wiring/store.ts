@@ -40,14 +40,16 @@ export function openStore(parts: Parts): StoreHub {
     recordingsDir: recordingsFolder(launch),
     deleteRecording,
     onHistoryReturned: () => historyChanged(parts),
-    onNewerFile: () => tellOfNewerFile(launch),
+    onClosedFile: (why) => warn(launch, CLOSED_FILE[why]),
     log,
   })
 }
 
 /** Without a word, the person would find an empty History. */
-const tellOfNewerFile = (launch: Launch) =>
-  warn(launch, () => ({ message: t('main.store.newerMessage'), detail: t('main.store.newerDetail') }))
+const CLOSED_FILE = {
+  newer: () => ({ message: t('main.store.newerMessage'), detail: t('main.store.newerDetail') }),
+  diskFull: () => ({ message: t('bar.toast.diskFull') }),
+}
 
 const RUNTIME = 'https://aka.ms/vs/17/release/vc_redist.x64.exe'
 

@@ -18,7 +18,9 @@ export function wireWindows(parts: Parts): OpenWindows {
   const { launch, settings } = parts
   const onClose = () => {
     if (process.platform === 'darwin' || launch.testing) return 'stay'
-    return settings.get().minimizeToTray === false ? 'quit' : 'hide'
+    // Who closes the window in a meeting doesn't mean its recording.
+    const stays = settings.get().minimizeToTray !== false || parts.notes.meeting.current !== null
+    return stays ? 'hide' : 'quit'
   }
   return new OpenWindows({
     testing: launch.testing,

@@ -129,9 +129,11 @@ declare global {
 function useRequests(setPlace: SetPlace): void {
   useEffect(() => {
     window.__ravvelTest = (request) => setPlace((it) => openForTest(it, request))
-    return ravvel.app.onNavigate((page, link, meeting) =>
-      setPlace((it) => navigate(it, normalizeAppPage(page), link, meeting)),
-    )
+    return ravvel.app.onNavigate((page, link, meeting) => {
+      // Many fields keep what was typed when they are left, and one that merely disappears never is.
+      if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
+      setPlace((it) => navigate(it, normalizeAppPage(page), link, meeting))
+    })
   }, [setPlace])
 }
 

@@ -22,7 +22,9 @@ test('a mailed code signs in as soon as its last digit is there', async () => {
     const { answers } = window.fake
     answers.accountEmailStart = () => ({ ok: true })
     answers.accountEmailVerify = (_email, code) =>
-      code === '111111' ? { ok: true } : { ok: false, message: 'That code isn’t right.' }
+      code === '111111'
+        ? { ok: true }
+        : { ok: false, reason: 'code_invalid', message: 'That code isn’t right.' }
   })
   await page.click('[data-test="email-way"]')
   await page.keyboard.type('ada@example')
@@ -105,6 +107,10 @@ test('an address without a password gets one with a mailed code', async () => {
   await step(page, 'reset')
   await paste(page, '123-456')
   await page.keyboard.press('Tab')
+  await page.keyboard.type('short')
+  await page.keyboard.press('Enter')
+  await page.getByText('Password must be at least 8 characters.').waitFor()
+  await page.keyboard.press('Control+A')
   await page.keyboard.type('correct horse')
   expect(await calls(page, 'accountPasswordResetComplete')).toEqual([])
   await page.keyboard.press('Enter')

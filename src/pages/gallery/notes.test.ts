@@ -167,6 +167,14 @@ test('one press of the Ask shortcut counts once, and the other ⌥ types its let
   await window$.waitFor({ state: 'detached' })
 })
 
+test('a title that is being typed stays when the bar opens another page', async () => {
+  const page = await gallery.open('show=app&page=notes')
+  await row(page, 'autumn').click()
+  await test$(page, 'note-title').fill('Winter exhibition')
+  await page.evaluate(() => window.fake.push('appNavigate', 'home'))
+  await expect.poll(async () => (await calls(page, 'notesRename')).at(-1)?.at(1)).toBe('Winter exhibition')
+})
+
 test('an answer about one note never shows in another', async () => {
   const page = await gallery.open('show=app&page=notes')
   await page.evaluate(() => {

@@ -364,7 +364,7 @@ function CodeField({ signIn, test }: { signIn: SignIn; test: string }) {
   const { code, busy, error, resent } = signIn
   const field = useRef<HTMLInputElement>(null)
   useEffect(() => {
-    if (!error && !resent) return
+    if (!error?.ofCode && !resent) return
     field.current?.focus()
     field.current?.select()
   }, [error, resent])

@@ -1,3 +1,4 @@
+import { isTyped } from '@ravvel/contract/confirm'
 import { useState } from 'react'
 import { t } from '../../../shared/i18n'
 import type { Result } from '../../../shared/records/result'
@@ -29,15 +30,13 @@ interface Props<Extra> {
   dialogTest?: string
 }
 
-const folded = (text: string) => text.trim().toLowerCase()
-
 /** What can't be taken back is typed out first. */
 export function TypeToConfirmDialog<Extra>(props: Props<Extra>) {
   const { title, sentence, field, expected, button, busyButton = button, cancel, blocked = false } = props
   const { act, failure, onClose, onDone, test = 'ws-confirm', dialogTest = test } = props
   const [typed, setTyped] = useState('')
   const { busy, error, clearError, run } = useWorkspaceAction(act, onDone, failure)
-  const ready = !blocked && expected.some((it) => folded(it) === folded(typed))
+  const ready = !blocked && expected.some((it) => isTyped(typed, it))
   const submit = () => {
     if (ready && !busy) run(typed.trim())
   }

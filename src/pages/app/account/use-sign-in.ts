@@ -11,6 +11,8 @@ interface SignInError {
   message: string
   /** Stands with the password; otherwise it's about the step as a whole. */
   ofPassword?: boolean
+  /** The code was refused: another one takes its place. */
+  ofCode?: boolean
   /** The address has no password yet: one can be set with a mailed code. */
   canSetPassword?: boolean
 }
@@ -80,7 +82,10 @@ export function useSignIn(onSignedIn: () => void) {
     onSignedIn()
   }
   const failed = (failure: string) => analytics.track('app_error', { area: 'sign_in', code: failure })
-  const showError = (answer: SignInAnswer) => !answer.ok && change({ error: { message: answer.message } })
+  const showError = (answer: SignInAnswer) => {
+    if (answer.ok) return
+    change({ error: { message: answer.message, ofCode: answer.reason?.startsWith('code_') } })
+  }
 
   const allowed = {
     password: looksLikeEmail(email) && password.length >= MIN_PASSWORD,
