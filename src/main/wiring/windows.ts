@@ -1,4 +1,5 @@
 import { app, type BrowserWindow, screen, shell } from 'electron'
+import type { Settings } from '../../shared/records/settings'
 import { Outside } from '../launch/outside'
 import { log } from '../log'
 import { type AppWindowEvent, OpenWindows } from '../windows/open-windows'
@@ -14,13 +15,15 @@ export const wireOutside = ({ launch }: Parts): Outside =>
     log,
   })
 
+/** Who closes the window in a meeting doesn't mean its recording. */
+export const afterClosing = ({ minimizeToTray }: Settings, isRecording: boolean) =>
+  minimizeToTray === false && !isRecording ? 'quit' : 'hide'
+
 export function wireWindows(parts: Parts): OpenWindows {
   const { launch, settings } = parts
   const onClose = () => {
     if (process.platform === 'darwin' || launch.testing) return 'stay'
-    // Who closes the window in a meeting doesn't mean its recording.
-    const stays = settings.get().minimizeToTray !== false || parts.notes.meeting.current !== null
-    return stays ? 'hide' : 'quit'
+    return afterClosing(settings.get(), parts.notes.meeting.current !== null)
   }
   return new OpenWindows({
     testing: launch.testing,

@@ -1,11 +1,24 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { offReporter } from '../reports/reporter'
+import { DEFAULT_SETTINGS } from '../settings'
 import { emptyParts, type Parts } from './parts'
 import { reportFromPage } from './reports'
 import { followSession } from './session'
 import { Refreshes } from './sync'
+import { afterClosing } from './windows'
 
 vi.mock('electron', () => ({}))
+
+it.each([
+  [true, false, 'hide'],
+  [false, false, 'quit'],
+  [false, true, 'hide'],
+])(
+  'a closed window with “Minimize to tray” %s, while recording %s: %s',
+  (minimizeToTray, isRecording, then) => {
+    expect(afterClosing({ ...DEFAULT_SETTINGS, minimizeToTray }, isRecording)).toBe(then)
+  },
+)
 
 it('names a part that is read before it is built', () => {
   expect(() => emptyParts().store).toThrow('"store"')
