@@ -1,4 +1,6 @@
-import { capital, type Decision, decisionsIn, questionsIn, type Task, tasksIn } from './findings'
+import { capital } from '../text/rules'
+import { type Decision, decisionsIn, questionsIn, type Task, tasksIn } from './findings'
+import { retold, THEIR_WORDS_TO_THEM } from './retold'
 import { isSmallTalk, mostTelling, type Sentence, subjectsOf } from './sentences'
 
 /** A text that questions are asked about: a talk, a note, or something to read. */
@@ -292,12 +294,12 @@ export interface Mail {
   body: string
 }
 
-/** A mail to the other people of a talk. */
+/** A mail to the other people of a talk. What they said themselves stands with their names. */
 export function followUp<S extends Sentence>(readings: Reading<S>[], from = ''): Mail & { sources: S[] } {
   const tasks = tasksOf(readings)
   const decisions = decisionsOf(readings)
   const known = new Set<Sentence>([...tasks, ...decisions].map(({ said }) => said))
-  const points = telling(readings, 4).filter(({ said }) => !known.has(said!))
+  const points = telling(readings.map(withoutUnnamed), 4).filter(({ said }) => !known.has(said!))
   const block = (heading: string, lines: string[]) =>
     lines.length > 0
       ? [
@@ -317,13 +319,13 @@ export function followUp<S extends Sentence>(readings: Reading<S>[], from = ''):
       'Thank you for your time. Here is what we talked about.',
       ...block(
         'In short:',
-        points.map(({ text }) => text),
+        points.map(({ text, said }) => (isOthers(said!) ? `${said!.speaker}: ${text}` : text)),
       ),
       ...block(
         'Decided:',
-        decisions.map(({ text }) => text),
+        decisions.map((decision) => capital(toOthers(decision))),
       ),
-      ...block('Next steps:', tasks.map(forOthers)),
+      ...block('Next steps:', tasks.map(stepFor)),
       'Please tell me if I missed anything.',
       `Best regards${from && `\n${from}`}`,
     ].join('\n\n'),
@@ -334,17 +336,22 @@ export function followUp<S extends Sentence>(readings: Reading<S>[], from = ''):
   }
 }
 
-const TURNED: Record<string, string> = { me: 'you', my: 'your', i: 'you', you: 'me', your: 'my' }
+const isOthers = ({ speaker }: Sentence): boolean => speaker !== undefined && speaker !== 'You'
 
-/** A task as the other side reads it, in whose words it may have been said. */
-function forOthers({ words, owner, said }: Task): string {
-  const text =
-    said.speaker === undefined || said.speaker === 'You'
-      ? words
-      : words.replace(/\b(?:me|my|I|your?)\b/gi, (word) => TURNED[word.toLowerCase()]!)
-  const who = owner === 'You' ? 'I will' : owner === null ? 'We' : isUnnamed(owner) ? 'You' : owner
-  const what = text.replace(/[.?!]+$/, '')
-  return owner === 'You' ? `${who} ${lower(what)}` : `${who}: ${lower(what)}`
+const withoutUnnamed = <S extends Sentence>(reading: Reading<S>): Reading<S> => ({
+  ...reading,
+  sentences: reading.sentences.filter(({ speaker }) => !speaker || !isUnnamed(speaker)),
+})
+
+/** A finding as the other side reads it, in whose words it may have been said. */
+const toOthers = ({ words, said }: Task | Decision): string =>
+  (isOthers(said) ? retold(words, THEIR_WORDS_TO_THEM) : words).replace(/[.?!]+$/, '')
+
+function stepFor(task: Task): string {
+  const { owner } = task
+  const what = lower(toOthers(task))
+  if (owner === 'You') return `I will ${what}`
+  return `${owner === null ? 'We' : isUnnamed(owner) ? 'You' : owner}: ${what}`
 }
 
 function asMail<S extends Sentence>(readings: Reading<S>[]): Draft<S> {

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { answer } from './answer'
+import { answer, followUp } from './answer'
 import { periodIn } from './period'
 import type { Sentence } from './sentences'
 import { askText } from './text'
@@ -48,6 +48,24 @@ describe('a question about a talk', () => {
     for (const part of parts) expect(found.answer).toContain(part)
     expect(found.answer).not.toContain('weather')
     expect(found.sources.length).toBeGreaterThan(0)
+  })
+
+  it('is drafted as a mail that puts nobody’s words into another’s mouth', () => {
+    const talk = (other: string) => [
+      {
+        title: null,
+        sentences: [
+          ...said('You', 'The server costs forty dollars a month.', 'We decided to send you our old server.'),
+          ...said(other, 'I was sick on Monday and Tuesday.', 'I’ll call you when I’m back.'),
+        ],
+      },
+    ]
+    const named = followUp(talk('Tom')).body
+    expect(named).toContain('- The server costs forty dollars a month.')
+    expect(named).toContain('- Tom: I was sick on Monday and Tuesday.')
+    expect(named).toContain('- Send you our old server')
+    expect(named).toContain('- Tom: call me when you are back')
+    expect(followUp(talk('Speaker 2')).body).not.toContain('sick')
   })
 
   it('is not answered out of thin air', () => {

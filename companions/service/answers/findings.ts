@@ -1,3 +1,7 @@
+import { capital } from '../text/rules'
+import { claimsIn, isDated } from './clauses'
+import { ERRAND, FAVOUR, ONCE, ONE_THING, READY, WORK } from './errands'
+import { OWN_WORDS_IN_NOTES, retold, THEIR_WORDS_IN_NOTES } from './retold'
 import { type Sentence, subjectsOf } from './sentences'
 
 /** Something that a person took on, or was asked to do. */
@@ -12,64 +16,100 @@ export interface Task<S extends Sentence = Sentence> {
 
 export interface Decision<S extends Sentence = Sentence> {
   text: string
+  /** In the speaker's own words. */
+  words: string
   said: S
 }
 
-/** How people begin to speak before they say something. */
-const OPENING =
-  /^(?:(?:and|so|okay|ok|well|yes|yeah|right|then|great|good|sure|alright|all right|fine|now|also|but|perfect|actually|um|uh|no problem)\b[,.]? *)+/i
+type Owner = 'speaker' | 'listener' | 'named' | 'nobody'
 
-const THINGS_TO_DO =
-  'add|arrange|ask|book|bring|build|buy|call|change|check|clean|collect|compare|complete|confirm|contact|copy|create|deliver|design|discuss|draft|email|file|fill|find|finish|fix|follow|forward|gather|handle|hire|install|introduce|invite|join|look|make|measure|meet|merge|move|open|order|organi[sz]e|pay|pick|plan|post|prepare|present|print|publish|put|read|record|remove|reply|report|research|reserve|review|run|schedule|send|set|share|ship|show|sign|sort|speak|start|submit|take|talk|test|try|update|upload|visit|work|write'
-const DOING = `(?:please |also |then |just |maybe |quickly |definitely |try to |go and |make sure to )*(?:${THINGS_TO_DO})\\b.*`
+const NAME = '(?<name>(?:(?:Mrs?|Ms|Dr)\\.? |\\p{Lu}\\p{L}+ )?\\p{Lu}\\p{L}+)'
+const WILL = "(?: will|['’]ll| am going to|['’]m going to| promise to)"
+const SOMEBODY = '(?:We|Somebody|Someone) (?:also |still |really |first )?'
 
-/** A promise of the speaker, a request to the other side, or what falls to somebody named. */
-const TASKS: { said: RegExp; owner: 'speaker' | 'listener' | 'named' | 'nobody' }[] = [
-  {
-    said: new RegExp(`^(?<name>\\p{Lu}\\p{L}+), (?:can|could|will|would) you (?<task>${DOING})`, 'u'),
-    owner: 'named',
-  },
-  {
-    said: new RegExp(
-      `\\b(?<name>\\p{Lu}\\p{L}+) (?:will|is going to|has to|needs to|should|is to|agreed to|promised to) (?<task>${DOING})`,
-      'u',
-    ),
-    owner: 'named',
-  },
-  { said: new RegExp(`^(?<name>\\p{Lu}\\p{L}+)(?: to|:) (?<task>${DOING})`, 'u'), owner: 'named' },
-  {
-    said: new RegExp(
-      `\\bI(?: will|['’]ll| am going to|['’]m going to| can| have to| need to| should| promise to) (?<task>${DOING})`,
-    ),
-    owner: 'speaker',
-  },
-  { said: new RegExp(`\\b(?:can|could|would|will) you (?<task>${DOING})`, 'i'), owner: 'listener' },
-  { said: new RegExp(`\\byou (?:should|need to|have to|will) (?<task>${DOING})`, 'i'), owner: 'listener' },
-  { said: new RegExp(`^please (?<task>${DOING})`, 'i'), owner: 'listener' },
-  {
-    said: new RegExp(
-      `\\b(?:we|somebody|someone) (?:need to|have to|must|should|has to|needs to) (?<task>${DOING})`,
-      'i',
-    ),
-    owner: 'nobody',
-  },
-  { said: /^(?:to-?do|action(?: item)?|next step|task)s?\s*[:–-]\s*(?<task>.+)/i, owner: 'nobody' },
-]
+/**
+ * A promise of the speaker, a request to the other side, or what falls to somebody named; a whole clause each. Some
+ * are a task only with a day, others only once somebody agrees.
+ */
+const TASKS = (
+  [
+    ['named', `${NAME}, (?:can|could|will|would) you ${READY}${ERRAND}`],
+    ['named', `${NAME} (?:will|is going to|has to|needs to|should|is to) ${ONCE}${READY}${ERRAND}`],
+    ['named', `${NAME} (?:has )?(?:agreed|promised) to ${READY}${ERRAND}`],
+    ['named', `${NAME}(?: to|:) ${READY}${ERRAND}`],
+    ['speaker', `I${WILL} ${READY}${ERRAND}`],
+    ['speaker', `I(?:${WILL}| have to| need to) ${ONCE}${READY}${WORK}`, 'dated'],
+    [
+      'speaker',
+      `I(?: will|['’]ll)?(?: also| still| really)? (?:have to|need to|must|should) ${ONCE}${READY}${ERRAND}`,
+    ],
+    ['speaker', `I can ${ONCE}${READY}${ONE_THING}(?!find|get|make|pay|take|drive|cook)${ERRAND}`],
+    ['speaker', `I can ${ONCE}${READY}${ERRAND}`, 'dated'],
+    ['listener', `(?:Can|Could) you ${READY}${ONE_THING}${ERRAND}`],
+    ['listener', `(?:Will|Would) you please ${ERRAND}`],
+    [
+      'listener',
+      `(?:(?:Will|Would) you|(?:If|It would be (?:good|great|nice) if) you could) ${READY}${FAVOUR}`,
+    ],
+    [
+      'listener',
+      `You(?:['’]ll| will| should| need to| have to| must) ${ONCE}${READY}(?!find|get)${ERRAND}`,
+      'dated',
+    ],
+    ['listener', `Please ${READY}${ERRAND}`],
+    ['listener', `(?:Just )?${FAVOUR}`],
+    ['nobody', `(?:${SOMEBODY}needs? to|Some(?:body|one) has to) ${ONCE}${READY}${ERRAND}`],
+    ['nobody', `${SOMEBODY}(?:have to|must) ${ONCE}${READY}${ERRAND}`, 'dated'],
+    ['nobody', `${SOMEBODY}should ${ONCE}${READY}${ERRAND}`, 'agreed'],
+    ['nobody', '(?:T[Oo]-?[Dd][Oo]|Action(?: item)?|Next step|Task)s?\\s*[:–-]\\s*(?<task>.+)'],
+  ] satisfies [Owner, clause: string, only?: 'dated' | 'agreed'][]
+).map(([owner, clause, only]) => ({ owner, said: new RegExp(`^${clause}`, 'u'), only }))
 
 /** They begin sentences with a capital, and are nobody's name. */
 const NO_NAMES = new Set(
-  `I It He She We They You That This These Those There What Who Which Everybody Everyone Somebody Someone Nobody
-  One The Then Monday Tuesday Wednesday Thursday Friday Saturday Sunday Customers People Marketing Sales Engineering
-  Support Finance Legal Design Budget Launch Team Management`.split(/\s+/),
+  `Monday Tuesday Wednesday Thursday Friday Saturday Sunday Nothing Everything Customers Engineering Budget Launch
+  Team Management`.split(/\s+/),
 )
 
-const DECISIONS: RegExp[] = [
-  /\b(?:we|they|the team|everybody|everyone) (?:have |has |just |all |finally |also )*(?:decided|agreed|chose|settled)(?: on| to| that|,)? (?<what>.+)/i,
-  /\b(?:it is|it['’]s|that is|that['’]s|then it is) (?:decided|agreed|settled)[,:]? ?(?:that )?(?<what>.*)/i,
-  /\b(?:the|our) decision is (?:to |that )?(?<what>.+)/i,
-  /^decision\s*[:–-]\s*(?<what>.+)/i,
-  /\b(?:let['’]s|let us|we['’]ll|we will|we['’]re going to|we are going to) (?<what>(?:go (?:with|ahead)|stick (?:with|to)|launch|ship|choose|postpone|cancel|keep|drop|move)\b.+)/i,
-]
+const WE = "(?:We|The team|Everybody|Everyone)(?:['’]ve| have| has)?(?: just| all| finally| also| now)*"
+const PLANS = "(?:Let['’]s|Let us|We['’]ll|We will|We['’]re going to|We are going to)"
+/** "Keep going", "move on": the talk itself. */
+const NO_PLAN = '(?!drop (?:by|in|you)|keep (?:going|in|it short|you)|move (?:on|to the next))'
+
+const DECISIONS = (
+  [
+    [
+      `${WE} (?:decided|agreed|settled|chosen)(?: on| to| that(?! (?:at|in|on|already|yesterday)\\b)|,| (?=not |against )) ?(?<what>.+)`,
+    ],
+    ["(?:It is|It['’]s|That is|That['’]s)(?: now)? (?:decided|agreed|settled)(?:[,:]| that) ?(?<what>.+)"],
+    ['(?:The|Our) decision is (?:to |that )?(?<what>.+)'],
+    ['Decision\\s*[:–-]\\s*(?<what>.+)'],
+    [
+      `${PLANS} ${NO_PLAN}(?<what>(?:go (?:with|ahead with)|stick (?:with|to)|launch|ship|choose|postpone|cancel|keep|drop|move)\\b.+)`,
+    ],
+    ["We(?:['’]re| are) going with .+"],
+    [`Let['’]s ${READY}(?<what>(?:meet|speak|talk)\\b.+)`, 'dated'],
+  ] satisfies [clause: string, only?: 'dated'][]
+).map(([clause, only]) => ({ said: new RegExp(`^${clause}`, 'u'), only }))
+
+/** What was decided then may be over by now. */
+const LONG_AGO =
+  /\b(?:last (?:year|spring|summer|autumn|fall|winter|time)|ago|back then|at the time|at first|originally|in (?:19|20)\d\d|mistake|regret\w*)\b/i
+const REGRETTED = /^(?:and |but |which |yes,? |yeah,? )*(?:that|it|this|which) (?:was|turned out)\b/i
+
+const REFUSED =
+  /^(?:(?:oh|well|um|uh|hm+|sorry|actually)\b[,.]? *)*(?:no\b(?!,? (?:hurry|problem|worries))|nope\b|never\b|I (?:really )?(?:don['’]t (?:want|think|agree))|not (?:really|now|this)\b)/i
+/** Means no to a request, and nothing to what somebody else will do. */
+const UNABLE =
+  /^(?:(?:oh|well|um|uh|hm+|sorry|actually)\b[,.]? *)*(?:I['’]m afraid|unfortunately|I (?:really )?(?:can['’]?t|cannot|won['’]t|don['’]t have time)|not (?:today|me|I)\b)/i
+const AGREED =
+  /^(?:(?:oh|well|um|uh)\b[,.]? *)*(?:yes|yeah|yep|okay|ok|sure|agreed|exactly|absolutely|definitely|right|good (?:idea|point)|great|perfect|fine|all right|alright|sounds good|I agree|deal|let['’]s)\b(?!.*\bbut\b)/i
+
+/** What another person answered at once. */
+function replyTo(sentences: Sentence[], at: number): string {
+  const next = sentences[at + 1]
+  return next && next.speaker !== sentences[at]!.speaker ? next.text : ''
+}
 
 /** The listener's name in a talk of two; a note to oneself has none. */
 const listenerOf = (speaker: string | undefined, speakers: string[]): string | null => {
@@ -80,40 +120,73 @@ const listenerOf = (speaker: string | undefined, speakers: string[]): string | n
 export function tasksIn<S extends Sentence>(sentences: S[]): Task<S>[] {
   const speakers = [...new Set(sentences.flatMap(({ speaker }) => speaker ?? []))]
   const tasks = sentences.flatMap((said, at): Task<S>[] => {
-    const spoken = said.text.replace(OPENING, (start) => (start.length < said.text.length ? '' : start))
-    for (const { said: pattern, owner } of TASKS) {
-      const found = pattern.exec(capital(spoken))?.groups
-      if (!found?.task || (owner === 'named' && NO_NAMES.has(found.name!))) continue
+    const reply = replyTo(sentences, at)
+    if (REFUSED.test(reply)) return []
+    const isAgreed = said.speaker === undefined || AGREED.test(reply)
+    return claimsIn(said.text).flatMap((claim): Task<S>[] => {
+      const found = taskIn(claim, isAgreed)
+      if (!found) return []
+      const { owner, name, task } = found
+      if (owner === 'listener' && UNABLE.test(reply)) return []
       const owners = {
         speaker: said.speaker ?? 'You',
         listener: listenerOf(said.speaker, speakers),
-        named: found.name!,
+        named: name!,
         nobody: null,
       }
-      const text = asNote(found.task, said.speaker) + contextOf(found.task, sentences[at - 1])
-      return [{ text, words: found.task, owner: owners[owner], said }]
-    }
-    return []
+      const text = asNote(task, said.speaker) + contextOf(task, sentences[at - 1])
+      return [{ text, words: task, owner: owners[owner], said }]
+    })
   })
   return withoutRepeats(tasks)
 }
+
+function taskIn(claim: string, isAgreed: boolean): { owner: Owner; name?: string; task: string } | null {
+  const clause = capital(claim)
+  for (const { owner, said, only } of TASKS) {
+    const { name, task } = said.exec(clause)?.groups ?? {}
+    if (!task || (only === 'dated' && !isDated(claim)) || (only === 'agreed' && !isAgreed)) continue
+    if (owner === 'named' ? !isName(name!) : isQuestion(claim) && owner !== 'listener') continue
+    return { owner, name, task }
+  }
+  return null
+}
+
+/** "Then I'll send it, okay?" asks nothing. */
+const isQuestion = (claim: string): boolean =>
+  claim.endsWith('?') && !/[, ](?:okay|ok|right|all right)\?$/i.test(claim)
+
+const isName = (words: string): boolean =>
+  words
+    .split(' ')
+    .every((word) => !NO_NAMES.has(word) && !/\p{L}{4}ly$/u.test(word) && subjectsOf(word).length > 0)
 
 /** "Ask them" says nothing without the sentence before it. */
 const contextOf = (task: string, before: Sentence | undefined): string =>
   before && subjectsOf(task).length === 0 ? `: “${before.text.replace(/[.]$/, '')}”` : ''
 
 export function decisionsIn<S extends Sentence>(sentences: S[]): Decision<S>[] {
-  const decisions = sentences.flatMap((said): Decision<S>[] => {
-    if (said.text.endsWith('?')) return []
-    const what = DECISIONS.map((pattern) => pattern.exec(said.text)?.groups?.what).find(
-      (it) => it !== undefined,
-    )
-    if (what === undefined) return []
-    // "We decided not to" loses its sense without its beginning.
-    const clear = what.split(' ').length > 1 && !/^(?:not|against|it|that|this)\b/i.test(what)
-    return [{ text: asNote(clear ? what : said.text.replace(OPENING, ''), said.speaker), said }]
+  const decisions = sentences.flatMap((said, at): Decision<S>[] => {
+    if (LONG_AGO.test(said.text) || REGRETTED.test(sentences[at + 1]?.text ?? '')) return []
+    if (REFUSED.test(replyTo(sentences, at))) return []
+    return claimsIn(said.text).flatMap((claim): Decision<S>[] => {
+      const words = decisionIn(claim)
+      return words && !isQuestion(claim) ? [{ text: asNote(words, said.speaker), words, said }] : []
+    })
   })
   return withoutRepeats(decisions)
+}
+
+function decisionIn(claim: string): string | null {
+  const clause = capital(claim)
+  for (const { said, only } of DECISIONS) {
+    const found = said.exec(clause)
+    if (!found || (only === 'dated' && !isDated(claim))) continue
+    const what = found.groups?.what
+    // "We decided not to" loses its sense without its beginning.
+    return what?.includes(' ') && !/^(?:not|against|it|that|this)\b/i.test(what) ? what : claim
+  }
+  return null
 }
 
 /** Questions that nobody is asked to act on. */
@@ -131,31 +204,14 @@ function withoutRepeats<T extends { text: string }>(found: T[]): T[] {
   })
 }
 
-type Words = [RegExp, string][]
-
-/** The reader is "you" to others, and speaks of the others as "you". */
-const FROM_READER: Words = [
-  [/\byour\b/gi, 'their'],
-  [/\byou\b/gi, 'them'],
-]
-const FROM_OTHERS: Words = [
-  [/\bI['’]ll\b/g, 'they will'],
-  [/\bI['’]m\b/g, 'they are'],
-  [/\bI\b/g, 'they'],
-  [/\bme\b/gi, 'them'],
-  [/\bmy\b/gi, 'their'],
-]
-
 /** What was said, as its reader would write it down. */
 function asNote(text: string, speaker: string | undefined): string {
-  const words = speaker === undefined ? [] : speaker === 'You' ? FROM_READER : FROM_OTHERS
-  const turned = words.reduce((rest, [pattern, word]) => rest.replace(pattern, word), text)
+  const readers = speaker === 'You' ? OWN_WORDS_IN_NOTES : THEIR_WORDS_IN_NOTES
+  const turned = speaker === undefined ? text : retold(text, readers)
   return capital(
     turned
       .replace(/^(?:please|also|then|just|maybe) /i, '')
-      .replace(/[,;]? (?:please|okay|right|you know|if that['’]s okay)(?=[.?!]*$)/i, '')
+      .replace(/[,;]? (?:please|okay|right|then|you know|if that['’]s okay)(?=[.?!]*$)/i, '')
       .replace(/[.?!]+$/, ''),
   )
 }
-
-export const capital = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)

@@ -1,6 +1,6 @@
 import type { EnhancedLine, EnhanceTemplateId, TranscriptLine, Writeup } from '@ravvel/contract/notes'
 import { lineText } from '@ravvel/markdown'
-import { capital, decisionsIn, questionsIn, tasksIn } from '../answers/findings'
+import { decisionsIn, questionsIn, tasksIn } from '../answers/findings'
 import {
   isSmallTalk,
   mostTelling,
@@ -9,6 +9,7 @@ import {
   subjectsOf,
   topicOf,
 } from '../answers/sentences'
+import { capital } from '../text/rules'
 
 interface Material {
   /** The transcript with its speakers' names. */

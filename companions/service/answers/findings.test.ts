@@ -1,0 +1,93 @@
+import { expect, it } from 'vitest'
+import { decisionsIn, tasksIn } from './findings'
+import { sentencesIn } from './sentences'
+
+/** What the reader says, and after a bar what Tom answers. */
+const talk = (said: string) =>
+  said
+    .split(' | ')
+    .flatMap((part, at) =>
+      sentencesIn(part).map((text) => ({ text, speaker: at % 2 === 0 ? 'You' : 'Tom', source: null })),
+    )
+
+const tasks = (said: string) => tasksIn(talk(said)).map(({ text, owner }) => `${text} (${owner})`)
+const decisions = (said: string) => decisionsIn(talk(said)).map(({ text }) => text)
+
+it.each([
+  ['Thanks, I’ll send you my slides tonight.', 'Send them my slides tonight (You)'],
+  ['Tomorrow I’ll meet the developers, then we know more.', 'Meet the developers tomorrow (You)'],
+  ['On Friday I have to present the plan.', 'Present the plan on Friday (You)'],
+  ['As I said last week, I’ll write the report about it.', 'Write the report about it (You)'],
+  ['I can’t change the price, but I can ask my manager.', 'Ask my manager (You)'],
+  ['She said her radio is broken, so I’ll buy a new one.', 'Buy a new one (You)'],
+  ['I’ll let you know as soon as I hear something.', 'Let them know as soon as I hear something (You)'],
+  ['I’ll make sure you get the money back.', 'Make sure they get the money back (You)'],
+  ['Can you book the room? | Sure, no problem.', 'Book the room (Tom)'],
+  ['If you could also send me your number, that would help. | Of course.', 'Send me their number (Tom)'],
+  ['Please write down what you need. | I will.', 'Write down what they need (Tom)'],
+  ['Lisa, can you draw a first version?', 'Draw a first version (Lisa)'],
+  ['Yes. And Mr. Brown will cook on the first evening.', 'Cook on the first evening (Mr. Brown)'],
+  ['We still need to book a hotel.', 'Book a hotel (null)'],
+  ['We should ask the neighbours first. | Good idea.', 'Ask the neighbours first (null)'],
+  ['Okay. | I’ll send you my report when I’m back.', 'Send you their report when they are back (Tom)'],
+  [
+    'I’ll tell the kitchen, and could you order the cake? | Okay.',
+    'Tell the kitchen (You)',
+    'Order the cake (Tom)',
+  ],
+])('finds what somebody took on: %s', (said, ...found) => expect(tasks(said)).toEqual(found))
+
+it.each([
+  'I never said I’ll pay for that.',
+  'I don’t know if I can finish it by Friday.',
+  'When could you start?',
+  'How would you handle a shop that loses money?',
+  'Do you know what I should write about the costs?',
+  'Where do I have to send the number?',
+  'The neighbour told me I should call a plumber.',
+  'He was like, can you finish this by yesterday?',
+  'It says I have to update my browser.',
+  'If you go down to seven, we will sign the contract and I’ll send it today.',
+  'I could send it, but I won’t.',
+  'I’m not sure Helen will sign it.',
+  'The only person I can ask is Jane.',
+  'The form we have to fill in is on the server.',
+  'You have to open four files and then you have to check every row.',
+  'Every Monday somebody has to copy the numbers.',
+  'Can you send files from your accounting system?',
+  'You don’t have to pay for it.',
+  'I’ll share my screen. I’ll make it short.',
+  'You will find the answer in your mail tomorrow.',
+  'Can you pick up the kids? | No, I’m in Vienna.',
+  'Could you call him? | I can’t, I have no time.',
+  'We should cancel the fair. | I don’t think so.',
+  'We should sell the car.',
+  'Maybe I’ll buy a new one.',
+  'I don’t think he cares, and I have to pay the bill.',
+  'May I send it tomorrow?',
+])('makes no task of %s', (said) => expect(tasks(said)).toEqual([]))
+
+it.each([
+  ['So we decided to launch in March, and I’ll tell Anna.', 'Launch in March'],
+  ['We’ve agreed to pay the deposit on the first of May.', 'Pay the deposit on the first of May'],
+  ['Then it’s decided, we take the small stand.', 'We take the small stand'],
+  ['We decided not to sell the house.', 'We decided not to sell the house'],
+  ['Seven for the signs. So we’ll go with the signs.', 'Go with the signs'],
+  ['Then let’s move it to Friday. | Okay.', 'Move it to Friday'],
+  ['Let’s talk again next Tuesday.', 'Talk again next Tuesday'],
+])('finds what was decided: %s', (said, found) => expect(decisions(said)).toEqual([found]))
+
+it.each([
+  'Last year we decided to cancel the fair.',
+  'We decided to cancel the fair. That was a mistake.',
+  'Why did we decide to cancel it?',
+  'We haven’t decided about the promotion yet.',
+  'Not everybody agreed on the hotel.',
+  'They decided to close half of the shops.',
+  'I thought we agreed to sell it.',
+  'Tom said we decided to sell it.',
+  'If it rains, we’ll cancel the party.',
+  'We’ll start at nine, we decided that on the phone.',
+  'Let’s move on to the next point. We’ll keep you posted.',
+  'Let’s cancel the trip. | No, wait.',
+])('makes no decision of %s', (said) => expect(decisions(said)).toEqual([]))
