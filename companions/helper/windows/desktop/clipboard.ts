@@ -1,8 +1,9 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Clipboard, Contents, Window } from '../../system'
 import { koffi } from '../native/koffi'
+import { tidyUp } from '../native/memory'
 import type { Thread } from '../native/thread'
-import type { Formats, FromDesk, ToDesk } from './desk'
+import { type Formats, type FromDesk, isLarge, type ToDesk } from './desk'
 import { isResponding, keyboardOf, pidOf } from './windows'
 
 const user32 = koffi.load('user32.dll')
@@ -21,6 +22,8 @@ const UNRECORDED = [
 const BUSY_MS = 1000
 const TRY_AGAIN_MS = 5
 const LOOK_AGAIN_MS = 100
+/** By then, nobody needs the old copy that was given back. */
+const TIDY_UP_MS = 1000
 
 /** The number of no program. */
 const SOMEBODY = 0
@@ -29,7 +32,8 @@ type Question = { do: 'keep'; only?: string } | { do: 'offer'; formats: Formats;
 type ReadListener = Parameters<Clipboard['onRead']>[0]
 
 export class WindowsClipboard implements Clipboard {
-  private offered: Contents | null = null
+  /** Windows has it, too, and pictures are large. */
+  private offered: WeakRef<Contents> | null = null
   /** The window that is to paste it, while Windows hasn't handed it out yet. */
   private promisedTo: Window | null = null
   private readonly readers = new Set<ReadListener>()
@@ -54,12 +58,13 @@ export class WindowsClipboard implements Clipboard {
   async offer(contents: Contents, into?: Window): Promise<void> {
     const formats = [...contents]
     await this.ask({ do: 'offer', formats: into ? UNRECORDED : formats, promised: into ? formats : [] })
-    this.offered = contents
+    this.offered = new WeakRef(contents)
     this.promisedTo = into ?? null
+    if (formats.some(isLarge)) setTimeout(tidyUp, TIDY_UP_MS)
   }
 
   offers(contents: Contents): boolean {
-    return this.offered === contents && this.isOurs()
+    return this.offered?.deref() === contents && this.isOurs()
   }
 
   onRead(listener: ReadListener): () => void {
@@ -83,10 +88,16 @@ export class WindowsClipboard implements Clipboard {
   }
 
   async keep(): Promise<Contents | null> {
-    if (this.offered && this.isOurs()) return this.offered
+    const own = this.offered?.deref()
+    if (own && this.isOurs()) return own
     const formats = await this.ask({ do: 'keep' })
     if (formats.length === 0) return null
-    const kept: Contents = new Map(formats.map(([name, data]) => [name, Buffer.from(data)]))
+    const kept: Contents = new Map(
+      formats.map(([name, { buffer, byteOffset, length }]) => [
+        name,
+        Buffer.from(buffer, byteOffset, length),
+      ]),
+    )
     // The history has it already.
     for (const [name, no] of UNRECORDED.slice(1)) if (!kept.has(name)) kept.set(name, Buffer.from(no))
     return kept

@@ -2,6 +2,7 @@ import { MICROPHONE_CONSENT } from '../consent'
 import { guid } from '../native/com'
 import { koffi } from '../native/koffi'
 import { loop, tell } from '../native/loop'
+import { tidyUp } from '../native/memory'
 import { COMPUTER, PERSON, watchKey } from '../native/registry'
 import { hiddenWindow } from '../native/window'
 
@@ -51,6 +52,9 @@ const isHandle = (format: number) =>
 const REFERS_TO_PROGRAM = /^(DataObject|Ole Private Data|Owner ?Link|Object ?Link|Link Source|Embed|Native)/
 
 export type Formats = Array<[name: string, data: Uint8Array]>
+
+/** Worth tidying up after. */
+export const isLarge = ([, data]: Formats[number]): boolean => data.length > 1_000_000
 
 export type ToDesk = { id: number } /** `only`: one format, in place of all. */ & (
   | { do: 'keep'; only?: string }
@@ -108,7 +112,9 @@ export function keepDesk(): void {
       if (!OpenClipboard(window)) return tell({ id } satisfies FromDesk)
       const formats = wanted.do === 'keep' ? read(wanted.only) : offer(wanted.formats, wanted.promised)
       CloseClipboard()
-      tell({ id, formats } satisfies FromDesk)
+      const moved = formats.map(([, data]) => data.buffer)
+      tell({ id, formats } satisfies FromDesk, moved)
+      if (wanted.do === 'offer' && wanted.formats.splice(0).some(isLarge)) tidyUp()
     },
     events,
   })

@@ -29,7 +29,9 @@ interface Loop<In> {
   events?: Array<{ handle: bigint; happened(): void }>
 }
 
-export const tell = (message: unknown): void => parentPort!.postMessage(message)
+/** `moved`: memory that the message takes along, in place of a copy. */
+export const tell = (message: unknown, moved: ArrayBufferLike[] = []): void =>
+  parentPort!.postMessage(message, moved as ArrayBuffer[])
 
 /** Runs a thread's life: it sleeps in Windows until something comes, and returns when it is told to end. */
 export function loop<In>({ receive, message, events = [] }: Loop<In>): void {
