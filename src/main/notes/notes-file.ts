@@ -1,7 +1,7 @@
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { basename, dirname, join } from 'node:path'
 import type { LocalNote, NoteFolder } from '../../shared/records/notes'
-import { replaceFile } from '../files'
+import { insist, replaceFile } from '../files'
 import type { UnfinishedNote } from './elsewhere'
 import { jsonWithLines, linesIn } from './lines-json'
 
@@ -55,7 +55,7 @@ export class NotesFile {
     replaceFile(this.path, content, { flush: false })
     if (Object.keys(this.typed).length === 0) return
     this.typed = {}
-    rmSync(this.typedPath, { force: true })
+    insist(() => rmSync(this.typedPath, { force: true }))
   }
 
   writeTyped({ id, typed, updatedAt, inRow }: UnfinishedNote): void {
@@ -67,7 +67,7 @@ export class NotesFile {
   setAside(): string {
     const beside = this.path.replace(/\.json$/, '.v1.json')
     const kept = existsSync(beside) ? this.path.replace(/\.json$/, `.v1-${Date.now()}.json`) : beside
-    renameSync(this.path, kept)
+    insist(() => renameSync(this.path, kept))
     return kept
   }
 
@@ -96,7 +96,7 @@ export class NotesFile {
       throw new Error('it holds no record')
     } catch (error) {
       const kept = `${path}.unreadable-${Date.now()}`
-      renameSync(path, kept)
+      insist(() => renameSync(path, kept))
       this.log(`the notes file could not be read (${error}); it is kept as ${kept}`)
       return null
     }

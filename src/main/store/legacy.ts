@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, renameSync } from 'node:fs'
 import { join } from 'node:path'
-import { replaceFile } from '../files'
+import { insist, replaceFile } from '../files'
 
 const FORMER = 'tovik.db'
 const CURRENT = 'ravvel.db'
@@ -15,7 +15,7 @@ export function migrateLegacyStore(dataDir: string, log: (line: string) => void)
     for (const suffix of SUFFIXES) {
       const from = path(FORMER + suffix)
       const to = path(CURRENT + suffix)
-      if (existsSync(from) && !existsSync(to)) renameSync(from, to)
+      if (existsSync(from) && !existsSync(to)) insist(() => renameSync(from, to))
     }
     log(`moved ${FORMER} to ${CURRENT}`)
   }
