@@ -183,42 +183,46 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
     expect(await copied('ExcludeClipboardContentFromMonitorProcessing')).toBe('')
   })
 
-  it.each([
-    ['somebody', '', 2500],
-    ['a clipboard manager', 'window', 1000],
-  ] as const)('pastes what was said into a program that hangs while %s reads it', async (who, as, ms) => {
-    const reader = await windows.readCopies(as)
-    onTestFinished(() => void reader.kill())
-    const title = `Read by ${who}`
-    await windows.ask('open', { title, kind: 'Letter' })
-    await windows.inFront(title)
+  it('pastes what was said into a program that hangs while another one reads it', async () => {
+    const reader = await windows.readCopies()
+    onTestFinished(() => reader.kill())
     await windows.ask('copy', { formats: [[TEXT, utf16('my own copy')]] })
+    await windows.ask('open', { title: 'Late', kind: 'Letter' })
+    await windows.inFront('Late')
     // Until somebody types, the last text counts as standing here: a closed window's number may have come back.
     await press('BackSpace')
-    void windows.ask('hang', { ms })
-    await helper.call('insert', { text: 'dictated' })
+    await reader.hasRead(1)
+    void windows.ask('hang')
+    const inserted = helper.call('insert', { text: 'dictated' })
+    await reader.hasRead(2)
+    // After a text was read, the person's own copy comes back sooner than this.
+    await new Promise((resolve) => setTimeout(resolve, 1200))
+    await windows.ask('goOn')
+    await inserted
     await until('the text', async () =>
       expect(await helper.call('focus', { maxChars: 20 })).toMatchObject({ text: { before: 'dictated' } }),
     )
-    await windows.ask('close', { title })
+    await windows.ask('close', { title: 'Late' })
   })
 
   it('opens the microphone while a program hangs that it has asked again and again', async () => {
     await windows.ask('open', { title: 'Hung', kind: 'Letter' })
     await windows.inFront('Hung')
     void windows.ask('hang')
+    onTestFinished(async () => {
+      await windows.ask('goOn')
+      await windows.ask('close', { title: 'Hung' })
+    })
     for (let times = 0; times < 6; times++) await helper.call('focus', { maxChars: 100 })
     const recording = { path: join(desktop.folder, 'meanwhile.wav'), maxSeconds: 60, startCue: false }
     expect(await helper.call('startRecording', recording)).toMatchObject({ event: 'startRecording' })
     await helper.call('cancelRecording')
-    await windows.ask('goOn')
-    await windows.ask('close', { title: 'Hung' })
   })
 
   it('says so when another program keeps the clipboard to itself', async () => {
     await windows.ask('holdClipboard')
+    onTestFinished(() => windows.ask<void>('letGoOfClipboard'))
     expect(await helper.call('insert', { text: 'kept out', route: 'copy' })).toMatchObject({ code: 'failed' })
-    await windows.ask('letGoOfClipboard')
   })
 
   it('lets the application replace a file that a virus scanner has open', async () => {

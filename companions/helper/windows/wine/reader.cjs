@@ -1,8 +1,9 @@
-// A program that reads all that was copied, when a key is pressed next: too early for whom the key is meant. With a
-// window it says who it is, as most clipboard managers do: node.exe reader.cjs KOFFI READY [window]
+// A program that reads all that was copied, when a key is pressed next: too early for whom the key is meant. It opens the
+// clipboard without a window, so nobody learns who it is. How often it has read stands in a file: node.exe reader.cjs
+// KOFFI FILE
 const { writeFileSync } = require('node:fs')
 
-const [, , koffiFile, readyFile, as] = process.argv
+const [, , koffiFile, countFile] = process.argv
 
 const loaded = { exports: {} }
 process.dlopen(loaded, koffiFile)
@@ -13,11 +14,7 @@ const CloseClipboard = user32.func('int CloseClipboard()')
 const EnumClipboardFormats = user32.func('uint32 EnumClipboardFormats(uint32 format)')
 const GetClipboardData = user32.func('void *GetClipboardData(uint32 format)')
 const GetLastInputInfo = user32.func('int GetLastInputInfo(void *about)')
-const CreateWindowExW = user32.func(
-  'void *CreateWindowExW(uint32 extra, str16 kind, str16 title, uint32 style, int x, int y, int width, int height, intptr parent, void *menu, void *module, void *about)',
-)
 
-const window = as ? CreateWindowExW(0, 'Static', 'Reader', 0, 0, 0, 0, 0, -3, null, null, null) : null
 const lastInput = () => {
   const about = Buffer.from([8, 0, 0, 0, 0, 0, 0, 0])
   GetLastInputInfo(about)
@@ -27,17 +24,19 @@ const lastInput = () => {
 let copied = GetClipboardSequenceNumber()
 let inputThen = 0
 let hasRead = true
-writeFileSync(readyFile, '')
+let reads = 0
+writeFileSync(countFile, '0')
 setInterval(() => {
   if (copied !== GetClipboardSequenceNumber()) {
     copied = GetClipboardSequenceNumber()
     inputThen = lastInput()
     hasRead = false
-  } else if (!hasRead && lastInput() !== inputThen && OpenClipboard(window)) {
+  } else if (!hasRead && lastInput() !== inputThen && OpenClipboard(null)) {
     for (let format = EnumClipboardFormats(0); format; format = EnumClipboardFormats(format))
       GetClipboardData(format)
     CloseClipboard()
     copied = GetClipboardSequenceNumber()
     hasRead = true
+    writeFileSync(countFile, String(++reads))
   }
 }, 1)

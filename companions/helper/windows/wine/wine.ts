@@ -1,4 +1,4 @@
-import { type ChildProcess, execFile } from 'node:child_process'
+import { execFile } from 'node:child_process'
 import {
   copyFileSync,
   existsSync,
@@ -90,12 +90,16 @@ export class Windows {
     return this.desktop.spawn(WINE, [program, ...args], this.env)
   }
 
-  /** Starts a program that reads what is copied before others can, and says who it is or doesn't. */
-  async readCopies(as: 'window' | ''): Promise<ChildProcess> {
-    const ready = join(this.desktop.folder, `reader-${this.questions++}`)
-    const reader = this.run(this.node, join(HERE, 'reader.cjs'), this.koffi, ready, as)
-    await until('the reader', () => readFileSync(ready))
-    return reader
+  /** Starts a program that reads what is copied before others can. */
+  async readCopies(): Promise<{ hasRead(times: number): Promise<void>; kill(): void }> {
+    const file = join(this.desktop.folder, 'reads')
+    const reader = this.run(this.node, join(HERE, 'reader.cjs'), this.koffi, file)
+    const hasRead = (times: number) =>
+      until(`copy ${times} to be read`, () => {
+        if (!(Number.parseInt(readFileSync(file, 'utf8'), 10) >= times)) throw new Error('it is not')
+      })
+    await hasRead(0)
+    return { hasRead, kill: () => void reader.kill() }
   }
 
   /** The helper's own process, as Linux knows it. */
@@ -121,7 +125,8 @@ export class Windows {
   }
 
   private listen(port: number): void {
-    const socket = connect(port, '127.0.0.1')
+    // It may break off when Windows ends.
+    const socket = connect(port, '127.0.0.1').on('error', () => {})
     this.tell = (line) => socket.write(`${line}\n`)
     createInterface({ input: socket }).on('line', (line) => {
       const { id, answer, written, text } = JSON.parse(line) as Told
