@@ -67,8 +67,13 @@ export type AltGrLetters = Record<string, string>
 
 /** The keys that go out, pressed as if by the person. Modifiers that the person still holds are let go first. */
 export interface Hands {
-  /** Presses what pastes in this window, from where `Clipboard.offer` has put it. */
-  paste(into: Window): Promise<void>
+  /**
+   * Where nobody but the person can let go of their modifiers: resolves once they have, for as long as that may take,
+   * and answers whether there was anything to wait for.
+   */
+  untilFree?(): Promise<boolean>
+  /** Presses what pastes in this window, from where `Clipboard.offer` has put it; answers whether it could. */
+  paste(into: Window): Promise<boolean>
   /** Copies what is selected, in any application, without stopping a program in a terminal. */
   copy(): Promise<void>
   selectAll(): Promise<void>

@@ -32,6 +32,8 @@ const KEYS: Record<string, number> = {
 const BACKSPACE = 14
 /** Shorter pauses are left out: a busy machine makes them longer. */
 const LONG_MS = 400
+/** Longer than an application gets to ask for a text that it was told to paste. */
+const SENTENCE_MS = 3500
 
 describe.skipIf(missing.length > 0)('the helper on a Wayland desktop', () => {
   let sway: SwayDesktop
@@ -173,6 +175,33 @@ describe.skipIf(missing.length > 0)('the helper on a Wayland desktop', () => {
     await until('the selection', async () => expect(await helper.call('selection')).toMatchObject(selected))
     expect(await helper.call('insert', { text: 'Bye – 你好', submit: true })).toMatchObject({ read: true })
     expect(await written).toBe('Bye – 你好')
+  })
+
+  it('holds texts back while the person holds a key for the next one', async () => {
+    await clipboard.offer(clipboard.contentsOf('my own copy'))
+    const { written } = await openBox('Answer')
+    // Some programs read whatever is copied, at any time.
+    const manager = setInterval(() => void clipboard.readText(), 30)
+    onTestFinished(() => clearInterval(manager))
+    await play('+rightAlt')
+    const inserted = ['Thank you.', 'See you soon.'].map((text) => helper.call('insert', { text }))
+    await pause(SENTENCE_MS)
+    expect(await clipboard.readText()).toBe('my own copy')
+    await play('-rightAlt')
+    const landed = { read: true, verified: true }
+    expect(await Promise.all(inserted)).toMatchObject([landed, landed])
+
+    await play('+rightAlt')
+    const late = helper.call('insert', { text: 'Too late.' })
+    const other = await openBox('Another')
+    await play('-rightAlt')
+    expect(await late).toMatchObject({ route: 'copy', read: false })
+    expect(await clipboard.readText()).toBe('Too late.')
+    await sway.press(KEYS.Return!)
+    expect(await other.written).toBe('')
+    await sway.windowInFront('Answer')
+    await sway.press(KEYS.Return!)
+    expect(await written).toBe('Thank you. See you soon.')
   })
 
   it('keeps away from passwords', async () => {

@@ -5,23 +5,23 @@ import { pasteKeys } from './paste-keys'
 export abstract class LinuxHands implements Hands {
   abstract type(text: string): Promise<number>
 
-  /** Presses keys together, in the order given, for example Control_L and v. */
-  protected abstract press(...names: string[]): Promise<void>
+  /** Presses keys together, in the order given, for example Control_L and v; answers whether it could. */
+  protected abstract press(...names: string[]): Promise<boolean>
 
-  paste(into: Window): Promise<void> {
+  paste(into: Window): Promise<boolean> {
     return this.press(...pasteKeys(into).keys)
   }
 
   /** Ctrl+Insert copies like Ctrl+C, but stops no program in a terminal that we don't know. */
-  copy(): Promise<void> {
-    return this.press('Control_L', 'Insert')
+  async copy(): Promise<void> {
+    await this.press('Control_L', 'Insert')
   }
 
-  selectAll(): Promise<void> {
-    return this.press('Control_L', 'a')
+  async selectAll(): Promise<void> {
+    await this.press('Control_L', 'a')
   }
 
-  pressReturn(): Promise<void> {
-    return this.press('Return')
+  async pressReturn(): Promise<void> {
+    await this.press('Return')
   }
 }

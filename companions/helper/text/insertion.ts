@@ -34,6 +34,7 @@ export class Inserter {
   private givingBack: NodeJS.Timeout | undefined
   /** What was inserted last, and how many keys the person had struck by then. */
   private last: { text: string; window: string; strokes: number } | null = null
+  private inserted: Promise<unknown> = Promise.resolve()
 
   constructor(
     private readonly desktop: Desktop,
@@ -49,7 +50,22 @@ export class Inserter {
     return { route: 'copy', read: false }
   }
 
-  async type(insertion: Insertion): Promise<Outcome> {
+  type(insertion: Insertion): Promise<Outcome> {
+    return this.inTurn(() => this.typeNow(insertion))
+  }
+
+  paste(insertion: Insertion): Promise<Outcome> {
+    return this.inTurn(() => this.pasteNow(insertion))
+  }
+
+  /** One text may wait for the person, and those that come after it then wait, too. */
+  private inTurn(insert: () => Promise<Outcome>): Promise<Outcome> {
+    const outcome = this.inserted.then(insert)
+    this.inserted = outcome.catch(() => {})
+    return outcome
+  }
+
+  private async typeNow(insertion: Insertion): Promise<Outcome> {
     const target = await this.target()
     // Keys that reach a web page outside its fields are commands.
     if (!target || target.ignoresText) return this.copy(insertion.text)
@@ -62,17 +78,19 @@ export class Inserter {
     return { route: 'type', read: false, steps, ...landed }
   }
 
-  async paste(insertion: Insertion): Promise<Outcome> {
+  private async pasteNow(insertion: Insertion): Promise<Outcome> {
     const target = await this.target()
     if (!target) return this.copy(insertion.text)
     const { clipboard, hands } = this.desktop
     const contents = clipboard.contentsOf(await this.spaced(target, insertion))
     await this.offer(contents, target.window)
+    // The next dictation may have begun by now.
+    if (!(await this.isFree(contents))) return this.copy(insertion.text)
     let read = false
     const landed = await this.put(target, insertion, async () => {
       const reading = this.readBy(target)
-      if (insertion.post) await hands.paste(target.window)
-      read = (await reading) && !target.ignoresText
+      const isPasted = !insertion.post || (await hands.paste(target.window))
+      read = isPasted && (await reading) && !target.ignoresText
       return read
     })
     this.giveBack(contents)
@@ -81,10 +99,22 @@ export class Inserter {
 
   async pressReturn(): Promise<void> {
     this.last = null
-    await this.desktop.hands.pressReturn()
+    if (await this.isFree()) await this.desktop.hands.pressReturn()
+  }
+
+  /**
+   * Waits for the keys that only the person can let go. Answers whether they are still in the same window then, and have
+   * copied nothing in place of what is to be `pasted`.
+   */
+  private async isFree(pasted?: Contents): Promise<boolean> {
+    const { clipboard, hands } = this.desktop
+    const front = await this.desktop.frontWindowId()
+    if (!(await hands.untilFree?.())) return true
+    return (!pasted || clipboard.offers(pasted)) && (await this.desktop.frontWindowId()) === front
   }
 
   private async target(): Promise<Target | null> {
+    if (!(await this.isFree())) return null
     const window = await this.desktop.frontWindow()
     // An open menu takes letters for commands.
     if (!window || !(await this.desktop.takesText(window))) return null

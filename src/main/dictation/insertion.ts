@@ -1,5 +1,6 @@
 import type { HelperAnswer } from '@ravvel/contract/helper'
 import type { HelperLink } from '../helper/manager'
+import { MAX_RECORDING_SECONDS } from './bar'
 import {
   codeOf,
   type Desk,
@@ -12,8 +13,11 @@ import {
 
 const RESTART_MS = 10_000
 const STEP_MS = 2000
-/** An application that hangs for half a minute still takes the text. */
-const INSERT_MS = 45_000
+/**
+ * An application that hangs for half a minute still takes the text. And on some desktops it waits for as long as the
+ * person holds the key of their next dictation.
+ */
+const INSERT_MS = 45_000 + MAX_RECORDING_SECONDS * 1000
 const TYPE_MS = 30_000
 const COPY_MS = 5000
 /** How long the application that was dictated into may take to come back to the front. */

@@ -4,7 +4,7 @@ import { isCapsLockOn } from './devices'
 import type { WaylandKeys } from './keys'
 import type { RootKeys } from './root-keys'
 
-/** How long the person may still hold a key when their text is there. Another keyboard can't let go of it. */
+/** How long the person may still hold a key when others are to be pressed. Another keyboard can't let go of it. */
 const LET_GO_MS = 3000
 /** Strokes, of three keys at most: the kernel keeps 64 events for a desktop that is busy, two for each key that moves. */
 const AT_ONCE = 5
@@ -18,6 +18,11 @@ export class WaylandHands extends LinuxHands {
     private readonly keys: WaylandKeys,
   ) {
     super()
+  }
+
+  async untilFree(): Promise<boolean> {
+    if (await this.keys.areLetGo(0)) return false
+    return this.keys.areLetGo(Number.POSITIVE_INFINITY)
   }
 
   async type(text: string): Promise<number> {
@@ -43,10 +48,10 @@ export class WaylandHands extends LinuxHands {
     return characters.length
   }
 
-  protected async press(...names: string[]): Promise<void> {
+  protected async press(...names: string[]): Promise<boolean> {
     const keymap = await this.keys.layout()
     const keycodes = names.map((name) => keymap.keycodeOf(name)).filter((key) => key !== undefined)
     // With a key that is still held, they would mean something else.
-    if (await this.keys.areLetGo(LET_GO_MS)) await this.root.press(keycodes)
+    return (await this.keys.areLetGo(LET_GO_MS)) && this.root.press(keycodes)
   }
 }

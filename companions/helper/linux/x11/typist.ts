@@ -30,13 +30,14 @@ export class Typist extends LinuxHands {
     super()
   }
 
-  protected async press(...names: string[]): Promise<void> {
+  protected async press(...names: string[]): Promise<boolean> {
     const keymap = await this.keyboard.layout()
     await this.letGoOfModifiers(keymap)
     const keys = names.map((name) => keymap.keycodeOf(name)).filter((key) => key !== undefined)
     for (const key of keys) await this.keyboard.send(key, true)
     for (const key of keys.reverse()) await this.keyboard.send(key, false)
     await this.display.sync()
+    return true
   }
 
   /** Types a text key by key; answers how many keys it took. */

@@ -16,10 +16,11 @@ const MOST_AT_ONCE = 64
 
 /** Presses keys as if the person did. */
 export class WindowsHands implements Hands {
-  async paste(into: Window): Promise<void> {
+  async paste(into: Window): Promise<boolean> {
     // Terminals keep Ctrl+V for the programs in them.
     if (into.isTerminal) this.chord(KEYS.shift, KEYS.insert)
     else this.chord(KEYS.control, KEYS.v)
+    return true
   }
 
   async copy(): Promise<void> {
