@@ -29,7 +29,7 @@ it.each([
   ['Yes. And Mr. Brown will cook on the first evening.', 'Cook on the first evening (Mr. Brown)'],
   ['We still need to book a hotel.', 'Book a hotel (null)'],
   ['We should ask the neighbours first. | Good idea.', 'Ask the neighbours first (null)'],
-  ['Okay. | I’ll send you my report when I’m back.', 'Send you their report when they are back (Tom)'],
+  ['Okay. | I’ll send you my report when I’m back.', 'Send me their report when they are back (Tom)'],
   [
     'I’ll tell the kitchen, and could you order the cake? | Okay.',
     'Tell the kitchen (You)',

@@ -23,8 +23,9 @@ interface Readers {
   listener?: Person
 }
 
+/** Notes say "I" of whose they are, whoever spoke. */
 export const OWN_WORDS_IN_NOTES: Readers = { listener: THEM }
-export const THEIR_WORDS_IN_NOTES: Readers = { speaker: THEM }
+export const THEIR_WORDS_IN_NOTES: Readers = { speaker: THEM, listener: ME }
 export const THEIR_WORDS_TO_THEM: Readers = { speaker: YOU, listener: ME }
 
 const SPEAKER = /^(?:I|me|my|mine|myself)\b/i

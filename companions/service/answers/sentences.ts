@@ -98,31 +98,10 @@ const SMALL_TALK =
   /\b(weather|weekend|how are you|how is it going|nice to (?:meet|see)|good (?:morning|afternoon|evening)|(?:can|do) you (?:hear|see) me|you(?:'re| are) (?:on mute|muted)|see you|shall we (?:talk|start|begin|go|move|look)|let['’]?s (?:start|begin|get started)|talk to you|bye|goodbye|have a (?:good|nice|great)|thank you|thanks|hello|welcome)\b/i
 const SPECIFIC =
   /\d|\b(?:one|two|three|four|five|six|seven|eight|nine|ten|twenty|thirty|fifty|hundred|thousand|million|percent|dollars?|euros?|pounds?|january|february|march|april|june|july|august|september|october|november|december|monday|tuesday|wednesday|thursday|friday|tomorrow|quarter|deadline)\b/gi
-const SPECIFIC_WORD = new RegExp(SPECIFIC.source, 'i')
 
 /** A few polite words may stand before something that matters. */
 export const isSmallTalk = (text: string): boolean =>
   SMALL_TALK.test(text) && (/\bweather\b/i.test(text) || subjectsOf(text).length < 4)
-
-/** The two words that these sentences use more than the rest of their text does. */
-export function topicOf(sentences: Sentence[], all: Sentence[] = sentences): string {
-  const rest = new Map<string, number>()
-  for (const stem of all.flatMap(({ text }) => subjectsOf(text))) rest.set(stem, (rest.get(stem) ?? 0) + 1)
-  const words = new Map<string, { word: string; count: number }>()
-  for (const word of sentences.flatMap(({ text }) => text.match(/\p{L}{4,}/gu) ?? [])) {
-    const [stem] = subjectsOf(word)
-    if (!stem || SPECIFIC_WORD.test(word)) continue
-    const { word: shortest, count } = words.get(stem) ?? { word, count: 0 }
-    words.set(stem, { word: word.length < shortest.length ? word : shortest, count: count + 1 })
-  }
-  const weigh = ([stem, { count }]: [string, { count: number }]) => count ** 2 / (rest.get(stem) ?? count)
-  return [...words]
-    .filter(([, { count }]) => count > 1)
-    .sort((a, b) => weigh(b) - weigh(a))
-    .slice(0, 2)
-    .map(([, { word }]) => word)
-    .join(' and ')
-}
 
 /** The sentences that say most, in their order: what is talked about often, and with figures, days and names. */
 export function mostTelling<T extends Sentence>(sentences: T[], count: number): T[] {

@@ -177,6 +177,77 @@ describe('a write-up', () => {
     expect(headings(lines)).toEqual(['Bottom line', 'Decisions', 'Action items'])
   })
 
+  /** Each sentence is a line; "> " begins what Tom says. */
+  const upOf = (talk: string[], typed = '') =>
+    writeUp({
+      transcript: talk.map((said, at) => ({
+        speaker: said.startsWith('> ') ? 'Them' : 'You',
+        label: said.startsWith('> ') ? 'Tom' : 'You',
+        startMs: at * 1000,
+        endMs: at * 1000 + 900,
+        text: said.replace(/^> /, ''),
+        chunk: 0,
+      })),
+      typed,
+      title: null,
+      template: 'auto',
+      attendees: [],
+    })
+
+  it('leaves out the marks of typed code, and keeps its lines as they are', () => {
+    const typed = 'Prices\n\n```sql\nselect *\n\n  from price -- todo: all\n```\n\n- Customers'
+    const { lines, writeup } = upOf([], typed)
+    expect(lines.map(({ kind, text }) => `${kind}: ${text}`)).toEqual([
+      'heading: Notes',
+      'bullet: Prices',
+      'text: select *',
+      'text:   from price -- todo: all',
+      'bullet: Customers',
+    ])
+    expect(writeup.title).toBe('Prices')
+  })
+
+  it('says who spoke of themselves', () => {
+    const { lines } = upOf(['The trip costs forty dollars.', '> I was in Rome on Monday.'])
+    expect(lines.map(({ text }) => text)).toEqual([
+      'Key points',
+      'The trip costs forty dollars.',
+      'Tom: I was in Rome on Monday.',
+    ])
+  })
+
+  it('is a stand-up’s only when much of the talk is about work done and blocked', () => {
+    const work = [
+      'Yesterday I wrote the tests.',
+      '> I fixed the export yesterday.',
+      'I’m blocked by the server.',
+    ]
+    const news = 'The customer in Leeds signed the contract.'
+    const change = 'The date of the fair is not fixed.'
+    const texts = upOf([...work, news, change]).lines.map(({ text }) => text)
+    expect(texts.indexOf(`You: ${news}`)).toBeGreaterThan(texts.indexOf('Discussed'))
+    expect(texts.indexOf(`You: ${change}`)).toBeGreaterThan(texts.indexOf('Discussed'))
+
+    const trips = Array.from({ length: 40 }, (_, at) => `The bus to hotel ${at} leaves in the evening.`)
+    expect(headings(upOf([...work, ...trips]).lines)).toEqual(['Key points'])
+    const weather = ['Yesterday it rained.', 'Yesterday was cold.', 'It snowed in Rome yesterday.']
+    expect(headings(upOf(weather).lines)).toEqual(['Key points'])
+  })
+
+  it.each([
+    [
+      'Signs and website',
+      'The signs are too small.|We need the signs by May.|Who pays for the signs?|Look at the website.|Our website is old.|The website can wait.',
+    ],
+    [
+      'Meeting notes',
+      'It takes forty minutes.|That takes forty, too.|He takes forty of them.|She takes the bus.',
+    ],
+    ['Meeting notes', 'The first week was fine.|This week is better.|The week was long.|A week is enough.'],
+  ])('has the title “%s” only where that was the topic', (title, talk) =>
+    expect(upOf(talk.split('|')).writeup.title).toBe(title),
+  )
+
   it('looks different for each kind of meeting', () => {
     const talk = [
       'Yesterday I finished the login page.',
@@ -202,7 +273,7 @@ describe('a write-up', () => {
       'Key points',
       'Check-in, Feedback, Discussed',
       'Requirements, Budget and timing, Discussed',
-      'Done, Blockers',
+      'Done, Blockers, Discussed',
       'Bottom line, Risks',
     ])
   })

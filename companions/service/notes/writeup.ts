@@ -1,14 +1,8 @@
 import type { EnhancedLine, EnhanceTemplateId, TranscriptLine, Writeup } from '@ravvel/contract/notes'
 import { lineText } from '@ravvel/markdown'
 import { decisionsIn, questionsIn, tasksIn } from '../answers/findings'
-import {
-  isSmallTalk,
-  mostTelling,
-  type Sentence,
-  sentencesIn,
-  subjectsOf,
-  topicOf,
-} from '../answers/sentences'
+import { isSmallTalk, mostTelling, type Sentence, sentencesIn, subjectsOf } from '../answers/sentences'
+import { topicOf } from '../answers/topic'
 import { capital } from '../text/rules'
 
 interface Material {
@@ -112,7 +106,7 @@ const SECTIONS: Record<Template, (Section | Finding)[]> = {
     {
       heading: 'Done',
       about:
-        /\b(yesterday|finished|completed|done|fixed|merged|shipped|released|wrote|solved|I (?:did|made|worked))\b/i,
+        /\b(yesterday,? (?:I|we)|(?:I|we)\b.* yesterday|finished|completed|done|fixed|merged|shipped|released|wrote|solved|I (?:did|made|worked))\b/i,
       most: 12,
       named: true,
     },
@@ -130,6 +124,7 @@ const SECTIONS: Record<Template, (Section | Finding)[]> = {
       most: 8,
       named: true,
     },
+    { heading: 'Discussed', most: 5, named: true },
     'decisions',
     'tasks',
   ],
@@ -149,25 +144,33 @@ const SECTIONS: Record<Template, (Section | Finding)[]> = {
 
 /** What tells the kind of meeting when nobody chose one. */
 const SIGNS: [Template, RegExp][] = [
-  ['standup', /\b(stand ?up|yesterday|blocked|blocker|sprint|ticket)\b/gi],
-  ['sales', /\b(pricing|price|demo|trial|contract|license|proposal|quote|discount|your team)\b/gi],
-  ['one_on_one', /\b(one on one|feedback|career|promotion|workload|how are you feeling)\b/gi],
+  [
+    'standup',
+    /\b(?:stand-?up|blocked|blockers?|sprint|tickets?|yesterday,? (?:I|we)|(?:I|we)\b.* yesterday)\b/i,
+  ],
+  ['sales', /\b(?:pricing|price|demo|trial|contract|license|proposal|quote|discount|your team)\b/i],
+  ['one_on_one', /\b(?:one on one|feedback|career|promotion|workload|how are you feeling)\b/i],
 ]
+/** So many sentences have to show it, and such a share of them all. */
 const ENOUGH_SIGNS = 3
+const ENOUGH_OF_ALL = 0.1
 
-function kindOf(text: string): Template {
-  const counted = SIGNS.map(([template, signs]) => ({ template, count: text.match(signs)?.length ?? 0 }))
+function kindOf(sentences: string[]): Template {
+  const counted = SIGNS.map(([template, signs]) => ({
+    template,
+    count: sentences.filter((text) => signs.test(text)).length,
+  }))
   const best = counted.reduce((a, b) => (b.count > a.count ? b : a))
-  return best.count >= ENOUGH_SIGNS ? best.template : 'general'
+  return best.count >= Math.max(ENOUGH_SIGNS, ENOUGH_OF_ALL * sentences.length) ? best.template : 'general'
 }
 
 /** Writes a meeting up: first what the person typed, with what was said about it, and then the rest. */
 export function writeUp({ transcript, typed, title, template, attendees }: Material): WrittenUp {
   const said = spokenIn(transcript)
-  const kind = template === 'auto' ? kindOf(`${title} ${said.map(({ text }) => text).join(' ')}`) : template
+  const kind = template === 'auto' ? kindOf([title ?? '', ...said.map(({ text }) => text)]) : template
   const notes = typedIn(typed)
   const written = notes
-    .filter(({ kind }) => kind !== 'heading')
+    .filter(isPoint)
     .map((source): Sentence<EnhancedLine> => ({ text: source.text, source }))
   const decisions = [...decisionsIn(written), ...decisionsIn(said)]
   const tasks = [...tasksIn(written), ...tasksIn(said)]
@@ -218,15 +221,18 @@ const bullet = (text: string, from: EnhancedLine['from'] = 'transcript'): Enhanc
 const under = (heading: string, lines: EnhancedLine[]): EnhancedLine[] =>
   lines.length > 0 ? [{ kind: 'heading', text: heading, from: 'transcript' }, ...lines] : []
 
+/** A heading says nothing, and code says it to a machine. */
+const isPoint = ({ kind }: EnhancedLine): boolean => kind === 'bullet' || kind === 'subbullet'
+
 /** The typed notes, each with the sentences that it was about. */
 function withWhatWasSaid(notes: EnhancedLine[], said: Said[], told: Set<Sentence>) {
   const about: Said[] = []
   const saidAbout = finderIn(said)
   const lines = notes.flatMap((note): EnhancedLine[] => {
-    const more = note.kind === 'heading' ? [] : saidAbout(note.text, told)
+    const more = isPoint(note) ? saidAbout(note.text, told) : []
     for (const it of more) told.add(it)
     about.push(...more)
-    return [note, ...more.map(({ text }) => ({ ...bullet(plain(text)), kind: 'subbullet' as const }))]
+    return [note, ...more.map((it) => ({ ...bullet(quoted(it)), kind: 'subbullet' as const }))]
   })
   return { about, lines: notes[0] && notes[0].kind !== 'heading' ? under('Notes', lines) : lines }
 }
@@ -245,15 +251,21 @@ function sectionsFor(kind: Template, said: Said[], used: Set<Sentence>): Map<Sec
       const open = said.filter((it) => !used.has(it) && !it.text.endsWith('?') && !isSmallTalk(it.text))
       if (kind === 'general' && lengthOf(said) > LONG_MS) return [section, byTopic(open, most)]
       const chosen = about
-        ? open.filter(({ text }) => about.test(text) && subjectsOf(text).length > 1).slice(0, most)
+        ? open.filter(({ text }) => isAbout(text, about) && subjectsOf(text).length > 1).slice(0, most)
         : mostTelling(open, most)
       for (const it of chosen) used.add(it)
-      const lines = chosen.map(({ text, speaker }) =>
-        bullet(named ? `${speaker}: ${plain(text)}` : plain(text)),
-      )
+      const lines = chosen.map((it) => bullet(quoted(it, named)))
       return [section, under(heading, prose ? lines.map((line) => ({ ...line, kind: 'text' })) : lines)]
     }),
   )
+}
+
+const DENIED = /(?:\b(?:no|not|never|without)|n['’]t)(?: \w+){0,2} $/i
+
+/** "The date is not fixed" tells of nothing that is done. */
+function isAbout(text: string, about: RegExp): boolean {
+  const found = about.exec(text)
+  return found !== null && !DENIED.test(text.slice(0, found.index))
 }
 
 const LONG_MS = 10 * 60_000
@@ -275,7 +287,7 @@ function byTopic(said: Said[], most: number): EnhancedLine[] {
       const points = mostTelling(part, Math.max(3, Math.ceil((2 * most) / count)))
       return under(
         heading,
-        points.map(({ text }) => bullet(plain(text))),
+        points.map((it) => bullet(quoted(it))),
       )
     },
   )
@@ -298,15 +310,29 @@ function peopleIn(
 const sourceOf = ({ source }: Sentence<TranscriptLine | EnhancedLine>): EnhancedLine['from'] =>
   'from' in source ? source.from : 'transcript'
 
+/** Opens or ends a block of code, in a list or a quote too. */
+const FENCE = /^[\s>]*(?:(?:[-*+]|\d+[.)])\s+)?(?<fence>`{3,}|~{3,}) *(?<language>[^\s`]*)\s*$/
+
 /** The typed notes line by line, without the signs of Markdown. */
 function typedIn(typed: string): EnhancedLine[] {
+  let open = ''
   return typed.split('\n').flatMap((line): EnhancedLine[] => {
-    const [, indent = '', marks = '', text = ''] =
-      /^(\s*)((?:#{1,6}\s+|>\s*|(?:[-*•+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?)*)(.*)$/u.exec(line) ?? []
-    const kind = marks.startsWith('#') ? 'heading' : indent.length >= 2 ? 'subbullet' : 'bullet'
-    const words = lineText(text).trim()
-    return words ? [{ kind, text: words, from: 'typed' }] : []
+    const { fence = '', language } = FENCE.exec(line)?.groups ?? {}
+    if (open ? fence.startsWith(open) && !language : fence) {
+      open = open ? '' : fence
+      return []
+    }
+    if (open) return line.trim() ? [{ kind: 'text', text: line.trimEnd(), from: 'typed' }] : []
+    return noteIn(line)
   })
+}
+
+function noteIn(line: string): EnhancedLine[] {
+  const [, indent = '', marks = '', text = ''] =
+    /^(\s*)((?:#{1,6}\s+|>\s*|(?:[-*•+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?)*)(.*)$/u.exec(line) ?? []
+  const kind = marks.startsWith('#') ? 'heading' : indent.length >= 2 ? 'subbullet' : 'bullet'
+  const words = lineText(text).trim()
+  return words ? [{ kind, text: words, from: 'typed' }] : []
 }
 
 /** Finds at most two sentences that a typed line was about. */
@@ -335,6 +361,12 @@ function finderIn(said: Said[]): (note: string, told: Set<Sentence>) => Said[] {
 const plain = (text: string): string =>
   capital(text.replace(/^(?:(?:and|so|okay|ok|well|yes|yeah|right|then|also|but)\b,? +)+/i, ''))
 
+/** "I" and "you" are nobody in a text that others read, unless it says who spoke. */
+const IS_PERSONAL = /\b(?:I|me|my|mine|myself|your?|yours|yourself)\b/i
+
+const quoted = ({ text, speaker }: Said, isNamed = IS_PERSONAL.test(text)): string =>
+  isNamed ? `${speaker}: ${plain(text)}` : plain(text)
+
 function asSections(lines: EnhancedLine[]): Writeup['sections'] {
   const sections: Writeup['sections'] = []
   for (const { kind, text, from } of lines) {
@@ -344,8 +376,8 @@ function asSections(lines: EnhancedLine[]): Writeup['sections'] {
   return sections
 }
 
-/** The first short note, or what was talked about most. */
+/** The first short note, or what was clearly the topic. */
 function titleFor(said: Said[], notes: EnhancedLine[]): string {
-  const first = notes[0]?.text
+  const first = notes.find(({ kind }) => kind !== 'text')?.text
   return capital(first && first.length <= 60 ? first : topicOf(said))
 }
