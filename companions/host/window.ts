@@ -74,6 +74,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
 
   constructor(options: BrowserWindowConstructorOptions = {}) {
     super()
+    if (!app.isReady()) throw new Error('Cannot create BrowserWindow before app is ready')
     this.#options = options
     this.#title = options.title ?? app.name
     this.#onTop = options.alwaysOnTop ?? false
