@@ -117,8 +117,9 @@ test('what opens over the title area can be pressed there', async () => {
   expect(await moves('.top-bar')).toBe(true)
   await page.click('[data-test="dictation-more"]')
   // There, a press closes the menu.
-  expect(await moves('.top-bar')).toBe(false)
+  await expect.poll(() => moves('.top-bar')).toBe(false)
   await page.click('[data-test="dictation-report"]')
+  await page.locator('.dialog').waitFor()
   expect(await moves('.dialog')).toBe(false)
   await page.close()
 })
