@@ -1,7 +1,9 @@
 import { capital } from '../text/rules'
 import { type Decision, decisionsIn, questionsIn, type Task, tasksIn } from './findings'
+import { lookUp, WHEN } from './lookup'
 import { retold, THEIR_WORDS_TO_THEM } from './retold'
 import { isSmallTalk, mostTelling, type Sentence, subjectsOf } from './sentences'
+import { UNTITLED } from './topic'
 
 /** A text that questions are asked about: a talk, a note, or something to read. */
 export interface Reading<S extends Sentence = Sentence> {
@@ -43,8 +45,15 @@ const SOURCES = MOST_POINTS
 
 /** What people ask for, by the words they use. What none of these is, is looked up in the text. */
 const WAYS: [asked: RegExp, way: Way][] = [
-  [/\be-?mail\b/i, asMail],
-  [/\b(?:draft|write)\b.*\b(?:message|post|update)\b/i, asMessage],
+  [
+    /^(?:(?:please|can you|could you|help me)\b,? *)*(?:write|draft|compose|prepare|create)\b.*\be-?mail\b/i,
+    asMail,
+  ],
+  [/^(?:a )?follow-?up e-?mail\b/i, asMail],
+  [
+    /^(?:(?:please|can you|could you|help me)\b,? *)*(?:draft|write)\b.*\b(?:message|post|update)\b/i,
+    asMessage,
+  ],
   [/\bsound smart\b|\bwhat (?:can|could|should) i say\b/i, clever],
   [/\b(?:suggest|which|what) questions\b|\bwhat (?:can|could|should) i ask\b/i, questionsToAsk],
   [
@@ -57,11 +66,15 @@ const WAYS: [asked: RegExp, way: Way][] = [
   ],
   [/\b(?:still open|open (?:points|questions|items)|unresolved|unanswered|outstanding)\b/i, open],
   [/\baction items?\b|\bnext steps?\b|\btasks?\b|\bto-?dos?\b/i, everybodys],
-  [/\b(?:decide|decided|decisions?|agree on|agreed on|conclusions?)\b/i, decided],
+  [
+    /^(?!when|who|why|how|where)(?:.*\b)?(?:decide|decided|decisions?|agree on|agreed on|conclusions?)\b/i,
+    decided,
+  ],
   [/\bwhat (?:did i|have i|i) miss(?:ed)?\b|\bcatch me up\b/i, missed],
   [/\bmain (?:point|idea|message)\b|\bbottom line\b/i, mainPoint],
-  [/\b(?:remember|take ?aways?|key points?|important)\b/i, toRemember],
+  [/\b(?:remember|take ?aways?|(?:key|main) (?:points?|ideas|messages|topics)|important)\b/i, toRemember],
   [/\b(?:simply|simple (?:words|terms)|explain)\b/i, simply],
+  [/^what (?:happened|was (?:discussed|said)|did we (?:discuss|talk about))\W*$/i, inShort],
   [/\b(?:summar\w+|tl;?dr|recap|overview|what (?:was|is) (?:this|it) about)\b/i, inShort],
 ]
 
@@ -144,7 +157,7 @@ function ofSomebody<S extends Sentence>(readings: Reading<S>[], question: string
   const who = /\bdid (?<who>\p{L}[\p{L} ]*?\d*) (?:agree|promise|commit|offer|say|want)\b/iu.exec(question)
     ?.groups?.who
   const name = who ?? ''
-  if (/^(?:we|everybody|everyone|people)$/i.test(name)) return decided(readings)
+  if (/^(?:we|everybody|everyone|people)$/i.test(name)) return decided(readings, question)
   const others = /^(?:they|them|he|she|the other side|the others)$/i.test(name)
   const isTheirs = (owner: string | null) =>
     others ? owner !== 'You' && owner !== null : owner?.toLowerCase() === name.toLowerCase()
@@ -153,8 +166,22 @@ function ofSomebody<S extends Sentence>(readings: Reading<S>[], question: string
   return { lead: `${shown} agreed to:`, points, none: `${shown} didn’t agree to anything that I can find.` }
 }
 
-function decided<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
-  return { lead: 'Decided:', points: decisionsOf(readings), none: 'I can’t find a decision.' }
+/** What a decision was about, after the word for it: "on the logo", "to sell the car". */
+const DECIDED_ABOUT =
+  /\b(?:deci\w+|agreed?|conclusions?) (?<what>(?:about|against|concerning|for|if|on|regarding|that|to|whether)\b.*)/i
+
+function decided<S extends Sentence>(readings: Reading<S>[], question: string): Draft<S> {
+  const what = DECIDED_ABOUT.exec(question)?.groups?.what?.replace(new RegExp(WHEN, 'gi'), '') ?? ''
+  const about = subjectsOf(what)
+  const points = decisionsOf(readings).filter(({ said }) => {
+    const subjects = subjectsOf(said.text)
+    return about.filter((it) => subjects.includes(it)).length >= about.length / 2
+  })
+  return {
+    lead: 'Decided:',
+    points,
+    none: `I can’t find a decision${about.length > 0 ? ' about that' : ''}.`,
+  }
 }
 
 function open<S extends Sentence>(readings: Reading<S>[], question: string): Draft<S> {
@@ -241,9 +268,6 @@ function simply<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
   }
 }
 
-const WHEN =
-  /\b(?:today|tomorrow|tonight|monday|tuesday|wednesday|thursday|friday|week|month|january|february|march|april|june|july|august|september|october|november|december|\d+(?:st|nd|rd|th)|by the end)\b/i
-
 /** What nobody has settled yet makes the best questions. */
 function questionsToAsk<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
   const undated = tasksOf(readings).filter(({ text }) => !WHEN.test(text))
@@ -289,6 +313,9 @@ function clever<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
   }
 }
 
+const titleOf = <S extends Sentence>([reading]: Reading<S>[]): string | null =>
+  reading && reading.title !== UNTITLED ? reading.title : null
+
 export interface Mail {
   subject: string
   body: string
@@ -311,7 +338,7 @@ export function followUp<S extends Sentence>(readings: Reading<S>[], from = ''):
       : []
   const speakers = new Set(sentencesOf(readings).flatMap(({ speaker }) => speaker ?? []))
   const others = [...speakers].filter((speaker) => speaker !== 'You' && !isUnnamed(speaker))
-  const title = readings[0]?.title
+  const title = titleOf(readings)
   return {
     subject: title ? `Follow-up: ${title}` : 'Follow-up on our meeting',
     body: [
@@ -360,7 +387,7 @@ function asMail<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
 }
 
 function asMessage<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
-  const title = readings[0]?.title
+  const title = titleOf(readings)
   return {
     lead: `Hi all, a short update${title ? ` on “${title}”` : ''}:`,
     points: [...decisionPoints(readings), ...telling(readings, 3), ...taskPoints(readings)],
@@ -371,44 +398,24 @@ function asMessage<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
 const lower = (text: string): string =>
   /^(?:I\b|\p{Lu}{2})/u.test(text) ? text : text.charAt(0).toLowerCase() + text.slice(1)
 
-/** What kind of thing a question wants to hear. */
-const WANTED: [asked: RegExp, holds: RegExp][] = [
-  [/^(?:when|what (?:day|date|time)|by when|until when)\b/i, WHEN],
-  [
-    /\bhow (?:much|many|long|old|far)\b|\bprice\b|\bcosts?\b/i,
-    /\d|\b(?:one|two|three|four|five|six|seven|eight|nine|ten|twenty|thirty|fifty|hundred|thousand|million|half|percent)\b/i,
-  ],
-  [/^who\b/i, /\b(?:I|you|he|she|we)\b|(?<=\s)\p{Lu}\p{L}+/u],
-  [/^where\b/i, /\b(?:at|in|on|near|to) (?:the )?\p{L}+/u],
-  [/^why\b/i, /\b(?:because|since|so that|reason|due to|therefore)\b/i],
-]
-const ABOUT_QUESTIONS = /\b(?:when|where|who|why|how|which|what)\b/i
-
-/** Finds the sentences that are about what the question is about; a rare word tells more than a frequent one. */
+/** What is said about the same as the question. */
 function lookedUp<S extends Sentence>(readings: Reading<S>[], question: string): Draft<S> {
-  const none = `I can’t find anything about that ${readings.length > 1 ? 'in these notes' : 'here'}.`
-  const asked = [...new Set(subjectsOf(question.replace(ABOUT_QUESTIONS, '')))]
-  const sentences = sentencesOf(readings).map((said) => ({ said, subjects: new Set(subjectsOf(said.text)) }))
-  const weights = new Map(
-    asked.map((subject) => {
-      const count = sentences.filter(({ subjects }) => subjects.has(subject)).length
-      return [subject, Math.log(1 + sentences.length / Math.max(1, count))]
-    }),
+  const found = lookUp(
+    question,
+    readings.map(({ sentences }) => sentences),
   )
-  const weigh = (words: string[]) => words.reduce((sum, subject) => sum + weights.get(subject)!, 0)
-  const found = sentences
-    .map(({ said, subjects }) => ({ said, weight: weigh(asked.filter((subject) => subjects.has(subject))) }))
-    // A text that shares just a word with the question is about something else.
-    .filter(({ said, weight }) => weight > 0 && weight >= ENOUGH * weigh(asked) && !said.text.endsWith('?'))
-    .sort((a, b) => b.weight - a.weight)
-  const wanted = WANTED.find(([words]) => words.test(question))?.[1]
-  const fitting = found.filter(({ said }) => wanted?.test(said.text))
-  const best = fitting.length > 0 ? fitting : found
-  const points = best
-    .filter(({ weight }) => weight >= best[0]!.weight * 0.6)
-    .slice(0, 4)
-    .map(({ said }) => ({ text: said.speaker ? `${said.speaker}: ${said.text}` : said.text, said }))
-  return { points, none, prose: points.length === 1 }
+  return {
+    points: found.map((said) => ({ text: spoken(said), said: said.at(-1)! })),
+    none: `I can’t find anything about that ${readings.length > 1 ? 'in these notes' : 'here'}.`,
+    prose: found.length === 1,
+  }
 }
 
-const ENOUGH = 0.4
+/** Sentences with who said them, once for each turn. */
+const spoken = (said: Sentence[]): string =>
+  said
+    .map(({ speaker, text }, at) => {
+      if (!speaker || speaker === said[at - 1]?.speaker) return text
+      return `${at > 0 ? '– ' : ''}${speaker}: ${text}`
+    })
+    .join(' ')

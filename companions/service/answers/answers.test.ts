@@ -50,17 +50,39 @@ describe('a question about a talk', () => {
     expect(found.sources.length).toBeGreaterThan(0)
   })
 
+  it.each([
+    ['Did we decide on the logo?', 'Decided:\n\n- Take the blue logo'],
+    ['Did we decide on the hotel?', 'I can’t find a decision about that.'],
+    ['Did we decide to sell the car?', 'I can’t find a decision about that.'],
+    ['What is the e-mail address of Maria?', 'I can’t find anything about that here.'],
+    ['When is the release?', 'You: What if we move the release to Friday? – Tom: That would help.'],
+    ['When does Maria arrive?', 'Tom: Maria has a new car. She arrives on Sunday.'],
+    ['What do they use?', 'You: What do you use at the moment? – Tom: Mostly paper.'],
+    ['Who wrote the e-mail?', 'Tom: Maria wrote the e-mail.'],
+  ])('is answered by what is about it: %s', (question, found) => {
+    const sentences = [
+      ...said('You', 'What do you use at the moment?'),
+      ...said('Tom', 'Mostly paper.', 'We decided to take the blue logo.', 'We agreed to cancel the fair.'),
+      ...said('You', 'What if we move the release to Friday?'),
+      ...said('Tom', 'That would help.', 'Can you print the notes of the release?'),
+      ...said('You', 'I can do that tomorrow.'),
+      ...said('Tom', 'Maria has a new car.', 'She arrives on Sunday.', 'Maria wrote the e-mail.'),
+    ]
+    expect(answer(question, [{ title: null, sentences }]).answer).toBe(found)
+  })
+
   it('is drafted as a mail that puts nobody’s words into another’s mouth', () => {
     const talk = (other: string) => [
       {
-        title: null,
+        title: 'Meeting notes',
         sentences: [
           ...said('You', 'The server costs forty dollars a month.', 'We decided to send you our old server.'),
           ...said(other, 'I was sick on Monday and Tuesday.', 'I’ll call you when I’m back.'),
         ],
       },
     ]
-    const named = followUp(talk('Tom')).body
+    const { subject, body: named } = followUp(talk('Tom'))
+    expect(subject).toBe('Follow-up on our meeting')
     expect(named).toContain('- The server costs forty dollars a month.')
     expect(named).toContain('- Tom: I was sick on Monday and Tuesday.')
     expect(named).toContain('- Send you our old server')
@@ -96,6 +118,15 @@ describe('a question about a text', () => {
     for (const { start, end, quote } of sources) expect(text.slice(start - 1000, end - 1000)).toBe(quote)
   })
 
+  it.each([
+    ['When was the lighthouse built?', 'It was built in 1890.'],
+    ['What are the main points?', 'It was built in 1890.'],
+    ['What is the phone number of the lighthouse?', 'I can’t find'],
+  ])('%s', (question, found) => {
+    const text = 'Many people love the lighthouse. The lighthouse stands on a rock. It was built in 1890.'
+    expect(askText({ text, question }).answer).toContain(found)
+  })
+
   it('stays quick with a whole book', () => {
     const book = 'The bees dance in the evening sun and 12 of them find the flowers. '.repeat(8000)
     const began = process.cpuUsage()
@@ -110,6 +141,8 @@ it.each([
   ['yesterday', '2026-03-03T23:00Z', '2026-03-04T23:00Z'],
   ['this week', '2026-03-01T23:00Z', '2026-03-08T23:00Z'],
   ['last month', '2026-01-31T23:00Z', '2026-02-28T23:00Z'],
+  ['Last year', '2024-12-31T23:00Z', '2025-12-31T23:00Z'],
+  ['this year', '2025-12-31T23:00Z', '2026-12-31T23:00Z'],
   ['on Monday', '2026-03-01T23:00Z', '2026-03-02T23:00Z'],
   // Clocks go forward on the 29th.
   ['in March', '2026-02-28T23:00Z', '2026-03-31T22:00Z'],

@@ -1,5 +1,6 @@
 /** A stretch of time that a question names, from its first millisecond to before its last. */
 interface Period {
+  /** As the question has it. */
   name: string
   from: number
   to: number
@@ -11,7 +12,7 @@ const MONTHS = 'january february march april may june july august september octo
 )
 
 const NAMED =
-  /\b(?:(?<day>today|yesterday)|(?<which>this|last) (?<unit>week|month)|(?:on|last) (?<weekday>sunday|monday|tuesday|wednesday|thursday|friday|saturday)|(?:on |in )(?<month>january|february|march|april|may|june|july|august|september|october|november|december)(?: (?<date>\d{1,2}))?)\b/i
+  /\b(?:(?<day>today|yesterday)|(?<which>this|last) (?<unit>week|month|year)|(?:on|last) (?<weekday>sunday|monday|tuesday|wednesday|thursday|friday|saturday)|(?:on |in )(?<month>january|february|march|april|may|june|july|august|september|october|november|december)(?: (?<date>\d{1,2}))?)\b/i
 
 /** Reads a time in a question as the asker means it: by the calendar of their own time zone. */
 export function periodIn(question: string, now: number, timeZone = 'UTC'): Period | null {
@@ -25,7 +26,7 @@ export function periodIn(question: string, now: number, timeZone = 'UTC'): Perio
     return midnight - offsetAt(midnight - offsetAt(midnight, timeZone), timeZone)
   }
   const period = (month: number, from: number, days: number) => ({
-    name: found[0].toLowerCase(),
+    name: found[0],
     from: at(month, from),
     to: at(month, from + days),
   })
@@ -34,6 +35,8 @@ export function periodIn(question: string, now: number, timeZone = 'UTC'): Perio
   // Weeks begin on Monday.
   if (unit?.toLowerCase() === 'week')
     return period(thisMonth, today - ((local.getUTCDay() + 6) % 7) - 7 * back, 7)
+  if (unit?.toLowerCase() === 'year')
+    return { ...period(0, 1, 0), from: at(-12 * back, 1), to: at(12 - 12 * back, 1) }
   if (unit)
     return { ...period(thisMonth, 1, 0), from: at(thisMonth - back, 1), to: at(thisMonth - back + 1, 1) }
   if (weekday) {

@@ -1,5 +1,8 @@
 import { type Sentence, subjectsOf } from './sentences'
 
+/** The title of a talk without one. */
+export const UNTITLED = 'Meeting notes'
+
 /** "The new website" with nothing behind it that it could belong to: a thing, and neither a deed nor a quality. */
 const THING =
   /\b(?:the|our|your|my|this|these|an?) (?:\p{Ll}+ )?(?<thing>\p{L}{4,})(?=[,.?!]|$| (?:is|isn['’]t|are|aren['’]t|was|were|will|has|have|can|could|should|costs?|needs?|for|of|in|on|at|to|and|or|with|from|by|before|after|until|yet|too|again|today|tomorrow|tonight|then|now|next|because|if|when|that|so|but)\b)/giu

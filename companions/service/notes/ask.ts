@@ -52,7 +52,7 @@ export const ask: Area = (service) => {
       const readings = latest(inTime)
       const counts = { notesRead: readings.length, notesTotal: all.length }
       if (readings.length === 0) {
-        const where = `${period ? ` from ${period.name.replace(/^(?:on|in) /, '')}` : ''}${folderId ? ' in this folder' : ''}`
+        const where = `${period ? ` from ${period.name.replace(/^(?:on|in) /i, '')}` : ''}${folderId ? ' in this folder' : ''}`
         return { answer: `You have no notes${where}.`, sources: [], ...counts }
       }
       const found = answer(period ? question.replace(period.name, '') : question, readings)

@@ -2,7 +2,7 @@ import type { EnhancedLine, EnhanceTemplateId, TranscriptLine, Writeup } from '@
 import { lineText } from '@ravvel/markdown'
 import { decisionsIn, questionsIn, tasksIn } from '../answers/findings'
 import { isSmallTalk, mostTelling, type Sentence, sentencesIn, subjectsOf } from '../answers/sentences'
-import { topicOf } from '../answers/topic'
+import { topicOf, UNTITLED } from '../answers/topic'
 import { capital } from '../text/rules'
 
 interface Material {
@@ -202,7 +202,7 @@ export function writeUp({ transcript, typed, title, template, attendees }: Mater
   return {
     lines: [...typedLines.lines, ...shown.flat()],
     writeup: {
-      title: title?.trim() || titleFor(said, notes) || 'Meeting notes',
+      title: title?.trim() || titleFor(said, notes) || UNTITLED,
       sections: asSections(discussed),
       decisions: decisions.map(({ text }) => text),
       actionItems: tasks.map(({ text, owner, said }) => ({ text, owner, from: sourceOf(said) })),

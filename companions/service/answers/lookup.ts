@@ -1,0 +1,98 @@
+import { type Sentence, subjectsOf } from './sentences'
+
+const DAYS = 'monday|tuesday|wednesday|thursday|friday|saturday|sunday'
+const MONTHS = 'january|february|march|april|june|july|august|september|october|november|december'
+const PERIODS = 'weeks?|months?|years?|spring|summer|autumn|winter|morning|noon|afternoon|evening'
+const SMALL_NUMBERS = 'one|two|three|four|five|six|seven|eight|nine|ten|eleven|twelve'
+
+/** Says when something is or was. */
+export const WHEN = new RegExp(
+  `\\b(?:today|tomorrow|tonight|yesterday|ago|${DAYS}|${MONTHS}|${PERIODS}|(?:in|until|since|by) may|1\\d{3}|20\\d\\d|\\d+(?:st|nd|rd|th)|the (?:\\w+-)?(?:first|second|third|\\w+th)|at (?:\\d+|${SMALL_NUMBERS})|by the end)\\b`,
+  'i',
+)
+const NUMBER = new RegExp(
+  `\\d|\\b(?:${SMALL_NUMBERS}|\\w+teen|(?:twen|thir|for|fif|six|seven|eigh|nine)ty|hundred|thousand|million|half|percent)\\b`,
+  'i',
+)
+
+interface Wanted {
+  asked: RegExp
+  holds: RegExp
+  /** Nothing else answers the question. */
+  only?: boolean
+}
+
+/** What kind of thing a question wants to hear. */
+const WANTED: Wanted[] = [
+  { asked: /\b(?:e-?mail address|phone number)\b/i, holds: /@|\d{3}|\bat \w+ dot \w+/i, only: true },
+  { asked: /^(?:when|what (?:day|date|time)|by when|until when)\b/i, holds: WHEN },
+  { asked: /\bhow (?:much|many|long|old|far)\b|\b(?:price|number|costs?)\b/i, holds: NUMBER },
+  { asked: /^who\b/i, holds: /\b(?:I|you|he|she|we)\b|(?<=\s)\p{Lu}\p{L}+/u },
+  { asked: /^where\b/i, holds: /\b(?:at|for|in|on|near|to) (?:the )?\p{L}+/u },
+  { asked: /^why\b/i, holds: /\b(?:because|since|so that|reason|due to|therefore)\b/i },
+]
+const wantedBy = (question: string): Wanted | undefined => WANTED.find(({ asked }) => asked.test(question))
+
+const isQuestion = ({ text }: Sentence): boolean => text.endsWith('?')
+const GOES_ON = /^(?:It|They|He|She)\b/
+
+/** Each sentence; a question only with its reply; and what goes on about "it" once more with what it is about. */
+const passagesIn = <S extends Sentence>(sentences: S[]): S[][] =>
+  sentences.flatMap((it, at) => {
+    const next = sentences[at + 1]
+    const isAnswered = !it.speaker || next?.speaker !== it.speaker
+    const belongs = next && !isQuestion(next) && (isQuestion(it) ? isAnswered : GOES_ON.test(next.text))
+    return [...(isQuestion(it) ? [] : [[it]]), ...(belongs ? [[it, next]] : [])]
+  })
+
+/** Whether a passage tells what is wanted, or somebody wanted the same and got a reply. */
+function fits([first, ...rest]: Sentence[], wanted: Wanted): boolean {
+  if (!isQuestion(first!)) return wanted.holds.test((rest[0] ?? first!).text)
+  return (
+    wantedBy(first!.text.replace(/^(?:and|so|but|okay),? /i, '')) === wanted || wanted.holds.test(first!.text)
+  )
+}
+
+/** Who speaks of whom changes between a talk and a question about it. */
+const wordsIn = (text: string): string[] =>
+  (text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).map((word) =>
+    /^(?:i|we|you|he|she|they)$/.test(word) ? 'you' : word,
+  )
+
+/** A text that shares less with the question is about something else; of little words it has to be nearly all. */
+const ENOUGH = 0.4
+const ENOUGH_WORDS = 0.75
+/** What shares much less than the best is no answer beside it. */
+const NEARLY_BEST = 0.6
+const MOST = 4
+
+/** Finds the passages that are about what a question is about; a rare word tells more than a frequent one. */
+export function lookUp<S extends Sentence>(question: string, talks: S[][]): S[][] {
+  const bySubject = subjectsOf(question).length > 0
+  const read = bySubject ? subjectsOf : wordsIn
+  const asked = [...new Set(read(question))]
+  const passages = talks
+    .flatMap(passagesIn)
+    .map((said) => ({ said, about: new Set(said.flatMap(({ text }) => read(text))) }))
+  const weights = new Map(
+    asked.map((it) => {
+      const count = passages.filter(({ about }) => about.has(it)).length
+      return [it, Math.log(1 + passages.length / Math.max(1, count))]
+    }),
+  )
+  const weigh = (words: string[]) => words.reduce((sum, it) => sum + weights.get(it)!, 0)
+  const enough = weigh(asked) * (bySubject ? ENOUGH : ENOUGH_WORDS)
+  const found = passages
+    .map(({ said, about }) => ({ said, weight: weigh(asked.filter((it) => about.has(it))) }))
+    .filter(({ weight }) => weight > 0 && weight >= enough)
+    .sort((a, b) => b.weight - a.weight || a.said.length - b.said.length)
+  const wanted = wantedBy(question)
+  const fitting = found.filter(({ said }) => wanted && fits(said, wanted))
+  const best = fitting.length > 0 || wanted?.only ? fitting : found
+  const told = new Set<S>()
+  return best
+    .filter(({ weight }) => weight >= best[0]!.weight * NEARLY_BEST)
+    .map(({ said }) => said)
+    .filter((said) => !said.some((it) => told.has(it)) && said.every((it) => told.add(it)))
+    .slice(0, MOST)
+}
