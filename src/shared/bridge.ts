@@ -171,6 +171,7 @@ export const BRIDGE = {
     downloadAll: invoke('listenDownloadAll'),
     downloadState: invoke('listenDownloadState'),
     downloadRemoveAll: invoke('listenDownloadRemoveAll'),
+    place: invoke('listenPlace'),
     progress: invoke('listenProgress'),
     restart: invoke('listenRestart'),
     remove: invoke('listenRemove'),

@@ -233,6 +233,7 @@ export const CH = {
   listenTimings: 'listen:timings',
   listenLastError: 'listen:lastError',
   listenPreview: 'listen:preview',
+  listenPlace: 'listen:place',
   listenProgress: 'listen:progress',
   listenRestart: 'listen:restart',
   listenRemove: 'listen:remove',
@@ -486,6 +487,8 @@ export interface Invokes {
   listenLastError(chunkId: string, voice?: string): string | null
   /** A sample of a voice, as MP3. */
   listenPreview(voice: string): Uint8Array | Refusal
+  /** Where the item goes on, as an offset into all of it; null when it is gone. */
+  listenPlace(id: string): number | null
   /** `position`: an offset into the whole item. */
   listenProgress(id: string, position: number, finished: boolean): void
   listenRestart(id: string): Result

@@ -92,13 +92,14 @@ it('renames, finishes, starts over and removes an item, and says when it is gone
     originalTitle: 'Some text.',
   })
   await ask('listenProgress', id, 4, 'true')
-  expect(await groups()).toEqual(['In progress'])
+  expect([await groups(), await ask('listenPlace', id)]).toEqual([['In progress'], 4])
   await ask('listenProgress', id, 4, true)
+  expect(await ask('listenPlace', id)).toBe(0)
   expect(await groups()).toEqual(['Finished'])
   await ask('listenRestart', id)
   expect(await groups()).toEqual(['Not started'])
   expect(await ask('listenRemove', id)).toEqual({ ok: true })
-  expect(await groups()).toEqual([])
+  expect([await groups(), await ask('listenPlace', id)]).toEqual([[], null])
   for (const channel of ['listenOpen', 'listenRename', 'listenRestart', 'listenRemove', 'listenDownload']) {
     expect(await ask(channel, id), channel).toEqual({ ok: false, message: 'This item is gone.' })
   }

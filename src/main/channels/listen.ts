@@ -1,6 +1,7 @@
 import { t } from '../../shared/i18n'
 import { isSound, isValidVoiceId } from '../../shared/listen/ids'
 import { looksLikeLink } from '../../shared/listen/links'
+import { leftAt } from '../../shared/listen/place'
 import type { ListenPlayback } from '../../shared/records/listen'
 import type { Refusal } from '../../shared/records/result'
 import type { ListenEngine } from '../listen/engine'
@@ -165,6 +166,10 @@ export function listenAnswers({ listen, setVoice, launch, log }: ListenChannelDe
       })
     },
 
+    listenPlace(_asker, id) {
+      const item = library.get(text(id))
+      return item && leftAt(item)
+    },
     async listenProgress(_asker, id, position, finished) {
       await library.saveProgress(text(id), place(position), finished === true).catch((error) => {
         log(`listen progress: ${messageOf(error)}`)

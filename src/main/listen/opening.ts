@@ -1,7 +1,7 @@
 import type { ListenItemRow } from '@ravvel/contract/core-module'
 import { currentListenSource, type ListenChunk } from '@ravvel/contract/listen'
 import { type ListenBook, listenSectionAt } from '@ravvel/contract/listen-books'
-import { seekTo } from '../../shared/listen/place'
+import { leftAt, seekTo } from '../../shared/listen/place'
 import type { OpenedBook, OpenedListenItem } from '../../shared/records/listen'
 import { type Books, bookIdOf, type Section } from './books'
 import type { DeviceChunks } from './device-chunks'
@@ -39,8 +39,7 @@ export async function openItem(
   const [chunks, list] = await Promise.all([offline?.chunks ?? deps.chunksOf(item), deps.voices.listSoon()])
   deps.device.note(item.bodyText, chunks)
   const voice = offline?.voice ?? deps.voices.current()
-  const position = item.finishedAt === null ? item.positionChars : 0
-  const first = chunks[seekTo(chunks, position).index]
+  const first = chunks[seekTo(chunks, leftAt(item)).index]
   if (first && !offline) deps.prepare(first.id, voice)
   return { entry: entryOf(item), chunks, voice, ...choiceOf(list) }
 }
@@ -63,7 +62,7 @@ async function openBookAt(
     deps.voices.listSoon(),
   ])
   const voice = offline?.voice ?? deps.voices.current()
-  const wanted = at ?? (item.finishedAt === null ? item.positionChars : 0)
+  const wanted = at ?? leftAt(item)
   const positionChars = Math.max(0, Math.min(wanted, book.chars - 1))
   const sectionIndex = listenSectionAt(book.sections, positionChars)
   const section =

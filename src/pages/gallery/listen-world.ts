@@ -108,6 +108,7 @@ const voices: ListenVoice[] = VOICES.map(([id, language, accent, gender, tone]) 
 const defaults = { en: 'claire', es: 'lucia', de: 'hanna' }
 
 const textOf = ({ texts }: Item) => texts.join('')
+const placeOf = (item: Item) => Math.round((item.heard === 1 ? 0 : item.heard) * textOf(item).length)
 const wordsIn = (text: string) => text.match(/\S+/g)?.length ?? 0
 const minutesOf = (item: Item) => wordsIn(textOf(item)) / WORDS_PER_MINUTE
 
@@ -222,7 +223,7 @@ export function listenAnswers(wish: URLSearchParams, changed: () => void): Answe
   function open(item: Item, at?: number, autoplay = false): OpenedListenItem {
     const { id, title, originalTitle, sourceUrl, texts, heard } = item
     const whole = textOf(item)
-    const position = at ?? Math.round((heard === 1 ? 0 : heard) * whole.length)
+    const position = at ?? placeOf(item)
     const chapters = chaptersOf(item)
     const sectionIndex = listenSectionAt(chapters, position)
     const { start: sectionStart } = chapters[sectionIndex]!
@@ -316,6 +317,10 @@ export function listenAnswers(wish: URLSearchParams, changed: () => void): Answe
       const known = opened.get(id)
       if (!known) return { status: 'missing' }
       return { status: 'ok', timings: timingsOf(known.chunk, known.text, spokenBy) }
+    },
+    listenPlace(id) {
+      const item = items.find((it) => it.id === id)
+      return item ? placeOf(item) : null
     },
     listenProgress(id, position, finished) {
       const item = items.find((it) => it.id === id)

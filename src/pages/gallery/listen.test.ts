@@ -106,6 +106,49 @@ test('a pressed word is played, the place is kept, and an item that was only loo
   ])
 })
 
+test('each press goes 15 seconds forward, also where the next chunk begins, and to the start of a word', async () => {
+  const page = await library()
+  await open(page, 'l-0')
+  const played = async () => Number(await test$(page, 'listen-dock').getAttribute('data-played'))
+  for (let from = await played(), press = 0; press < 5; press++) {
+    await test$(page, 'listen-forward').click()
+    await expect.poll(async () => Math.abs((await played()) - from - 14.5)).toBeLessThan(0.6)
+    from = await played()
+  }
+})
+
+test('an item that stands still leaves the place alone that another computer has kept, and goes on there', async () => {
+  const page = await library()
+  /** Sync brings it. */
+  const listenElsewhere = (id: string, at: number) =>
+    page.evaluate(([item, place]) => window.fake.answers.listenProgress!(item, place, false), [
+      id,
+      at,
+    ] as const)
+  const place = async () => Number(await page.locator('[data-on][data-word]').getAttribute('data-word'))
+  await open(page, 'l-0')
+  await test$(page, 'listen-play').click()
+  await hear(page, 1)
+  await test$(page, 'listen-play').click()
+  const saved = await calls(page, 'listenProgress')
+  await listenElsewhere('l-0', 0)
+  await test$(page, 'back').click()
+  await open(page, 'l-0')
+  expect(await place()).toBe(0)
+  expect(await calls(page, 'listenProgress')).toEqual(saved)
+
+  await listenElsewhere('l-0', 2000)
+  await test$(page, 'listen-play').click()
+  await expect.poll(place).toBeGreaterThan(300)
+  await test$(page, 'back').click()
+
+  await open(page, 'l-1')
+  await listenElsewhere('l-1', 0)
+  await test$(page, 'listen-play').click()
+  await test$(page, 'listen-chapter').getByText('January').waitFor()
+  await page.locator('[data-test="listen-play"][title="Pause"]').waitFor()
+})
+
 test('a book goes on with its next section, and stops at the end of the chapter when asked to', async () => {
   const page = await library()
   await open(page, 'l-1')

@@ -16,3 +16,7 @@ export function seekTo(chunks: readonly { start: number; end: number }[], positi
   const fraction = (position - chunk.start) / Math.max(1, chunk.end - chunk.start)
   return { index, fraction: Math.min(1, Math.max(0, fraction)) }
 }
+
+/** Where an item goes on: one that was heard to its end begins anew. */
+export const leftAt = (item: { finishedAt: number | null; positionChars: number }): number =>
+  item.finishedAt === null ? item.positionChars : 0

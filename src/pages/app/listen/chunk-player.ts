@@ -146,14 +146,19 @@ export class ChunkPlayer {
     return { index: Math.max(0, this.chunks.length - 1), fraction: 0.99 }
   }
 
-  /** Goes to another time of the chunk that is heard; answers false for another chunk, or if it hasn't arrived. */
-  moveTo(index: number, ms: number): boolean {
-    if (this.now?.index !== index || ms < 0) return false
+  /** Whether a time of a chunk is in the sound that is heard, and has arrived. */
+  reaches(index: number, ms: number): boolean {
+    if (this.now?.index !== index || !(ms >= 0)) return false
     const { sound } = this.now
     const { currentTime, duration } = sound
     const reach = Number.isFinite(duration) ? duration - LAST_BIT : bufferedEnd(sound) - 0.1
-    if (ms / 1000 > currentTime && ms / 1000 >= reach) return false
-    this.jumpTo(sound, ms / 1000)
+    return ms / 1000 <= currentTime || ms / 1000 < reach
+  }
+
+  /** Goes to a time that it reaches; answers false for any other. */
+  moveTo(index: number, ms: number): boolean {
+    if (!this.reaches(index, ms)) return false
+    this.jumpTo(this.now!.sound, ms / 1000)
     return true
   }
 

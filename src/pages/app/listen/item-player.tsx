@@ -26,7 +26,9 @@ export function ItemPlayer({ jumped, autoplay, onAutoplay, frame, ...listening }
   const { opened } = listening
   const { entry, chunks, book, voices, defaults } = opened
   const [voiceId, setVoiceId] = useState(opened.voice)
-  const [playback] = useState(() => new Playback(opened, opened.voice, storedSpeed(), jumped))
+  const [playback] = useState(
+    () => new Playback(opened, opened.voice, storedSpeed(), jumped, listening.onJump),
+  )
   const [asking, setAsking] = useState(false)
   const download = useLive(() => ravvel.listen.downloadState(entry.id), {
     changes: [ravvel.listen.onChanged],

@@ -1,4 +1,5 @@
 import { warmAheadCount } from '@ravvel/contract/listen-playback'
+import { leftAt } from '../../../shared/listen/place'
 import type { OpenedListenItem } from '../../../shared/records/listen'
 import { ravvel } from '../../kit/bridge'
 import { ChunkPlayer, type PlayerTick } from './chunk-player'
@@ -42,11 +43,12 @@ export class Playback {
   /** Where the person went last; everything since then was heard without a gap. */
   from: number
   private isGoing = false
-  /** The person did more than look at the item. */
-  private moved = false
+  /** Something was heard or gone to since the place was kept. An older place may be another computer's by now. */
+  private hasNews: boolean
+  /** Where the item was kept last by this player, or opened. */
+  private kept: number
   /** The place that was gone to, to the letter; null once more than that is heard. */
   private goal: number | null
-  private hasEnded = false
   private savedAt = Number.NEGATIVE_INFINITY
 
   constructor(
@@ -54,18 +56,19 @@ export class Playback {
     private voice: string,
     rate: number,
     /** The person went to this place, which is therefore kept even when nothing is played. */
-    private readonly jumped: boolean,
+    jumped: boolean,
+    /** Opens another place of a book. */
+    private readonly onJump: (at: number, play: boolean) => void,
   ) {
     const { chunks } = opened
+    this.hasNews = jumped
+    this.kept = opened.book?.positionChars ?? this.start
     this.timings = new WordTimings(ravvel.listen.timings, () => this.show(this.heard))
     this.player = new ChunkPlayer(chunks, voice, {
       warm: ravvel.listen.warm,
       lastError: ravvel.listen.lastError,
       onTick: (tick) => this.follow(tick),
-      onEnded: () => {
-        this.hasEnded = true
-        this.onEnded()
-      },
+      onEnded: () => this.onEnded(),
       onError: (error) => this.set({ ...this.heard, error }),
     })
     this.player.rate = rate
@@ -79,8 +82,7 @@ export class Playback {
 
   /** Where the item was left, in the open text. */
   private get start(): number {
-    const { finishedAt, positionChars } = this.opened.entry
-    return finishedAt === null ? positionChars : 0
+    return leftAt(this.opened.entry)
   }
 
   subscribe = (listener: () => void): (() => void) => {
@@ -89,14 +91,22 @@ export class Playback {
   }
 
   begin(play: boolean): void {
-    if (play) this.moved = true
     this.loadAhead(this.heard.index)
     this.player.load(this.wordAt(this.start), play)
   }
 
-  play = (): void => {
+  /** After a rest it goes on where the person has listened meanwhile on another computer. */
+  play = async (): Promise<void> => {
+    const { player } = this
     this.touch()
-    this.player.play()
+    player.wantPlay = true
+    const place = this.hasNews ? this.kept : await ravvel.listen.place(this.opened.entry.id).catch(() => null)
+    if (!player.wantPlay) return
+    if (place !== null && place !== this.kept) {
+      if (this.opened.book) return this.onJump(place, true)
+      this.seekTo(place)
+    }
+    player.play()
   }
 
   pause = (): void => {
@@ -104,13 +114,19 @@ export class Playback {
     this.save()
   }
 
-  toggle = (): void => (this.player.playing || this.player.wantPlay ? this.pause() : this.play())
+  toggle = (): void => {
+    if (this.player.playing || this.player.wantPlay) this.pause()
+    else void this.play()
+  }
 
   skip = (seconds: number): void => {
     this.leave(null)
     const from = this.player.where()
     const to = (from.ms ?? Number.NaN) + seconds * 1000
-    if (to >= 0 && this.player.moveTo(from.index, wordStart(this.times.known(from.index), to))) return
+    if (this.player.reaches(from.index, to)) {
+      this.player.moveTo(from.index, wordStart(this.times.known(from.index), to))
+      return
+    }
     this.player.load({ ...from, exact: () => away(this.opened.chunks, from, seconds, this.times) })
   }
 
@@ -142,31 +158,32 @@ export class Playback {
   /** `finished` also says that the end of the open text is the place. */
   save(finished = false): void {
     const { entry, book, chunks } = this.opened
-    if (chunks.length === 0) return
+    if (chunks.length === 0 || !(this.hasNews || finished)) return
     const sectionStart = book?.sectionStart ?? 0
     const { position } = this.heard
     this.savedAt = Date.now()
+    this.hasNews = false
     // What is known so far of a book that is still being read isn't its end.
     const isLast = !book || (book.sectionIndex === book.sections.length - 1 && !book.processing)
     const place = sectionStart + (finished ? entry.bodyText.length : position)
+    this.kept = finished && isLast ? 0 : place
     ravvel.listen.progress(entry.id, place, finished && isLast)
   }
 
   end(): void {
-    if ((this.moved || this.jumped) && !this.hasEnded) this.save()
+    this.save()
     this.player.dispose()
     this.listeners.clear()
   }
 
   private leave(goal: number | null): void {
     this.touch()
+    this.hasNews = true
     this.goal = goal
     this.isGoing = true
   }
 
   private touch(): void {
-    this.moved = true
-    this.hasEnded = false
     if (this.heard.error) this.set({ ...this.heard, error: null })
     this.times.load(this.heard.index)
   }
@@ -174,7 +191,10 @@ export class Playback {
   private wordAt = (position: number) => toWord(this.opened.chunks, position, this.times)
 
   private follow(tick: PlayerTick): void {
-    if (tick.playing) this.goal = null
+    if (tick.playing) {
+      this.goal = null
+      this.hasNews = true
+    }
     if (tick.playing && this.isGoing) {
       this.isGoing = false
       this.from = this.placeOf(tick).position
