@@ -1,8 +1,8 @@
-import { mkdtempSync } from 'node:fs'
+import { cpSync, mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
+import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { afterEach, beforeEach, expect, test } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Handle, Store, SyncClient } from './index'
 import { type FakeService, startFakeService } from './testing/service'
 
@@ -25,7 +25,9 @@ class Computer {
   handle!: Handle
   client!: ReturnType<typeof SyncClient.create>
 
-  constructor() {
+  /** `origin`: the computer from whose folder this one was set up. */
+  constructor(origin?: Computer) {
+    if (origin) cpSync(dirname(origin.path), dirname(this.path), { recursive: true })
     this.start()
   }
 
@@ -90,7 +92,42 @@ test('a note deleted on one computer and changed on the other is what the later 
   }
 })
 
-test('three computers that write, lose connections and start again end with every sentence', async () => {
+test.each([
+  ['the old one', 0],
+  ['the new one', 1],
+])(
+  'of a computer and one set up from its folder, neither loses words when %s syncs first',
+  async (_, first) => {
+    // Its clock is set back afterwards, so that both go on counting from the same stamp.
+    vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 60_000 })
+    const old = new Computer()
+    const { id } = old.handle.addNote(old.handle.localScope(), { kind: 'voice', title: 'n', ...text('Old.') })
+    vi.useRealTimers()
+    old.start()
+    await old.sync()
+    const computers = [old, new Computer(old)]
+    const inTurn = [computers[first]!, computers[1 - first]!]
+    const write = ({ handle }: Computer, sentence: string) =>
+      handle.updateNote(id, text(`${recordOf(handle, id).typed}\n\n${sentence}`))
+    for (const [n, computer] of computers.entries()) write(computer, `Apart ${n}.`)
+    for (const { sync } of inTurn) await sync()
+    for (const [n, computer] of computers.entries()) write(computer, `Afterwards ${n}.`)
+    for (const { sync } of [...inTurn, ...inTurn]) await sync()
+    for (const { handle, client } of computers) {
+      const { typed } = recordOf(handle, id)
+      expect(typed.split('\n\n').sort()).toEqual([
+        'Afterwards 0.',
+        'Afterwards 1.',
+        'Apart 0.',
+        'Apart 1.',
+        'Old.',
+      ])
+      expect(client.status()).toMatchObject({ state: 'idle', pending: 0 })
+    }
+  },
+)
+
+test('computers that write, lose connections and start again end with every sentence', async () => {
   const pick = <T>(list: readonly T[]): T => list[Math.floor(Math.random() * list.length)]!
   for (let run = 0; run < 4; run++) {
     const computers = [new Computer(), new Computer(), new Computer()]
@@ -128,7 +165,10 @@ test('three computers that write, lose connections and start again end with ever
         computer.start()
       },
     ]
-    for (let step = 0; step < 60; step++) await pick(steps)(pick(computers))
+    for (let step = 0; step < 60; step++) {
+      await pick(steps)(pick(computers))
+      if (step === 20) computers.push(new Computer(pick(computers)))
+    }
     for (let round = 0; round < 3; round++) for (const { sync } of computers) await sync()
 
     const notes = computers.map(({ handle }) => handle.getNote(id))
@@ -144,7 +184,7 @@ test('three computers that write, lose connections and start again end with ever
       Array.from({ length: tasks }, (_, task) => task),
     )
     for (let n = 0; n < written; n++) expect(typed).toContain(`Sentence ${n}.`)
-    expect(computers.map(({ client }) => client.status().pending)).toEqual([0, 0, 0])
+    expect(computers.map(({ client }) => client.status().pending)).toEqual([0, 0, 0, 0])
     for (const { handle } of computers) handle.close()
   }
 })

@@ -116,19 +116,16 @@ export const MADE_FROM = 'made_from'
 export const madeFrom = (hlc: Hlc, version: string) => ({ [MADE_FROM]: { hlc, version } })
 
 /**
- * Whether a changed row may take the place of the version with the stamp `present`: it comes later, and whoever made it
- * had seen that version, or made it themselves.
+ * Whether a changed row may take the place of the version with the stamp `present`: it comes later, and was made from
+ * that version. The device doesn't matter: two computers that were set up from one folder count as the same.
  */
 export function follows(row: Record<string, unknown>, present: Hlc): boolean {
   const hlc = String(row.hlc)
   if (hlc <= present) return false
   const from = row[MADE_FROM] as { hlc?: unknown; version?: unknown } | null | undefined
   if (from?.hlc !== hlc) return true
-  return from.version === present || deviceOf(hlc) === deviceOf(present)
+  return from.version === present
 }
-
-/** The node that made a stamp. */
-export const deviceOf = (hlc: Hlc): string => hlc.slice(18)
 
 const row = z.record(z.string(), z.unknown())
 

@@ -1,5 +1,5 @@
 /**
- * Stamps that order the changes of all devices: wall-clock time, a counter, and the device that made them.
+ * Stamps that order the changes of all devices: wall-clock time, a counter, and whose clock made them.
  * A new stamp is always later than every stamp seen before, even when the computer's clock was set back.
  */
 export class Clock {

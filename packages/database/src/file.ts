@@ -25,7 +25,8 @@ export class DataFile {
     this.path = presentPath(path)
     this.db = this.open()
     this.db.onDamage = () => this.mend(this.db)
-    this.clock = new Clock(this.identity().deviceId, now)
+    // Not by the device's id: a copy of this file on another computer has the same, and might make the same stamps.
+    this.clock = new Clock(randomUUID(), now)
   }
 
   identity(): CoreIdentity {
@@ -129,25 +130,22 @@ export class DataFile {
     const id = String(row.id)
     const before = this.stored(entity, id)
     const hlc = this.clock.next(String(before?.hlc ?? ''))
-    // Nothing of a deleted row stays.
-    const origin = row.deleted_at === null ? this.originOf(entity, id, before) : null
+    const waiting = this.db.get<{ origin: string | null; sent: string }>(
+      'SELECT origin, sent FROM outbox WHERE entity = ? AND id = ?',
+      entity,
+      id,
+    )
+    const origin = waiting ? waiting.origin : JSON.stringify(before ? outgoing(entity, before) : {})
     this.db.run(
-      'INSERT OR REPLACE INTO outbox (entity, id, hlc, origin) VALUES (?, ?, ?, ?)',
+      'INSERT OR REPLACE INTO outbox (entity, id, hlc, origin, sent) VALUES (?, ?, ?, ?, ?)',
       entity,
       id,
       hlc,
-      origin,
+      // Nothing of a deleted row stays.
+      row.deleted_at === null ? origin : null,
+      waiting?.sent ?? '',
     )
     return this.put(entity, { ...row, hlc })
-  }
-
-  private originOf(entity: SyncEntity, id: string, before?: Row): string | null {
-    const waiting = this.db.get<{ origin: string | null }>(
-      'SELECT origin FROM outbox WHERE entity = ? AND id = ?',
-      entity,
-      id,
-    )
-    return waiting ? waiting.origin : JSON.stringify(before ? outgoing(entity, before) : {})
   }
 
   private freePlace(createdAt: number): number {

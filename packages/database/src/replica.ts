@@ -1,5 +1,4 @@
 import {
-  deviceOf,
   madeFrom,
   PERSON_SPACE,
   type PullSpace,
@@ -100,7 +99,7 @@ export class Replica {
     return this.db.get<{ changes: number }>('SELECT count(*) AS changes FROM outbox')?.changes ?? 0
   }
 
-  /** The oldest changes that wait, as many as one request takes. */
+  /** The oldest changes that wait, as many as one request takes. They count as sent from here on. */
   waiting(): SyncChange[] {
     const changes: SyncChange[] = []
     let characters = 0
@@ -124,7 +123,22 @@ export class Replica {
         row: { ...outgoing(entity, row), ...(version !== null && madeFrom(hlc, version)) },
       })
     }
+    this.noteSent(changes)
     return changes
+  }
+
+  private noteSent(changes: SyncChange[]): void {
+    this.db.write(() => {
+      for (const { entity, id, hlc } of changes) {
+        this.db.run(
+          `UPDATE outbox SET sent = sent || ' ' || hlc
+           WHERE entity = ? AND id = ? AND hlc = ? AND instr(sent, hlc) = 0`,
+          entity,
+          id,
+          hlc,
+        )
+      }
+    })
   }
 
   setAside({ hlc }: SyncChange): 1 {
@@ -269,8 +283,8 @@ export class Replica {
       this.takeOver(incoming, { ...present, ...theirs })
       return true
     }
-    // The service has an earlier change of this device, or a deletion that this change takes back.
-    if (deviceOf(hlc) === this.file.identity().deviceId || deleted) {
+    // The service has an earlier form of this change, or a deletion that this change takes back.
+    if (this.wasSent(incoming) || deleted) {
       this.setOrigin(incoming, incoming.row ?? { hlc })
       return true
     }
@@ -299,11 +313,16 @@ export class Replica {
     return waiting?.origin ? JSON.parse(waiting.origin) : undefined
   }
 
+  private wasSent({ entity, id, hlc }: SyncRow): boolean {
+    const sql = 'SELECT 1 FROM outbox WHERE entity = ? AND id = ? AND instr(sent, ?)'
+    return this.db.get(sql, entity, id, hlc) !== undefined
+  }
+
   /** Of a change that still waits. */
   private setOrigin({ entity, id }: Pick<SyncRow, 'entity' | 'id'>, row: Row): void {
     const origin = JSON.stringify(row)
     this.db.run(
-      'UPDATE outbox SET origin = ? WHERE entity = ? AND id = ? AND origin IS NOT NULL',
+      "UPDATE outbox SET origin = ?, sent = '' WHERE entity = ? AND id = ? AND origin IS NOT NULL",
       origin,
       entity,
       id,

@@ -125,6 +125,15 @@ CREATE INDEX note_figures ON note (
 /** The row as the service had it before it was changed here, so that both sides' changes can be merged. */
 const ORIGINS = 'ALTER TABLE outbox ADD COLUMN origin TEXT;'
 
+/**
+ * The stamps under which a waiting change has been sent: the service may hold any of these versions, if its answer was
+ * lost.
+ */
+const SENT_STAMPS = `
+ALTER TABLE outbox ADD COLUMN sent TEXT NOT NULL DEFAULT '';
+UPDATE outbox SET sent = hlc;
+`
+
 /** Notes are searched by what is read of them, without the signs of their Markdown; most have none. */
 function refillNoteSearch(db: Database): void {
   for (const { id } of db.all<{ id: string }>("SELECT id FROM note WHERE body_text GLOB '*[[*_~`\\]*'")) {
@@ -138,7 +147,7 @@ const IMPOSSIBLE_TIMES =
   'UPDATE note SET started_at = NULL, ended_at = NULL WHERE started_at > 8640000000000000;'
 
 /** Each step runs once in every file, in order, and is never changed afterwards. The first makes a new file. */
-const STEPS = [SCHEMA, FIGURES, ORIGINS, refillNoteSearch, IMPOSSIBLE_TIMES]
+const STEPS = [SCHEMA, FIGURES, ORIGINS, refillNoteSearch, IMPOSSIBLE_TIMES, SENT_STAMPS]
 
 function tableOf(entity: SyncEntity): string {
   const columns = Object.entries(columnsOf(entity)).map(([name, type]) => {
