@@ -138,6 +138,7 @@ test('Home stands still while somebody is at its practice field, and a second vi
       dictated: true,
       greeting: 'Well said',
       step: 'listen',
+      grid: { streak: '1-day streak', weeks: [], today: { week: 0, day: 0 } },
     })
     push('historyChanged')
   })
@@ -145,7 +146,9 @@ test('Home stands still while somebody is at its practice field, and a second vi
   await expect.poll(async () => (await calls(page, 'homeGet')).length).toBe(2)
   await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
   expect(await top()).toBe(before)
-  await field.blur()
+  // What is pressed on the way out of the field still gets its click.
+  await page.click('[data-test="home-mobile-open"]', { delay: 50 })
+  await page.click('[data-test="get-mobile-close"]')
   await page.getByText('Well said').waitFor()
 
   await page.evaluate(() => {

@@ -11,3 +11,19 @@ export function useCaughtFocus<Title extends HTMLElement>(): RefObject<Title | n
   useEffect(() => catchFocus(title.current), [])
   return title
 }
+
+/** A field that is left by a press must move nothing under the pointer before the click has arrived. */
+export function afterPress(work: () => void): void {
+  const isPressed = document.querySelector(':active') !== null
+  if (!isPressed) {
+    work()
+    return
+  }
+  const ended = new AbortController()
+  const end = () => {
+    ended.abort()
+    setTimeout(work)
+  }
+  for (const name of ['pointerup', 'pointercancel'])
+    window.addEventListener(name, end, { signal: ended.signal })
+}

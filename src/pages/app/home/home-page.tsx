@@ -8,6 +8,7 @@ import type { MeetingContext } from '../../../shared/records/meeting'
 import { BrandTile } from '../../kit/app-icon'
 import { Avatar } from '../../kit/avatar'
 import { Button } from '../../kit/controls'
+import { afterPress } from '../../kit/focus'
 import type { IconName } from '../../kit/icons'
 import { PermissionBanner, type PermissionNotice } from '../../kit/permission'
 import { readStored, writeStored } from '../../kit/storage'
@@ -71,7 +72,7 @@ export function HomePage(newest: Props) {
         value: practiceText,
         onChange: (event) => setPracticeText(event.target.value),
         onFocus: () => hold(newest),
-        onBlur: () => hold(null),
+        onBlur: () => afterPress(() => hold(null)),
       }}
       {...{ go, hotkeyKeys, listenKeys }}
     />
