@@ -1,7 +1,7 @@
 import { capital } from '../text/rules'
 import { type Decision, decisionsIn, questionsIn, type Task, tasksIn } from './findings'
 import { lookUp, WHEN } from './lookup'
-import { retold, THEIR_WORDS_TO_THEM } from './retold'
+import { retold, THEIR_WORDS_TO_THEM, WORDS_AMONG_OTHERS } from './retold'
 import { isSmallTalk, mostTelling, type Sentence, subjectsOf } from './sentences'
 import { UNTITLED } from './topic'
 
@@ -338,6 +338,11 @@ export function followUp<S extends Sentence>(readings: Reading<S>[], from = ''):
       : []
   const speakers = new Set(sentencesOf(readings).flatMap(({ speaker }) => speaker ?? []))
   const others = [...speakers].filter((speaker) => speaker !== 'You' && !isUnnamed(speaker))
+  /** A finding as they read it, in whose words it may have been said. */
+  const toOthers = ({ words, said }: Task | Decision): string => {
+    const readers = speakers.has('You') ? THEIR_WORDS_TO_THEM : WORDS_AMONG_OTHERS
+    return (isOthers(said) ? retold(words, readers) : words).replace(/[.?!]+$/, '')
+  }
   const title = titleOf(readings)
   return {
     subject: title ? `Follow-up: ${title}` : 'Follow-up on our meeting',
@@ -352,7 +357,10 @@ export function followUp<S extends Sentence>(readings: Reading<S>[], from = ''):
         'Decided:',
         decisions.map((decision) => capital(toOthers(decision))),
       ),
-      ...block('Next steps:', tasks.map(stepFor)),
+      ...block(
+        'Next steps:',
+        tasks.map((task) => stepFor(task, toOthers(task))),
+      ),
       'Please tell me if I missed anything.',
       `Best regards${from && `\n${from}`}`,
     ].join('\n\n'),
@@ -370,15 +378,9 @@ const withoutUnnamed = <S extends Sentence>(reading: Reading<S>): Reading<S> => 
   sentences: reading.sentences.filter(({ speaker }) => !speaker || !isUnnamed(speaker)),
 })
 
-/** A finding as the other side reads it, in whose words it may have been said. */
-const toOthers = ({ words, said }: Task | Decision): string =>
-  (isOthers(said) ? retold(words, THEIR_WORDS_TO_THEM) : words).replace(/[.?!]+$/, '')
-
-function stepFor(task: Task): string {
-  const { owner } = task
-  const what = lower(toOthers(task))
-  if (owner === 'You') return `I will ${what}`
-  return `${owner === null ? 'We' : isUnnamed(owner) ? 'You' : owner}: ${what}`
+function stepFor({ owner }: Task, what: string): string {
+  if (owner === 'You') return `I will ${lower(what)}`
+  return `${owner === null ? 'We' : isUnnamed(owner) ? 'You' : owner}: ${lower(what)}`
 }
 
 function asMail<S extends Sentence>(readings: Reading<S>[]): Draft<S> {

@@ -8,8 +8,6 @@ const EVENT = '(?:lunch|break|holidays|meeting|call)'
 /** A time to come, as it may stand before what somebody will do then. */
 const TIME = `(?:(?:on |by |until )?(?:today|tomorrow|tonight|now|${DAY})${PART}|(?:this|next) (?:${PERIOD}|${DAY})|(?:at|by|in|on|until|before|after|over|during) (?:the |this |next )?(?:(?:end|beginning|middle) of (?:the |this |next )?)?(?:${PERIOD}|${EVENT}|${MONTH}))`
 
-/** Whether a clause says when. */
-export const isDated = (clause: string): boolean => DATED.test(clause)
 const DATED = new RegExp(
   `\\b(?:today|tomorrow|tonight|(?:this|next) (?:week|month|quarter|morning|afternoon|evening|${DAY})|(?:by|on|until|before) (?:the end of|I|you|he|she|we|they|the \\w+th|next|noon|lunch|${DAY}|${MONTH}))\\b`,
   'i',
@@ -46,17 +44,24 @@ const MEANS_NOTHING =
 const OWN_CONCLUSION = /^(?:so|but) (?:then )?I\b/i
 const TAKEN_BACK = /^but (?:I|we) (?:won['’]t|don['’]t want|would(?:n['’]t| not| rather)|['’]d rather)/i
 
+export interface Claim {
+  /** From its subject on. */
+  words: string
+  /** Says when. */
+  isDated: boolean
+}
+
 /**
- * The clauses of a sentence that its speaker stands for, each from its subject on: nothing that hangs on an "if", and
+ * The clauses of a sentence that its speaker stands for: nothing that hangs on an "if", and
  * nothing that others are told to have said.
  */
-export function claimsIn(sentence: string): string[] {
+export function claimsIn(sentence: string): Claim[] {
   let isClaimed = true
   return sentence.split(BREAK).flatMap((clause, at, clauses) => {
     const stands = isClaimed || OWN_CONCLUSION.test(clause)
     isClaimed = stands && !IN_DOUBT.test(clause.replace(MEANS_NOTHING, ''))
     return stands && !TAKEN_BACK.test(clauses[at + 1] ?? '')
-      ? [withTimeLast(clause.replace(OPENING, ''))]
+      ? [{ words: withTimeLast(clause.replace(OPENING, '')), isDated: DATED.test(clause) }]
       : []
   })
 }

@@ -8,9 +8,9 @@ const VERBS = oneOf(`
   feed file fill find finish fix follow forward gather get give handle hire inform introduce invite look mail make
   measure meet merge message order organise organize pay pick plan post prepare print propose publish put record
   register remind remove rename repair replace reply report research reserve respond restart review rewrite schedule
-  send set share ship sign sort submit take tell test translate type update upload visit wash write`)
+  send set share ship sign sort submit take tell test text translate type update upload visit wash write`)
 const PHRASES =
-  '(?:let (?:\\p{L}+ ){1,3}know|open (?:an?|the) (?:account|case|issue|ticket)|see (?:if|whether|what)|(?:speak|talk) (?:to|with)|work on)'
+  '(?:have a (?:look|word)|let (?:\\p{L}+ ){1,3}know|open (?:an?|the) (?:account|case|issue|ticket)|see (?:if|whether|what)|(?:speak|talk) (?:to|with)|work on)'
 /** Done as soon as it is said, or no deed at all. */
 const NO_ERRAND =
   '(?:add (?:that|one|something)|ask you|call (?:it|this|that)|get (?:going|to work|up)|give (?:you )?an example|look forward|make (?:it|sense)|put it (?:this|that|another)|share (?:my|the|your) screen|take (?:that|you|an? (?:break|moment|seat|second|step))|talk to you|tell (?:me|us|you))'

@@ -27,6 +27,7 @@ it.each([
   ['Please write down what you need. | I will.', 'Write down what they need (Tom)'],
   ['Lisa, can you draw a first version?', 'Draw a first version (Lisa)'],
   ['Yes. And Mr. Brown will cook on the first evening.', 'Cook on the first evening (Mr. Brown)'],
+  ['By next week you’ll make a list of who pays late. | Okay.', 'Make a list of who pays late (Tom)'],
   ['We still need to book a hotel.', 'Book a hotel (null)'],
   ['We should ask the neighbours first. | Good idea.', 'Ask the neighbours first (null)'],
   ['Okay. | I’ll send you my report when I’m back.', 'Send me their report when they are back (Tom)'],
@@ -36,6 +37,11 @@ it.each([
     'Order the cake (Tom)',
   ],
 ])('finds what somebody took on: %s', (said, ...found) => expect(tasks(said)).toEqual(found))
+
+it('tells a reader who wasn’t there of others alone', () => {
+  const said = { speaker: 'Anna', text: 'I’ll send you my slides when I’m back.', source: null }
+  expect(tasksIn([said])[0]!.text).toBe('Send them their slides when they are back')
+})
 
 it.each([
   'I never said I’ll pay for that.',
@@ -53,6 +59,7 @@ it.each([
   'The only person I can ask is Jane.',
   'The form we have to fill in is on the server.',
   'You have to open four files and then you have to check every row.',
+  'Our customers pay late and I have to pay my people.',
   'Every Monday somebody has to copy the numbers.',
   'Can you send files from your accounting system?',
   'You don’t have to pay for it.',
@@ -80,6 +87,7 @@ it.each([
 it.each([
   'Last year we decided to cancel the fair.',
   'We decided to cancel the fair. That was a mistake.',
+  'We decided against it when we started.',
   'Why did we decide to cancel it?',
   'We haven’t decided about the promotion yet.',
   'Not everybody agreed on the hotel.',

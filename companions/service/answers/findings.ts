@@ -1,7 +1,7 @@
 import { capital } from '../text/rules'
-import { claimsIn, isDated } from './clauses'
+import { type Claim, claimsIn } from './clauses'
 import { ERRAND, FAVOUR, ONCE, ONE_THING, READY, WORK } from './errands'
-import { OWN_WORDS_IN_NOTES, retold, THEIR_WORDS_IN_NOTES } from './retold'
+import { OWN_WORDS_IN_NOTES, retold, THEIR_WORDS_IN_NOTES, WORDS_AMONG_OTHERS } from './retold'
 import { type Sentence, subjectsOf } from './sentences'
 
 /** Something that a person took on, or was asked to do. */
@@ -41,7 +41,7 @@ const TASKS = (
     ['speaker', `I(?:${WILL}| have to| need to) ${ONCE}${READY}${WORK}`, 'dated'],
     [
       'speaker',
-      `I(?: will|['’]ll)?(?: also| still| really)? (?:have to|need to|must|should) ${ONCE}${READY}${ERRAND}`,
+      `I(?: will|['’]ll)?(?: also| still| really)? (?:have to|need to|must|should) ${ONCE}${READY}(?!pay)${ERRAND}`,
     ],
     ['speaker', `I can ${ONCE}${READY}${ONE_THING}(?!find|get|make|pay|take|drive|cook)${ERRAND}`],
     ['speaker', `I can ${ONCE}${READY}${ERRAND}`, 'dated'],
@@ -94,7 +94,7 @@ const DECISIONS = (
 
 /** What was decided then may be over by now. */
 const LONG_AGO =
-  /\b(?:last (?:year|spring|summer|autumn|fall|winter|time)|ago|back then|at the time|at first|originally|in (?:19|20)\d\d|mistake|regret\w*)\b/i
+  /\b(?:last (?:year|spring|summer|autumn|fall|winter|time)|ago|back then|at the time|at first|originally|when (?:I|we)|in (?:19|20)\d\d|mistake|regret\w*)\b/i
 const REGRETTED = /^(?:and |but |which |yes,? |yeah,? )*(?:that|it|this|which) (?:was|turned out)\b/i
 
 const REFUSED =
@@ -107,9 +107,14 @@ const AGREED =
 
 /** What another person answered at once. */
 function replyTo(sentences: Sentence[], at: number): string {
+  const { speaker } = sentences[at]!
   const next = sentences[at + 1]
-  return next && next.speaker !== sentences[at]!.speaker ? next.text : ''
+  return speaker && next && next.speaker !== speaker ? next.text : ''
 }
+
+const speakersIn = (sentences: Sentence[]): string[] => [
+  ...new Set(sentences.flatMap(({ speaker }) => speaker ?? [])),
+]
 
 /** The listener's name in a talk of two; a note to oneself has none. */
 const listenerOf = (speaker: string | undefined, speakers: string[]): string | null => {
@@ -118,7 +123,7 @@ const listenerOf = (speaker: string | undefined, speakers: string[]): string | n
 }
 
 export function tasksIn<S extends Sentence>(sentences: S[]): Task<S>[] {
-  const speakers = [...new Set(sentences.flatMap(({ speaker }) => speaker ?? []))]
+  const speakers = speakersIn(sentences)
   const tasks = sentences.flatMap((said, at): Task<S>[] => {
     const reply = replyTo(sentences, at)
     if (REFUSED.test(reply)) return []
@@ -134,19 +139,22 @@ export function tasksIn<S extends Sentence>(sentences: S[]): Task<S>[] {
         named: name!,
         nobody: null,
       }
-      const text = asNote(task, said.speaker) + contextOf(task, sentences[at - 1])
+      const text = asNote(task, said.speaker, speakers) + contextOf(task, sentences[at - 1])
       return [{ text, words: task, owner: owners[owner], said }]
     })
   })
   return withoutRepeats(tasks)
 }
 
-function taskIn(claim: string, isAgreed: boolean): { owner: Owner; name?: string; task: string } | null {
-  const clause = capital(claim)
+function taskIn(
+  { words, isDated }: Claim,
+  isAgreed: boolean,
+): { owner: Owner; name?: string; task: string } | null {
+  const clause = capital(words)
   for (const { owner, said, only } of TASKS) {
     const { name, task } = said.exec(clause)?.groups ?? {}
-    if (!task || (only === 'dated' && !isDated(claim)) || (only === 'agreed' && !isAgreed)) continue
-    if (owner === 'named' ? !isName(name!) : isQuestion(claim) && owner !== 'listener') continue
+    if (!task || (only === 'dated' && !isDated) || (only === 'agreed' && !isAgreed)) continue
+    if (owner === 'named' ? !isName(name!) : isQuestion(words) && owner !== 'listener') continue
     return { owner, name, task }
   }
   return null
@@ -166,25 +174,28 @@ const contextOf = (task: string, before: Sentence | undefined): string =>
   before && subjectsOf(task).length === 0 ? `: “${before.text.replace(/[.]$/, '')}”` : ''
 
 export function decisionsIn<S extends Sentence>(sentences: S[]): Decision<S>[] {
+  const speakers = speakersIn(sentences)
   const decisions = sentences.flatMap((said, at): Decision<S>[] => {
     if (LONG_AGO.test(said.text) || REGRETTED.test(sentences[at + 1]?.text ?? '')) return []
     if (REFUSED.test(replyTo(sentences, at))) return []
     return claimsIn(said.text).flatMap((claim): Decision<S>[] => {
       const words = decisionIn(claim)
-      return words && !isQuestion(claim) ? [{ text: asNote(words, said.speaker), words, said }] : []
+      return words && !isQuestion(claim.words)
+        ? [{ text: asNote(words, said.speaker, speakers), words, said }]
+        : []
     })
   })
   return withoutRepeats(decisions)
 }
 
-function decisionIn(claim: string): string | null {
-  const clause = capital(claim)
+function decisionIn({ words, isDated }: Claim): string | null {
+  const clause = capital(words)
   for (const { said, only } of DECISIONS) {
     const found = said.exec(clause)
-    if (!found || (only === 'dated' && !isDated(claim))) continue
+    if (!found || (only === 'dated' && !isDated)) continue
     const what = found.groups?.what
     // "We decided not to" loses its sense without its beginning.
-    return what?.includes(' ') && !/^(?:not|against|it|that|this)\b/i.test(what) ? what : claim
+    return what?.includes(' ') && !/^(?:not|against|it|that|this)\b/i.test(what) ? what : words
   }
   return null
 }
@@ -205,9 +216,9 @@ function withoutRepeats<T extends { text: string }>(found: T[]): T[] {
 }
 
 /** What was said, as its reader would write it down. */
-function asNote(text: string, speaker: string | undefined): string {
-  const readers = speaker === 'You' ? OWN_WORDS_IN_NOTES : THEIR_WORDS_IN_NOTES
-  const turned = speaker === undefined ? text : retold(text, readers)
+function asNote(text: string, speaker: string | undefined, speakers: string[]): string {
+  const theirs = speakers.includes('You') ? THEIR_WORDS_IN_NOTES : WORDS_AMONG_OTHERS
+  const turned = speaker ? retold(text, speaker === 'You' ? OWN_WORDS_IN_NOTES : theirs) : text
   return capital(
     turned
       .replace(/^(?:please|also|then|just|maybe) /i, '')

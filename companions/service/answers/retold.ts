@@ -27,6 +27,8 @@ interface Readers {
 export const OWN_WORDS_IN_NOTES: Readers = { listener: THEM }
 export const THEIR_WORDS_IN_NOTES: Readers = { speaker: THEM, listener: ME }
 export const THEIR_WORDS_TO_THEM: Readers = { speaker: YOU, listener: ME }
+/** For a reader who wasn't there. */
+export const WORDS_AMONG_OTHERS: Readers = { speaker: THEM, listener: THEM }
 
 const SPEAKER = /^(?:I|me|my|mine|myself)\b/i
 const WORDS =
