@@ -37,6 +37,21 @@ export const CLIPBOARDS: Copied[] = [
     markdown: 'Use **both** [hands](https://example.com/a)\n\nName\tPrice\nPear\t2 *',
   },
   {
+    from: 'a column of a spreadsheet',
+    html: `<table><tbody>${['Ann', 'Ben<br>Weber', '<b>Cy</b>'].map((cell) => `<tr><td style="font-size: 10pt;">${cell}</td></tr>`).join('')}</tbody></table>`,
+    markdown: 'Ann\nBen\nWeber\n**Cy**',
+  },
+  {
+    from: 'a mail that a table lays out',
+    html: '<table><tbody><tr><td><p>Dear all,</p><p>see you.</p></td></tr><tr><td><div>Ann</div></td></tr></tbody></table>',
+    markdown: 'Dear all,\n\nsee you.\n\nAnn',
+  },
+  {
+    from: 'a plain text with a list and paths',
+    text: '- `\\\\a\\b` and 5 \\* 3\n- \\\\server\\public, C:\\_old\\.ssh',
+    markdown: '- `\\\\a\\b` and 5 * 3\n- \\\\\\\\server\\\\public, C:\\\\\\_old\\\\.ssh',
+  },
+  {
     from: 'an editor for programs',
     html: `<meta charset='utf-8'><div style="color: #d4d4d4;background-color: #1e1e1e;font-family: 'Droid Sans Mono', monospace;font-weight: normal;font-size: 14px;line-height: 19px;white-space: pre;"><div><span style="color: #6a9955;"># comment</span></div><div><span>def total(prices):</span></div><div><span>    return sum(prices)</span></div></div>`,
     text: PROGRAM,

@@ -1,4 +1,11 @@
-import { type Block, docToText, looksLikeCode, looksLikeMarkdown, markdownToDoc } from '@ravvel/markdown'
+import {
+  type Block,
+  type Doc,
+  docToText,
+  looksLikeCode,
+  looksLikeMarkdown,
+  markdownToDoc,
+} from '@ravvel/markdown'
 import { Editor } from '@tiptap/core'
 import { Fragment, Slice } from '@tiptap/pm/model'
 import type { EditorView } from '@tiptap/pm/view'
@@ -56,6 +63,17 @@ function readText({ content }: Slice): string {
   return docToText({ type: 'doc', content: content.toJSON() as Block[] })
 }
 
+/** `C:\…` or `\\server…`. In Markdown that was written with care, the latter begins with four backslashes. */
+const WINDOWS_PATH = /(?<![\\\p{L}\p{N}])(?:[a-z]:\\(?!\\)|\\\\(?=[\p{L}\p{N}]))\S*/giu
+/** Stands for a backslash while Markdown is read, and is in no text. */
+const BACKSLASH = '\uffff'
+
+/** Whoever copies a path from elsewhere means each of its backslashes, also where Markdown has a use for them. */
+function readMarkdown(text: string): Doc {
+  const guarded = text.replace(WINDOWS_PATH, (path) => path.replaceAll('\\', BACKSLASH))
+  return JSON.parse(JSON.stringify(markdownToDoc(guarded)).replaceAll(BACKSLASH, '\\\\'))
+}
+
 /** Plain text that is meant as Markdown becomes what it means, and program text keeps its lines as they are. */
 function pasteText(view: EditorView, { clipboardData }: ClipboardEvent): boolean {
   const text = (clipboardData?.getData('text/plain') ?? '').replace(/\r\n?/g, '\n')
@@ -71,7 +89,7 @@ function pasteText(view: EditorView, { clipboardData }: ClipboardEvent): boolean
     const code = schema.nodes.codeBlock!.create(null, schema.text(lines))
     view.dispatch(tr.replaceSelection(new Slice(Fragment.from(code), 0, 0)).scrollIntoView())
   } else if (isMarkdown) {
-    const { content } = schema.nodeFromJSON(markdownToDoc(text))
+    const { content } = schema.nodeFromJSON(readMarkdown(text))
     view.dispatch(tr.replaceSelection(Slice.maxOpen(content)).scrollIntoView())
   } else if (isColoured) view.pasteText(text)
   else return false

@@ -48,18 +48,20 @@ function makeMarks(element: HTMLElement): void {
   if (isPlain) element.replaceWith(...element.childNodes)
 }
 
+const LAYOUT = 'table, ul, ol, h1, h2, h3, pre, blockquote'
+
 /** Notes have no tables: each row becomes a line, its cells apart by tabs. Those that only lay out a page stay. */
 function makeLines(table: HTMLTableElement): void {
   const rows = [...table.rows]
-  const isData = Math.max(...rows.map(({ cells }) => cells.length)) > 1
-  if (!isData || table.querySelector('table, ul, ol, h1, h2, h3, pre, blockquote')) return
+  const isColumn = rows.every(({ cells }) => cells.length < 2)
+  if (!rows.length || table.querySelector(isColumn ? `${LAYOUT}, p, div` : LAYOUT)) return
   const text = table.ownerDocument.createElement('p')
   text.dataset.tabs = ''
   for (const [row, { cells }] of rows.entries()) {
     if (row) text.append(table.ownerDocument.createElement('br'))
     for (const [place, cell] of [...cells].entries()) {
       if (place) text.append('\t')
-      const words = wordsIn(cell)
+      const words = wordsIn(cell, isColumn)
       // A line can't begin with a tab.
       text.append(...(words.length || place ? words : ['\u00a0']))
     }
@@ -67,14 +69,14 @@ function makeLines(table: HTMLTableElement): void {
   table.replaceWith(text)
 }
 
-/** What stands in a cell, on one line. */
-function wordsIn(cell: HTMLElement): Node[] {
+/** What stands in a cell: on one line, unless nothing stands beside it. */
+function wordsIn(cell: HTMLElement, keepsLines: boolean): Node[] {
   const texts = cell.ownerDocument.createTreeWalker(cell, NodeFilter.SHOW_TEXT)
   while (texts.nextNode()) {
     const text = texts.currentNode as Text
     text.data = text.data.replace(/\s+/g, ' ')
   }
-  for (const br of cell.querySelectorAll('br')) br.replaceWith(' ')
+  if (!keepsLines) for (const br of cell.querySelectorAll('br')) br.replaceWith(' ')
   const blocks = cell.querySelectorAll('p, div')
   for (const block of blocks) block.replaceWith(...block.childNodes, ' ')
   cell.normalize()
