@@ -1,3 +1,4 @@
+import { execFileSync } from 'node:child_process'
 import {
   copyFileSync,
   existsSync,
@@ -12,9 +13,12 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import dbus from 'dbus-native'
 import { build } from 'esbuild'
-import { describe, expect, it, onTestFinished } from 'vitest'
+import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { readSpeech, writeWav } from './audio/wav'
 import { behaves } from './behaviour'
+import { Keymap } from './linux/keymap'
+import { XClipboard } from './linux/x11/clipboard'
+import { Display } from './linux/x11/display'
 import { recordsWhereDevicesChange } from './recording'
 import { HelperProcess, missingPrograms, until, VirtualDesktop } from './testing'
 
@@ -104,6 +108,65 @@ describe.skipIf(missing.length > 0)('the helper on X11', () => {
     await until('the picture to come back', copied)
   })
 
+  it('keeps passwords, and what is dictated, out of the histories of clipboards', async () => {
+    const MARK = 'x-kde-passwordManagerHint'
+    const mark = () => desktop.run('xclip', '-o', '-selection', 'clipboard', '-t', MARK)
+    await copy('my own copy')
+    await showBox('History')
+    const inserted = helper.call('insert', { text: 'dictated', post: false })
+    await until('the mark', async () => expect(await mark()).toBe('secret'))
+    await inserted
+    await until('the own copy', async () => expect(await clipboard()).toBe('my own copy'))
+    await expect(mark()).rejects.toThrow()
+
+    const manager = desktop.spawn('xclip', ['-selection', 'clipboard', '-t', MARK, '-quiet'])
+    manager.stdin!.end('of a password')
+    const isMarked = async () => expect(await mark()).toBe('of a password')
+    await until('the password', isMarked)
+    expect(await helper.call('insert', { text: 'dictated' })).toMatchObject({ read: true })
+    await until('the password to come back', isMarked)
+  })
+
+  it('leaves a clipboard empty that was empty', async () => {
+    const copying = await copy('my own copy')
+    copying.kill()
+    await until('an empty clipboard', () => expect(clipboard()).rejects.toThrow())
+    await showBox('Empty')
+    expect(await helper.call('insert', { text: 'dictated' })).toMatchObject({ read: true })
+    await until('an empty clipboard', () => expect(clipboard()).rejects.toThrow())
+  })
+
+  it.each(['ru,us', 'ru'])('pastes with the keys of the layout %s', async (layout) => {
+    await desktop.run('setxkbmap', layout)
+    onTestFinished(async () => void (await desktop.run('setxkbmap', 'us')))
+    const box = await showBox(`Layout ${layout}`)
+    expect(await helper.call('insert', { text: 'one' })).toMatchObject({ read: true })
+    const instead = { text: 'two', selectAll: true, submit: true }
+    expect(await helper.call('insert', instead)).toMatchObject({ read: true })
+    expect(await box.written).toBe('two')
+  })
+
+  it('reads a long selection, however busy the computer is', async () => {
+    const text = 'once upon a time\n'.repeat(20_000)
+    const book = join(desktop.folder, 'book.txt')
+    writeFileSync(book, text)
+    const box = desktop.spawn('zenity', ['--text-info', '--editable', '--title=Book', `--filename=${book}`])
+    onTestFinished(() => void box.kill())
+    await desktop.windowInFront('Book')
+    await until('the selection', async () => {
+      await desktop.run('xdotool', 'key', 'ctrl+a')
+      expect(await desktop.run('xclip', '-o', '-selection', 'primary')).toBe(text.trimEnd())
+    })
+    vi.stubEnv('DISPLAY', desktop.env.DISPLAY)
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const display = await Display.open()
+    const selections = new XClipboard(display, () => Keymap.read(display))
+    // Meanwhile the first piece arrives, to be read together with the news that there are any.
+    const work = () => execFileSync('sleep', ['0.1'])
+    display.onEvent(({ name }) => name === 'SelectionNotify' && setImmediate(work))
+    expect(await selections.readText('PRIMARY')).toBe(text)
+  })
+
   it('brings the window back that the desktop lowers at Alt and Escape', async () => {
     const others = [await showBox('Behind'), await showBox('Written into')]
     await helper.call('keepEscape', { on: true })
@@ -142,8 +205,11 @@ describe.skipIf(missing.length > 0)('the helper on X11', () => {
     await until('the terminal', () => expect(existsSync(typed)).toBe(true))
     expect(await helper.call('insert', { text: 'echo one' })).toMatchObject({ read: true })
     await helper.call('insert', { text: 'two', submit: true })
-    await helper.call('insert', { text: 'ls -la', submit: true })
-    await until('the commands', () => expect(readFileSync(typed, 'utf8')).toBe('echo one two\nls -la\n'))
+    // After a click, nobody knows what stands before the cursor.
+    await helper.call('insert', { text: 'un' })
+    await desktop.run('xdotool', 'getactivewindow', 'mousemove', '--window', '%1', '50', '50', 'click', '1')
+    await helper.call('insert', { text: 'zip', submit: true })
+    await until('the commands', () => expect(readFileSync(typed, 'utf8')).toBe('echo one two\nunzip\n'))
     terminal.kill()
   })
 

@@ -54,6 +54,8 @@ export interface KeyListener {
   key(code: number, key: Key, down: boolean): void
   /** The button that is held back. */
   button(down: boolean): void
+  /** The person clicked somewhere, which may have moved the cursor; of systems that tell. */
+  click(): void
   /**
    * The keyboard's layout, once `listen` knows it, and whenever it may be another. Before it returns, each `holdBack…`
    * is called again, so a system needn't remember what it was told before.

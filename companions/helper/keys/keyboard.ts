@@ -21,7 +21,7 @@ const OPENS_MENU: Key[] = ['leftAlt', 'rightAlt', 'leftSuper', 'rightSuper']
 
 /** Hears every key of the desktop and tells the application what the person means by them. */
 export class Keyboard {
-  /** How many keys the person has struck, other than modifiers. */
+  /** How often the person may have moved the cursor: by any key but a modifier, or by a click. */
   strokes = 0
 
   private hotkey = 'rightAlt'
@@ -108,6 +108,9 @@ export class Keyboard {
     // Only the button that starts dictation is taken from the other applications, so it can be no other.
     button: (down) => {
       if (!this.isRecording) this.apply({ type: 'mouse', down, at: performance.now() })
+    },
+    click: () => {
+      this.strokes++
     },
     layout: (letters) => {
       const before = this.altGrLetters

@@ -5,7 +5,7 @@ import type { Display } from './x11/display'
 
 /**
  * The keysyms of one key: plain, with Shift, then the second layout's two, then with AltGr, with AltGr and Shift. Those
- * with AltGr belong to the first layout that has any.
+ * with AltGr belong to the first layout that has any. More than two layouts stand there one after the other.
  */
 type Symbols = number[]
 
@@ -104,11 +104,18 @@ export class Keymap {
     return new Keymap(new Map(rows.map((row, index) => [first + index, row])), modifierRows)
   }
 
-  /** The key that carries a symbol, for example "Return". */
+  /**
+   * The key that carries a symbol, for example "Return". Applications know the letters of a command by any layout, such
+   * as the English one behind a Russian one.
+   */
   keycodeOf(name: string): number | undefined {
-    const code = x11.keySyms[`XK_${name}`]?.code
-    for (const [keycode, row] of this.symbols) if (row[PLAIN] === code) return keycode
-    return undefined
+    const code = x11.keySyms[`XK_${name}`]?.code ?? -1
+    const keys = [...this.symbols]
+    const isLetter = /^[a-z]$/.test(name)
+    const found =
+      keys.find(([, row]) => row[PLAIN] === code) ??
+      keys.find(([, row]) => isLetter && row.slice(SECOND).includes(code))
+    return found?.[0]
   }
 
   get modifiers(): number[] {

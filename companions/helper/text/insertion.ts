@@ -28,7 +28,7 @@ type Outcome = HelperCommands['insert']['answer']
 
 /** Puts text into the application in front, and finds out whether it got there. */
 export class Inserter {
-  /** What the person had copied, while the clipboard holds what we paste. */
+  /** What the person had copied, if anything, while the clipboard holds what we paste. */
   private kept: Contents | null = null
   private pasted: Contents | null = null
   private givingBack: NodeJS.Timeout | undefined
@@ -180,7 +180,7 @@ export class Inserter {
     const { clipboard } = this.desktop
     clearTimeout(this.givingBack)
     // Between two pastes the person may have copied something else.
-    if (!this.pasted || !clipboard.offers(this.pasted)) this.kept = await clipboard.keep()
+    if (!this.pasted || !clipboard.offers(this.pasted)) this.kept = (await clipboard.keep()) ?? new Map()
     this.pasted = contents
     await clipboard.offer(contents, into)
   }

@@ -2,20 +2,12 @@ import { closeSync } from 'node:fs'
 import { Socket } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { Clipboard, Contents, Window } from '../../system'
+import { contentsOf, KEPT_FORMATS, keepOutOfHistories, SECRET, TEXT_FORMATS } from '../formats'
+import type { Keymap } from '../keymap'
 import { pasteKeys, type Selection } from '../paste-keys'
 import type { XDesktop } from '../x11/desktop'
 import type { WaylandConnection } from './connection'
 import { makePipe } from './native'
-
-const TEXT_FORMATS = ['text/plain;charset=utf-8', 'text/plain', 'UTF8_STRING', 'STRING', 'TEXT']
-const KEPT_FORMATS = [
-  ...TEXT_FORMATS,
-  'text/html',
-  'text/rtf',
-  'text/uri-list',
-  'x-special/gnome-copied-files',
-  'image/png',
-]
 
 const READ_MS = 300
 const KEEP_MS = 2000
@@ -39,6 +31,7 @@ interface Offer {
 
 /** Sees and sets what is copied, without a window of its own. */
 export class WaylandClipboard implements Clipboard {
+  readonly contentsOf = contentsOf
   private readonly offered = new Map<Selection, { source: number; contents: Contents }>()
   private readonly current = new Map<Selection, Offer | null>()
   private readonly readers = new Set<(pid: null) => void>()
@@ -48,13 +41,17 @@ export class WaylandClipboard implements Clipboard {
   private constructor(
     private readonly connection: WaylandConnection,
     private readonly manager: number,
+    private readonly layout: () => Promise<Keymap>,
   ) {}
 
-  static async open(connection: WaylandConnection): Promise<WaylandClipboard | null> {
+  static async open(
+    connection: WaylandConnection,
+    layout: () => Promise<Keymap>,
+  ): Promise<WaylandClipboard | null> {
     const seat = connection.bind('wl_seat', 1)
     const manager = FACES.map((name) => connection.bind(name, 2)).find((id) => id !== null)
     if (!seat || !manager) return null
-    const clipboard = new WaylandClipboard(connection, manager)
+    const clipboard = new WaylandClipboard(connection, manager, layout)
     clipboard.listen(seat)
     await connection.sync()
     return clipboard
@@ -86,15 +83,12 @@ export class WaylandClipboard implements Clipboard {
     connection.request(this.manager, GET_DEVICE, this.device, seat)
   }
 
-  contentsOf(text: string): Contents {
-    const data = Buffer.from(text, 'utf8')
-    return new Map(TEXT_FORMATS.map((format) => [format, data]))
-  }
-
   async offer(contents: Contents, into?: Window): Promise<void> {
+    if (into) keepOutOfHistories(contents)
     await this.own(contents, 'CLIPBOARD')
-    if (into && pasteKeys(into).selection === 'PRIMARY') await this.own(contents, 'PRIMARY')
-    if (into) await pause(MANAGERS_MS)
+    if (!into) return
+    if (pasteKeys(into, await this.layout()).selection === 'PRIMARY') await this.own(contents, 'PRIMARY')
+    await pause(MANAGERS_MS)
   }
 
   private async own(contents: Contents, selection: Selection): Promise<void> {
@@ -106,11 +100,12 @@ export class WaylandClipboard implements Clipboard {
         if (this.offered.get(selection)?.source === source) this.offered.delete(selection)
         return
       }
-      const data = contents.get(read.text())
+      const format = read.text()
+      const data = contents.get(format)
       const pipe = new Socket({ fd: read.file(), readable: false, writable: true })
       pipe.on('error', () => {})
       pipe.end(data ?? Buffer.alloc(0))
-      for (const tell of this.readers) tell(null)
+      if (format !== SECRET) for (const tell of this.readers) tell(null)
     })
     connection.request(this.manager, CREATE_SOURCE, source)
     for (const format of contents.keys()) connection.request(source, OFFER_FORMAT, format)

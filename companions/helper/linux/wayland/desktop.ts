@@ -37,7 +37,7 @@ export class WaylandDesktop implements Desktop {
 
   static async open(x: XDesktop, keys: WaylandKeys, root: RootKeys): Promise<WaylandDesktop> {
     const connection = await WaylandConnection.open().catch(() => null)
-    const clipboard = connection && (await WaylandClipboard.open(connection))
+    const clipboard = connection && (await WaylandClipboard.open(connection, () => keys.layout()))
     const hands = new WaylandHands(root, keys)
     const desktop = new WaylandDesktop(x, connection, clipboard ?? sharedWithX(x), root, hands)
     clipboard?.onMarked(async () => {

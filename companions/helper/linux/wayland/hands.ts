@@ -17,7 +17,7 @@ export class WaylandHands extends LinuxHands {
     private readonly root: RootKeys,
     private readonly keys: WaylandKeys,
   ) {
-    super()
+    super(keys)
   }
 
   async untilFree(): Promise<boolean> {

@@ -71,7 +71,7 @@ export class SwayDesktop {
 
   /** What the desktop would paste. */
   clipboard(): Promise<WaylandClipboard | null> {
-    return WaylandClipboard.open(this.connection)
+    return WaylandClipboard.open(this.connection, () => Promise.reject(new Error('the test presses no keys')))
   }
 
   async windowInFront(title: string): Promise<void> {

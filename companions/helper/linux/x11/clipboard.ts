@@ -1,23 +1,10 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { XEvent } from 'x11'
 import type { Clipboard, Contents, Window } from '../../system'
+import { contentsOf, KEPT_FORMATS, keepOutOfHistories, SECRET } from '../formats'
+import type { Keymap } from '../keymap'
 import { pasteKeys, type Selection } from '../paste-keys'
 import type { Display } from './display'
-
-const TEXT_FORMATS = ['UTF8_STRING', 'text/plain;charset=utf-8', 'text/plain', 'TEXT']
-
-/** What is worth keeping of another application's copy; the rest are variations that its owner makes on request. */
-const KEPT_FORMATS = [
-  'UTF8_STRING',
-  'STRING',
-  'text/plain;charset=utf-8',
-  'text/plain',
-  'text/html',
-  'text/rtf',
-  'text/uri-list',
-  'x-special/gnome-copied-files',
-  'image/png',
-]
 
 const ANSWER_MS = 300
 /** What somebody has copied is lost when its owner isn't waited for; one that hangs may hold up a text so long. */
@@ -33,28 +20,27 @@ const APPEND = 2
  * sees who really reads them.
  */
 export class XClipboard implements Clipboard {
+  readonly contentsOf = contentsOf
   private readonly offered = new Map<Selection, Contents>()
   private readonly readers = new Set<(window: number) => void>()
   private conversations = 0
 
-  constructor(private readonly display: Display) {
+  constructor(
+    private readonly display: Display,
+    private readonly layout: () => Promise<Keymap>,
+  ) {
     display.onEvent((event) => {
       if (event.name === 'SelectionRequest') void this.answer(event)
       else if (event.name === 'SelectionClear') void this.lose(event.selection)
     })
   }
 
-  contentsOf(text: string): Contents {
-    const data = Buffer.from(text, 'utf8')
-    const contents: Contents = new Map(TEXT_FORMATS.map((format) => [format, data]))
-    // The oldest format knows Western European letters only; whoever still asks for it gets no question marks.
-    if (/^[\0-\xff]*$/.test(text)) contents.set('STRING', Buffer.from(text, 'latin1'))
-    return contents
-  }
-
   async offer(contents: Contents, into?: Window): Promise<void> {
+    if (into) keepOutOfHistories(contents)
     await this.own(contents, 'CLIPBOARD')
-    if (into && pasteKeys(into).selection === 'PRIMARY') await this.own(contents, 'PRIMARY')
+    if (into && pasteKeys(into, await this.layout()).selection === 'PRIMARY') {
+      await this.own(contents, 'PRIMARY')
+    }
   }
 
   private async own(contents: Contents, selection: Selection): Promise<void> {
@@ -148,7 +134,7 @@ export class XClipboard implements Clipboard {
     const { requestor, selection: from, target, time } = event
     const notice = { name: 'SelectionNotify', requestor, selection: from, target, time, property: answered }
     display.send('SendEvent', requestor, 0, 0, notice)
-    if (data) for (const tell of this.readers) tell(event.requestor)
+    if (data && format !== SECRET) for (const tell of this.readers) tell(event.requestor)
   }
 
   private async lose(selection: number): Promise<void> {
@@ -182,28 +168,34 @@ export class XClipboard implements Clipboard {
       )
     return new Promise((resolve) => {
       const pieces: Buffer[] = []
-      let inPieces = false
+      let isAnswered = false
       const finish = (data: Buffer | null) => {
         clearTimeout(late)
         stopHearing()
         resolve(data)
       }
-      let late = setTimeout(() => finish(null), patience)
+      let late: NodeJS.Timeout
+      const waitOn = () => {
+        clearTimeout(late)
+        late = setTimeout(() => finish(null), patience)
+      }
+      waitOn()
       const stopHearing = display.onEvent((event) => {
         if (event.name === 'SelectionNotify' && event.selection === from && event.target === target) {
           if (event.property === 0) return finish(null)
+          // The first piece may come together with the news that there are any.
+          isAnswered = true
+          waitOn()
           void take().then(({ type, data }) => {
-            if (type !== incremental) return finish(data)
-            inPieces = true
+            if (type !== incremental) finish(data)
           })
         } else if (
-          inPieces &&
+          isAnswered &&
           event.name === 'PropertyNotify' &&
           event.atom === property &&
           event.state === 0
         ) {
-          clearTimeout(late)
-          late = setTimeout(() => finish(null), patience)
+          waitOn()
           void take().then(({ data }) => {
             if (data.length === 0) finish(Buffer.concat(pieces))
             else pieces.push(data)

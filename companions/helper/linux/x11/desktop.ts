@@ -27,7 +27,7 @@ export class XDesktop implements Desktop {
     readonly display: Display,
     keys: XKeys,
   ) {
-    this.clipboard = new XClipboard(display)
+    this.clipboard = new XClipboard(display, () => keys.layout())
     this.hands = new Typist(display, keys)
   }
 

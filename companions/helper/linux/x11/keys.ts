@@ -6,6 +6,9 @@ import { Keymap } from '../keymap'
 import type { Display } from './display'
 import { Grabs } from './grabs'
 
+/** The further ones turn the wheel, or go back and forward. */
+const LAST_CLICK = 3
+
 const BUTTONS: Record<MouseButton, number> = { off: 0, middle: 2, back: 8, forward: 9 }
 
 interface RawInput {
@@ -30,6 +33,7 @@ export class XKeys implements Keys {
   private readonly sent: Array<{ keycode: number; down: boolean }> = []
   /** What the person holds, as far as we have heard. */
   private readonly held = new Set<number>()
+  private heldBackButton = 0
   private isListening = false
   private keymap: Keymap | null = null
   private grabs: Grabs | null = null
@@ -64,7 +68,8 @@ export class XKeys implements Keys {
   }
 
   holdBackButton(button: MouseButton): void {
-    this.grabs?.grabButton(BUTTONS[button])
+    this.heldBackButton = BUTTONS[button]
+    this.grabs?.grabButton(this.heldBackButton)
   }
 
   /** A second key, even one that means nothing, tells applications that the first wasn't pressed alone. */
@@ -88,7 +93,7 @@ export class XKeys implements Keys {
     const input = await display.extension<RawInput>('xinput')
     this.grabs = new Grabs(display, (keycode) => listener.isOurs(this.meaningOf(keycode)))
     display.onEvent((event) => this.hear(display, event, listener))
-    const mask = ['RawKeyPress', 'RawKeyRelease']
+    const mask = ['RawKeyPress', 'RawKeyRelease', 'RawButtonPress']
     input.XISelectEvents(display.root, { deviceId: input.AllMasterDevices, mask })
     await this.watchLayout(display)
     await this.readLayout(display, listener)
@@ -110,11 +115,16 @@ export class XKeys implements Keys {
   private hear(display: Display, event: XEvent, listener: KeyListener): void {
     if (event.name === 'XIRawKeyPress') this.key(event.detail, true, listener)
     else if (event.name === 'XIRawKeyRelease') this.key(event.detail, false, listener)
+    else if (event.name === 'XIRawButtonPress') this.click(event.detail, listener)
     else if (event.name === 'KeyPress') void this.findLostReleases(display, listener)
     else if (event.name === 'ButtonPress') listener.button(true)
     else if (event.name === 'ButtonRelease') listener.button(false)
     else if (event.name === 'XkbEvent' || event.name === 'MappingNotify')
       void this.readLayout(display, listener)
+  }
+
+  private click(button: number, listener: KeyListener): void {
+    if (button <= LAST_CLICK && button !== this.heldBackButton) listener.click()
   }
 
   private key(keycode: number, down: boolean, listener: KeyListener): void {

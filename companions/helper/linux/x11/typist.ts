@@ -25,24 +25,24 @@ const PAUSE_EVERY = 20
 export class Typist extends LinuxHands {
   constructor(
     private readonly display: Display,
-    private readonly keyboard: XKeys,
+    private readonly keys: XKeys,
   ) {
-    super()
+    super(keys)
   }
 
   protected async press(...names: string[]): Promise<boolean> {
-    const keymap = await this.keyboard.layout()
+    const keymap = await this.keys.layout()
     await this.letGoOfModifiers(keymap)
     const keys = names.map((name) => keymap.keycodeOf(name)).filter((key) => key !== undefined)
-    for (const key of keys) await this.keyboard.send(key, true)
-    for (const key of keys.reverse()) await this.keyboard.send(key, false)
+    for (const key of keys) await this.keys.send(key, true)
+    for (const key of keys.reverse()) await this.keys.send(key, false)
     await this.display.sync()
     return true
   }
 
   /** Types a text key by key; answers how many keys it took. */
   async type(text: string): Promise<number> {
-    const keymap = await this.keyboard.layout()
+    const keymap = await this.keys.layout()
     await this.letGoOfModifiers(keymap)
     const characters = [...text.replaceAll('\r\n', '\n')]
     const { group, lockedMods } = await this.locks()
@@ -71,16 +71,16 @@ export class Typist extends LinuxHands {
       shift ? keymap.keycodeOf('Shift_L') : undefined,
       altGr ? keymap.keycodeOf('ISO_Level3_Shift') : undefined,
     ].filter((key) => key !== undefined)
-    for (const key of modifiers) await this.keyboard.send(key, true)
-    await this.keyboard.send(keycode, true)
-    await this.keyboard.send(keycode, false)
-    for (const key of modifiers) await this.keyboard.send(key, false)
+    for (const key of modifiers) await this.keys.send(key, true)
+    await this.keys.send(keycode, true)
+    await this.keys.send(keycode, false)
+    for (const key of modifiers) await this.keys.send(key, false)
   }
 
   /** A modifier that the person still holds would turn the text into commands. */
   private async letGoOfModifiers(keymap: Keymap): Promise<void> {
     const isPressed = await pressedKeys(this.display)
-    for (const key of keymap.modifiers) if (isPressed(key)) await this.keyboard.send(key, false)
+    for (const key of keymap.modifiers) if (isPressed(key)) await this.keys.send(key, false)
   }
 
   private async locks(): Promise<Locks> {
