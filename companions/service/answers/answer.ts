@@ -43,17 +43,15 @@ type Way = <S extends Sentence>(readings: Reading<S>[], question: string) => Dra
 const MOST_POINTS = 20
 const SOURCES = MOST_POINTS
 
+/** "Who wrote the e-mail?" wants none. */
+const TO_WRITE =
+  '^(?:(?:please|can you|could you|help me)\\b,? *)*(?:write|draft|compose|prepare|create)\\b.*\\b'
+
 /** What people ask for, by the words they use. What none of these is, is looked up in the text. */
 const WAYS: [asked: RegExp, way: Way][] = [
-  [
-    /^(?:(?:please|can you|could you|help me)\b,? *)*(?:write|draft|compose|prepare|create)\b.*\be-?mail\b/i,
-    asMail,
-  ],
+  [new RegExp(`${TO_WRITE}e-?mail\\b`, 'i'), asMail],
   [/^(?:a )?follow-?up e-?mail\b/i, asMail],
-  [
-    /^(?:(?:please|can you|could you|help me)\b,? *)*(?:draft|write)\b.*\b(?:message|post|update)\b/i,
-    asMessage,
-  ],
+  [new RegExp(`${TO_WRITE}(?:message|post|update)\\b`, 'i'), asMessage],
   [/\bsound smart\b|\bwhat (?:can|could|should) i say\b/i, clever],
   [/\b(?:suggest|which|what) questions\b|\bwhat (?:can|could|should) i ask\b/i, questionsToAsk],
   [

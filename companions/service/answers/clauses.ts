@@ -29,7 +29,7 @@ const BREAK = new RegExp(
 
 /** Adds nothing to what follows. */
 const OPENING =
-  /^(?:(?:and|so|okay|ok|well|yes|yeah|right|then|great|good|sure|alright|all right|fine|also|but|perfect|actually|um|uh|oh|hm+|hi|hey|hello|sorry|look|no problem|of course|thanks|thank you|by the way|that['’]s why|I think|otherwise|as (?:I|we) said)\b[,.]? *)+(?=.)/i
+  /^(?:(?:and|so|okay|ok|well|yes|yeah|right|then|great|good|sure|alright|all right|fine|also|but|perfect|actually|um|uh|oh|hm+|hi|hey|hello|sorry|look|later|afterwards|meanwhile|no problem|of course|thanks|thank you|by the way|that['’]s why|I think|otherwise|as (?:I|we) said)\b[,.]? *)+(?=.)/i
 const BEGINS_WITH_TIME = new RegExp(`^(?<time>${TIME}),? +(?:then )?(?=(?:I|we|you|\\p{Lu}\\p{L}+)\\b)`, 'iu')
 const HAS_CAPITAL = new RegExp(`^(?:${DAY}|${MONTH})`, 'i')
 /** A time at the end of these could belong to another verb. */

@@ -2,13 +2,13 @@ const oneOf = (words: string): string => `(?:${words.trim().replace(/\s+/g, '|')
 
 /** What people go and do, beside the phrases below. */
 const VERBS = oneOf(`
-  add adjust approve arrange ask bake book bring build buy calculate call cancel change check clarify clean collect
-  compare complete confirm contact cook copy create deliver design discuss double-check draft draw drive email e-mail
-  empty
-  feed file fill find finish fix follow forward gather get give handle hire inform introduce invite look mail make
-  measure meet merge message order organise organize pay pick plan post prepare print propose publish put record
-  register remind remove rename repair replace reply report research reserve respond restart review rewrite schedule
-  send set share ship sign sort submit take tell test text translate type update upload visit wash write`)
+  add adjust approve arrange ask bake book bring build buy calculate call cancel change check clarify clean
+  collect compare complete confirm contact cook copy create deliver design discuss double-check draft draw drive
+  email e-mail empty feed file fill find finish fix follow forward gather get give handle hire inform introduce
+  invite look mail make measure meet merge message order organise organize pay pick plan post prepare print
+  propose publish put record register remind remove rename repair replace reply report research reserve respond
+  restart review rewrite schedule send set share ship sign sort submit take tell test text translate type update
+  upload visit wash write`)
 const PHRASES =
   '(?:have a (?:look|word)|let (?:\\p{L}+ ){1,3}know|open (?:an?|the) (?:account|case|issue|ticket)|see (?:if|whether|what)|(?:speak|talk) (?:to|with)|work on)'
 /** Done as soon as it is said, or no deed at all. */

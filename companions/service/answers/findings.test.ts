@@ -26,6 +26,13 @@ it.each([
   ['If you could also send me your number, that would help. | Of course.', 'Send me their number (Tom)'],
   ['Please write down what you need. | I will.', 'Write down what they need (Tom)'],
   ['Lisa, can you draw a first version?', 'Draw a first version (Lisa)'],
+  [
+    'Tom will take the first week and Ines will take the rest.',
+    'Take the first week (Tom)',
+    'Take the rest (Ines)',
+  ],
+  ['Todo: call the bank', 'Call the bank (null)'],
+  ['Later Thomas will call the bank.', 'Call the bank (Thomas)'],
   ['Yes. And Mr. Brown will cook on the first evening.', 'Cook on the first evening (Mr. Brown)'],
   ['By next week you’ll make a list of who pays late. | Okay.', 'Make a list of who pays late (Tom)'],
   ['We still need to book a hotel.', 'Book a hotel (null)'],
@@ -70,6 +77,10 @@ it.each([
   'We should cancel the fair. | I don’t think so.',
   'We should sell the car.',
   'Maybe I’ll buy a new one.',
+  'Maybe Anna will send it.',
+  'Nobody will pay for that.',
+  'It’s at noon, and lunch will take an hour.',
+  'Visitors will buy their tickets online.',
   'I don’t think he cares, and I have to pay the bill.',
   'May I send it tomorrow?',
 ])('makes no task of %s', (said) => expect(tasks(said)).toEqual([]))
@@ -96,6 +107,6 @@ it.each([
   'Tom said we decided to sell it.',
   'If it rains, we’ll cancel the party.',
   'We’ll start at nine, we decided that on the phone.',
-  'Let’s move on to the next point. We’ll keep you posted.',
+  'Let’s move on to the next point. We’ll keep that in mind.',
   'Let’s cancel the trip. | No, wait.',
 ])('makes no decision of %s', (said) => expect(decisions(said)).toEqual([]))

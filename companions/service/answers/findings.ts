@@ -1,3 +1,4 @@
+import { properNames } from '../text/names'
 import { capital } from '../text/rules'
 import { type Claim, claimsIn } from './clauses'
 import { ERRAND, FAVOUR, ONCE, ONE_THING, READY, WORK } from './errands'
@@ -33,6 +34,7 @@ const SOMEBODY = '(?:We|Somebody|Someone) (?:also |still |really |first )?'
  */
 const TASKS = (
   [
+    ['nobody', '(?:T[Oo]-?[Dd][Oo]|Action(?: item)?|Next step|Task)s?\\s*[:–-]\\s*(?<task>.+)'],
     ['named', `${NAME}, (?:can|could|will|would) you ${READY}${ERRAND}`],
     ['named', `${NAME} (?:will|is going to|has to|needs to|should|is to) ${ONCE}${READY}${ERRAND}`],
     ['named', `${NAME} (?:has )?(?:agreed|promised) to ${READY}${ERRAND}`],
@@ -61,20 +63,20 @@ const TASKS = (
     ['nobody', `(?:${SOMEBODY}needs? to|Some(?:body|one) has to) ${ONCE}${READY}${ERRAND}`],
     ['nobody', `${SOMEBODY}(?:have to|must) ${ONCE}${READY}${ERRAND}`, 'dated'],
     ['nobody', `${SOMEBODY}should ${ONCE}${READY}${ERRAND}`, 'agreed'],
-    ['nobody', '(?:T[Oo]-?[Dd][Oo]|Action(?: item)?|Next step|Task)s?\\s*[:–-]\\s*(?<task>.+)'],
   ] satisfies [Owner, clause: string, only?: 'dated' | 'agreed'][]
 ).map(([owner, clause, only]) => ({ owner, said: new RegExp(`^${clause}`, 'u'), only }))
 
 /** They begin sentences with a capital, and are nobody's name. */
 const NO_NAMES = new Set(
-  `Monday Tuesday Wednesday Thursday Friday Saturday Sunday Nothing Everything Customers Engineering Budget Launch
-  Team Management`.split(/\s+/),
+  `Monday Tuesday Wednesday Thursday Friday Saturday Sunday Nobody None Neither Nothing Everything Another Budget
+  Launch Management`.split(/\s+/),
 )
 
 const WE = "(?:We|The team|Everybody|Everyone)(?:['’]ve| have| has)?(?: just| all| finally| also| now)*"
 const PLANS = "(?:Let['’]s|Let us|We['’]ll|We will|We['’]re going to|We are going to)"
 /** "Keep going", "move on": the talk itself. */
-const NO_PLAN = '(?!drop (?:by|in|you)|keep (?:going|in|it short|you)|move (?:on|to the next))'
+const NO_PLAN =
+  '(?!drop (?:by|in|you)|keep (?:going|in|you|(?:it|that|this) (?:in mind|short|simple))|move (?:on|to the next))'
 
 const DECISIONS = (
   [
@@ -129,7 +131,7 @@ export function tasksIn<S extends Sentence>(sentences: S[]): Task<S>[] {
     if (REFUSED.test(reply)) return []
     const isAgreed = said.speaker === undefined || AGREED.test(reply)
     return claimsIn(said.text).flatMap((claim): Task<S>[] => {
-      const found = taskIn(claim, isAgreed)
+      const found = taskIn(claim, said.text, isAgreed)
       if (!found) return []
       const { owner, name, task } = found
       if (owner === 'listener' && UNABLE.test(reply)) return []
@@ -148,14 +150,15 @@ export function tasksIn<S extends Sentence>(sentences: S[]): Task<S>[] {
 
 function taskIn(
   { words, isDated }: Claim,
+  sentence: string,
   isAgreed: boolean,
 ): { owner: Owner; name?: string; task: string } | null {
   const clause = capital(words)
   for (const { owner, said, only } of TASKS) {
     const { name, task } = said.exec(clause)?.groups ?? {}
     if (!task || (only === 'dated' && !isDated) || (only === 'agreed' && !isAgreed)) continue
-    if (owner === 'named' ? !isName(name!) : isQuestion(words) && owner !== 'listener') continue
-    return { owner, name, task }
+    const isMeant = name ? isName(name, sentence) : owner === 'listener' || !isQuestion(words)
+    if (isMeant) return { owner, name, task }
   }
   return null
 }
@@ -164,10 +167,14 @@ function taskIn(
 const isQuestion = (claim: string): boolean =>
   claim.endsWith('?') && !/[, ](?:okay|ok|right|all right)\?$/i.test(claim)
 
-const isName = (words: string): boolean =>
-  words
-    .split(' ')
-    .every((word) => !NO_NAMES.has(word) && !/\p{L}{4}ly$/u.test(word) && subjectsOf(word).length > 0)
+const isName = (name: string, sentence: string): boolean =>
+  sentence.includes(name) && name.split(' ').every((word) => isNameWord(word, sentence))
+
+/** "Visitors" and "Finally" may have their capitals only because a sentence begins. */
+const isNameWord = (word: string, sentence: string): boolean =>
+  !NO_NAMES.has(word) &&
+  subjectsOf(word).length > 0 &&
+  (!/(?:ly|s)$/.test(word) || sentence.includes(` ${word}`) || properNames(word.toLowerCase()) === word)
 
 /** "Ask them" says nothing without the sentence before it. */
 const contextOf = (task: string, before: Sentence | undefined): string =>
