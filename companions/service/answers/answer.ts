@@ -1,6 +1,7 @@
 import { capital } from '../text/rules'
 import { type Decision, decisionsIn, questionsIn, type Task, tasksIn } from './findings'
 import { lookUp, WHEN } from './lookup'
+import { plain, quoted } from './quoted'
 import { retold, THEIR_WORDS_TO_THEM, WORDS_AMONG_OTHERS } from './retold'
 import { isSmallTalk, mostTelling, type Sentence, subjectsOf } from './sentences'
 import { UNTITLED } from './topic'
@@ -128,7 +129,7 @@ function telling<S extends Sentence>(readings: Reading<S>[], count: number): Poi
       [...tasksIn(sentences), ...decisionsIn(sentences)].map(({ said }) => said),
     )
     const rest = sentences.filter((it) => !found.has(it) && !it.text.endsWith('?'))
-    return mostTelling(rest, most).map((said) => ({ text: said.text, said }))
+    return mostTelling(rest, most).map((said) => ({ text: quoted(said), said }))
   })
 }
 
@@ -272,12 +273,12 @@ function questionsToAsk<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
   const points = [
     ...undated
       .slice(-2)
-      .map((task) => ({ text: `By when ${whoCan(task)} ${lower(task.text)}?`, said: task.said })),
+      .map((task) => ({ text: `By when ${whoCan(task)} ${lower(toOthers(task))}?`, said: task.said })),
     ...decisionsOf(readings)
       .slice(-2)
       .map(({ text, said }) => ({ text: `What still has to happen before we ${lower(text)}?`, said })),
-    ...telling(readings, 2).map(({ text, said }) => ({
-      text: `“${text.replace(/[.!]$/, '')}”: what does that mean for our next steps?`,
+    ...telling(readings, 2).map(({ said }) => ({
+      text: `“${plain(said!.text).replace(/[.!]$/, '')}”: what does that mean for our next steps?`,
       said,
     })),
   ]
@@ -295,7 +296,10 @@ function whoCan({ owner }: Task): string {
 }
 
 function clever<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
-  const facts = telling(readings, 2).map(({ text, said }) => ({ text: `Come back to this: “${text}”`, said }))
+  const facts = telling(readings, 2).map(({ said }) => ({
+    text: `Come back to this: “${plain(said!.text)}”`,
+    said,
+  }))
   const decisions = decisionsOf(readings)
     .slice(-1)
     .map(({ text, said }) => ({
@@ -321,7 +325,10 @@ export interface Mail {
 
 /** A mail to the other people of a talk. What they said themselves stands with their names. */
 export function followUp<S extends Sentence>(readings: Reading<S>[], from = ''): Mail & { sources: S[] } {
-  const tasks = tasksOf(readings)
+  // Whether their "we" has the reader in it, nobody can tell.
+  const tasks = tasksOf(readings).filter(
+    ({ words, said }) => !isOthers(said) || !/\b(?:we|us|our)\b/i.test(words),
+  )
   const decisions = decisionsOf(readings)
   const known = new Set<Sentence>([...tasks, ...decisions].map(({ said }) => said))
   const points = telling(readings.map(withoutUnnamed), 4).filter(({ said }) => !known.has(said!))
@@ -336,11 +343,7 @@ export function followUp<S extends Sentence>(readings: Reading<S>[], from = ''):
       : []
   const speakers = new Set(sentencesOf(readings).flatMap(({ speaker }) => speaker ?? []))
   const others = [...speakers].filter((speaker) => speaker !== 'You' && !isUnnamed(speaker))
-  /** A finding as they read it, in whose words it may have been said. */
-  const toOthers = ({ words, said }: Task | Decision): string => {
-    const readers = speakers.has('You') ? THEIR_WORDS_TO_THEM : WORDS_AMONG_OTHERS
-    return (isOthers(said) ? retold(words, readers) : words).replace(/[.?!]+$/, '')
-  }
+  const readers = speakers.has('You') ? THEIR_WORDS_TO_THEM : WORDS_AMONG_OTHERS
   const title = titleOf(readings)
   return {
     subject: title ? `Follow-up: ${title}` : 'Follow-up on our meeting',
@@ -349,15 +352,15 @@ export function followUp<S extends Sentence>(readings: Reading<S>[], from = ''):
       'Thank you for your time. Here is what we talked about.',
       ...block(
         'In short:',
-        points.map(({ text, said }) => (isOthers(said!) ? `${said!.speaker}: ${text}` : text)),
+        points.map(({ said }) => quoted(said!, isOthers(said!))),
       ),
       ...block(
         'Decided:',
-        decisions.map((decision) => capital(toOthers(decision))),
+        decisions.map((decision) => capital(toOthers(decision, readers))),
       ),
       ...block(
         'Next steps:',
-        tasks.map((task) => stepFor(task, toOthers(task))),
+        tasks.map((task) => stepFor(task, toOthers(task, readers))),
       ),
       'Please tell me if I missed anything.',
       `Best regards${from && `\n${from}`}`,
@@ -375,6 +378,10 @@ const withoutUnnamed = <S extends Sentence>(reading: Reading<S>): Reading<S> => 
   ...reading,
   sentences: reading.sentences.filter(({ speaker }) => !speaker || !isUnnamed(speaker)),
 })
+
+/** A finding as the others read or hear it, in whose words it may have been said. */
+const toOthers = ({ words, said }: Task | Decision, readers = THEIR_WORDS_TO_THEM): string =>
+  (isOthers(said) ? retold(words, readers) : words).replace(/[.?!]+$/, '')
 
 function stepFor({ owner }: Task, what: string): string {
   if (owner === 'You') return `I will ${lower(what)}`

@@ -77,7 +77,12 @@ describe('a question about a talk', () => {
         title: 'Meeting notes',
         sentences: [
           ...said('You', 'The server costs forty dollars a month.', 'We decided to send you our old server.'),
-          ...said(other, 'I was sick on Monday and Tuesday.', 'I’ll call you when I’m back.'),
+          ...said(
+            other,
+            'I was sick on Monday and Tuesday.',
+            'I’ll call you when I’m back.',
+            'Please empty the room before we come.',
+          ),
         ],
       },
     ]
@@ -87,6 +92,7 @@ describe('a question about a talk', () => {
     expect(named).toContain('- Tom: I was sick on Monday and Tuesday.')
     expect(named).toContain('- Send you our old server')
     expect(named).toContain('- Tom: call me when you are back')
+    expect(named).not.toContain('before we come')
     expect(followUp(talk('Speaker 2')).body).not.toContain('sick')
   })
 

@@ -141,7 +141,8 @@ export function tasksIn<S extends Sentence>(sentences: S[]): Task<S>[] {
         named: name!,
         nobody: null,
       }
-      const text = asNote(task, said.speaker, speakers) + contextOf(task, sentences[at - 1])
+      const text =
+        asNote(task, said.speaker, speakers) + contextOf(task, sentences.slice(Math.max(0, at - 3), at))
       return [{ text, words: task, owner: owners[owner], said }]
     })
   })
@@ -176,9 +177,11 @@ const isNameWord = (word: string, sentence: string): boolean =>
   subjectsOf(word).length > 0 &&
   (!/(?:ly|s)$/.test(word) || sentence.includes(` ${word}`) || properNames(word.toLowerCase()) === word)
 
-/** "Ask them" says nothing without the sentence before it. */
-const contextOf = (task: string, before: Sentence | undefined): string =>
-  before && subjectsOf(task).length === 0 ? `: “${before.text.replace(/[.]$/, '')}”` : ''
+/** "Ask them" says nothing without what was said before it. */
+function contextOf(task: string, before: Sentence[]): string {
+  const about = subjectsOf(task).length === 0 && before.findLast(({ text }) => subjectsOf(text).length > 0)
+  return about ? `: “${about.text.replace(/[.]$/, '')}”` : ''
+}
 
 export function decisionsIn<S extends Sentence>(sentences: S[]): Decision<S>[] {
   const speakers = speakersIn(sentences)

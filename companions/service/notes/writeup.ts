@@ -1,6 +1,7 @@
 import type { EnhancedLine, EnhanceTemplateId, TranscriptLine, Writeup } from '@ravvel/contract/notes'
 import { lineText } from '@ravvel/markdown'
 import { decisionsIn, questionsIn, tasksIn } from '../answers/findings'
+import { plain, quoted } from '../answers/quoted'
 import { isSmallTalk, mostTelling, type Sentence, sentencesIn, subjectsOf } from '../answers/sentences'
 import { topicOf, UNTITLED } from '../answers/topic'
 import { capital } from '../text/rules'
@@ -357,15 +358,6 @@ function finderIn(said: Said[]): (note: string, told: Set<Sentence>) => Said[] {
       .sort((a, b) => a.source.startMs - b.source.startMs)
   }
 }
-
-const plain = (text: string): string =>
-  capital(text.replace(/^(?:(?:and|so|okay|ok|well|yes|yeah|right|then|also|but)\b,? +)+/i, ''))
-
-/** "I" and "you" are nobody in a text that others read, unless it says who spoke. */
-const IS_PERSONAL = /\b(?:I|me|my|mine|myself|your?|yours|yourself)\b/i
-
-const quoted = ({ text, speaker }: Said, isNamed = IS_PERSONAL.test(text)): string =>
-  isNamed ? `${speaker}: ${plain(text)}` : plain(text)
 
 function asSections(lines: EnhancedLine[]): Writeup['sections'] {
   const sections: Writeup['sections'] = []
