@@ -169,6 +169,45 @@ test('members share what they choose; who leaves takes the rest home', async () 
   expect(a.handle.listFolders(ours, { limit: 9 }).items).toMatchObject([{ name: 'Drafts' }])
 })
 
+test('what somebody goes on writing after a team has let them go is theirs, and there once', async () => {
+  const anna = await service.signIn('anna@example.com')
+  const bob = await service.signIn('bob@example.com')
+  const { id: workspaceId } = await anna.call<{ id: string }>('POST /v1/workspaces', { name: 'Team' })
+  const { invitations } = await anna.call<{ invitations: { token: string }[] }>(
+    `POST /v1/workspaces/${workspaceId}/invitations`,
+    { emails: ['bob@example.com'] },
+  )
+  await bob.call(`POST /v1/invitations/${invitations[0]!.token}/accept`)
+  const [a, b] = [computer(anna), computer(bob)]
+  const team = { ...b.scope, workspaceId }
+  const meeting = { kind: 'meeting', title: 'Shared', bodyText: 'first half', transcript: '' } as const
+  const shared = b.handle.addNote(team, meeting)
+  await b.client.syncNow()
+  await bob.call('POST /v1/sync/promote', {
+    entity: 'note',
+    id: shared.id,
+    workspaceId,
+    visibility: 'shared',
+  })
+  for (const { client } of [a, b]) await client.syncNow()
+
+  const recorded = b.handle.addNote(team, { ...meeting, title: 'Recorded', bodyText: '' })
+  await bob.call(`POST /v1/workspaces/${workspaceId}/leave`, { confirm: 'Team' })
+  await b.client.syncNow()
+  // The application writes both up only now, each under the id that it began with.
+  b.handle.updateNote(recorded.id, { bodyText: 'written up' })
+  b.handle.addNote(b.scope, { ...meeting, bodyText: 'both halves' }, shared.id)
+  for (const { client } of [b, a, b]) await client.syncNow()
+  const notes = ({ handle }: typeof a, scope: typeof team) =>
+    handle.listNotes(scope, { limit: 9 }).items.map(({ title, bodyText }) => [title, bodyText])
+  expect(notes(b, b.scope).sort()).toEqual([
+    ['Recorded', 'written up'],
+    ['Shared', 'both halves'],
+  ])
+  expect(notes(a, { ...a.scope, workspaceId })).toEqual([['Shared', 'first half']])
+  expect(b.client.status()).toMatchObject({ state: 'idle', pending: 0 })
+})
+
 test('changes that break a rule are refused, each with its reason', async () => {
   const anna = await service.signIn('anna@example.com')
   const bob = await service.signIn('bob@example.com')

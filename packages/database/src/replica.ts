@@ -1,4 +1,5 @@
 import {
+  MADE_FROM,
   madeFrom,
   PERSON_SPACE,
   type PullSpace,
@@ -56,6 +57,9 @@ export class Replica {
 
   /** Changes that the service won't read wait for the next run, or for a further change of their row. */
   private readonly aside = new Set<string>()
+
+  /** Rows that came home under another id: a third one would help them no more. */
+  private readonly renamed = new Set<string>()
 
   private get db() {
     return this.file.db
@@ -233,7 +237,11 @@ export class Replica {
           entity,
           workspaceId,
         )
-        for (const row of unsent) this.bringHome(entity, row)
+        for (const row of unsent) {
+          const isNew = this.originOf({ entity, id: String(row.id) })?.hlc === undefined
+          this.drop(entity, String(row.id))
+          this.bringHome(entity, row, isNew)
+        }
         this.changes += this.db.run(`DELETE FROM ${entity} WHERE workspace_id = ?`, workspaceId)
       }
       this.db.run('DELETE FROM space WHERE id = ?', workspaceId)
@@ -338,27 +346,37 @@ export class Replica {
 
   /** The service didn't take a change: what it holds counts, but the person's own words are kept. */
   private giveWay(change: SyncChange, { reason, current }: PushResult): void {
-    const row = this.file.stored(change.entity, change.id)
+    const { entity, id } = change
+    const row = this.file.stored(entity, id)
     if (!row) return
-    const isOwn = row.owner_id === this.file.identity().personId
+    const { personId, workspaceId } = this.file.identity()
+    const isOwn = row.owner_id === personId
     // A row of the person's own that breaks a rule of the service stays on this device alone.
-    if (reason === 'invalid' && isOwn && !current) return
-    if (isOwn && !current) this.bringHome(change.entity, row)
-    this.drop(change.entity, change.id)
+    if (isOwn && !current && (reason === 'invalid' || this.renamed.has(id))) return
+    this.drop(entity, id)
     if (current) this.receive(current)
+    // In their own workspace, only the id can be the reason: a row that they left behind in a team has it.
+    else if (row.workspace_id !== workspaceId) this.bringHome(entity, row, isNewRow(change))
+    else if (reason === 'not_member') this.bringHome(entity, row, false)
   }
 
-  /** Keeps what the person wrote for a workspace that doesn't take it any more, in their own one. */
-  private bringHome(entity: SyncEntity, row: Row): void {
+  /**
+   * Keeps what the person wrote for a workspace that doesn't take it any more, in their own one. Whoever is still at
+   * work on it looks for its id, which a row that the service may have in the other workspace can't keep.
+   */
+  private bringHome(entity: SyncEntity, row: Row, isNew: boolean): void {
     const { personId, workspaceId } = this.file.identity()
-    if (row.owner_id !== personId || row.deleted_at !== null || row.workspace_id === workspaceId) return
+    if (row.owner_id !== personId || row.deleted_at !== null) return
     const { id, ...values } = row
+    const keepsId = isNew && (row.visibility ?? 'private') === 'private'
     const visibility = 'visibility' in row ? { visibility: 'private' } : {}
-    this.file.add(
+    const { id: given } = this.file.add(
       entity,
       { ownerId: personId, workspaceId },
       { ...values, ...visibility, workspace_id: workspaceId },
+      keepsId ? String(id) : undefined,
     )
+    if (!keepsId) this.renamed.add(String(given))
   }
 
   private drop(entity: SyncEntity, id: string): void {
@@ -408,6 +426,10 @@ export class Replica {
     }
   }
 }
+
+/** Whether the service has never confirmed a row. */
+const isNewRow = ({ row }: SyncChange): boolean =>
+  (row[MADE_FROM] as { version?: unknown } | undefined)?.version === ''
 
 function inSpace(space: string): string {
   return space === PERSON_SPACE ? 'workspace_id IS NULL' : 'workspace_id = ?'
