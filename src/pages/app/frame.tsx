@@ -1,5 +1,6 @@
 import './frame.css'
 import type { ReactNode } from 'react'
+import { useKeptFocus } from '../kit/focus'
 import { Icon } from '../kit/icons'
 import { WindowControls } from '../kit/window-controls'
 import type { ScreenName } from './app'
@@ -26,6 +27,7 @@ interface Props extends FrameProps {
 /** A screen of the window: its top bar and its body. */
 export function Frame(props: Props) {
   const { side, active, crumbs, heading, middle, actions, full = false, canvas = full, children } = props
+  const page = useKeptFocus<HTMLElement>()
   return (
     <div className="frame" data-full={full || undefined}>
       <header className="top-bar">
@@ -35,7 +37,7 @@ export function Frame(props: Props) {
         <div className="top-bar-actions">{actions}</div>
         <WindowControls />
       </header>
-      <main className="page" data-page={active} data-canvas={canvas || undefined}>
+      <main ref={page} className="page" data-page={active} data-canvas={canvas || undefined}>
         {heading ? (
           <div className="page-column">
             <h1 className="page-heading" data-test="page-heading">

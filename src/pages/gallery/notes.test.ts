@@ -176,7 +176,7 @@ test('a title that is being typed stays when the bar opens another page', async 
 })
 
 test('an answer about one note never shows in another', async () => {
-  const page = await gallery.open('show=app&page=notes')
+  const page = await gallery.open('show=app&page=notes', { width: 1200, height: 400 })
   await page.evaluate(() => {
     const ask = window.fake.answers.notesAsk!
     window.fake.answers.notesAsk = async (...args) => {
@@ -185,9 +185,12 @@ test('an answer about one note never shows in another', async () => {
     }
   })
   await row(page, 'autumn').click()
+  await press(page, 'PageDown')
+  await expect.poll(() => page.locator('.note-scroll').evaluate((it) => it.scrollTop)).toBeGreaterThan(0)
   await test$(page, 'note-ask').click()
   await page.keyboard.type('How many copies?')
-  await press(page, 'Enter')
+  await test$(page, 'chat-send').click()
+  expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('TEXTAREA')
   await expect.poll(async () => (await calls(page, 'notesAsk')).length).toBe(1)
   await page.evaluate(() => window.fake.push('appNavigate', 'notes', 'n-made-3'))
   await page

@@ -150,6 +150,9 @@ test('Home stands still while somebody is at its practice field, and a second vi
   await page.click('[data-test="home-mobile-open"]', { delay: 50 })
   await page.click('[data-test="get-mobile-close"]')
   await page.getByText('Well said').waitFor()
+  await page.focus('[data-test="home-mobile-dismiss"]')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => page.evaluate(() => document.activeElement?.className)).toBe('page')
 
   await page.evaluate(() => {
     window.fake.answers.homeGet = () => new Promise(() => {})

@@ -2,7 +2,8 @@ import { type RefObject, useEffect, useRef } from 'react'
 
 /** Whoever pressed something that has gone since goes on here; a focus that is elsewhere stays there. */
 export function catchFocus(element: HTMLElement | null): void {
-  if (document.activeElement === document.body) element?.focus({ preventScroll: true })
+  // The page as a whole has it only while nothing better is there.
+  if (document.activeElement?.matches('body, main')) element?.focus({ preventScroll: true })
 }
 
 /** For the title of a page: it takes the focus when whatever opened the page has gone. */
@@ -10,6 +11,33 @@ export function useCaughtFocus<Title extends HTMLElement>(): RefObject<Title | n
   const title = useRef<Title>(null)
   useEffect(() => catchFocus(title.current), [])
   return title
+}
+
+/** For a page: whoever pressed something in it that has gone since goes on at its beginning. */
+export function useKeptFocus<Page extends HTMLElement>(): RefObject<Page | null> {
+  const page = useRef<Page>(null)
+  useEffect(() => {
+    const element = page.current!
+    let last: EventTarget | null = null
+    const remember = ({ target }: FocusEvent) => {
+      last = target
+    }
+    const observer = new MutationObserver(() => {
+      if (!(last instanceof Element) || last.isConnected) return
+      last = null
+      // Only for now: a press on an empty place is no choice of the page.
+      element.tabIndex = -1
+      element.addEventListener('blur', () => element.removeAttribute('tabindex'), { once: true })
+      catchFocus(element)
+    })
+    element.addEventListener('focusin', remember)
+    observer.observe(element, { childList: true, subtree: true })
+    return () => {
+      element.removeEventListener('focusin', remember)
+      observer.disconnect()
+    }
+  }, [])
+  return page
 }
 
 /** A field that is left by a press must move nothing under the pointer before the click has arrived. */

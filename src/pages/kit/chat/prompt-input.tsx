@@ -1,5 +1,5 @@
 import './chat.css'
-import { type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, useRef, useState } from 'react'
 import { t } from '../../../shared/i18n'
 import { Spinner } from '../controls'
 import { Icon } from '../icons'
@@ -19,11 +19,14 @@ interface Props {
 /** The field for the next question, which grows with what is typed. */
 export function PromptInput({ placeholder, hint, busy, onAsk, test }: Props) {
   const [text, setText] = useState('')
+  const field = useRef<HTMLTextAreaElement>(null)
   const question = text.trim()
   const send = () => {
     if (!question || busy) return
     onAsk(question)
     setText('')
+    // The button that was pressed can't be pressed again for now.
+    field.current?.focus()
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
@@ -39,6 +42,7 @@ export function PromptInput({ placeholder, hint, busy, onAsk, test }: Props) {
       }}
     >
       <textarea
+        ref={field}
         rows={1}
         dir="auto"
         value={text}

@@ -1,6 +1,7 @@
 import './note-page.css'
 import type { ReactNode } from 'react'
 import { NOTE_TITLE } from '../../../../shared/notes/titles'
+import { useCaughtFocus } from '../../../kit/focus'
 import { MessageLine } from '../note-frame'
 import type { OpenNote } from '../open-note'
 import { NoteTitleField } from './title-field'
@@ -18,9 +19,10 @@ interface Props {
 /** The paper of a meeting's note, with its title on top. */
 export function NotePage({ open, fallback, test, dock, children }: Props) {
   const { note, mine, rename, message } = open
+  const page = useCaughtFocus<HTMLDivElement>()
   return (
     <div className="note-page" data-test={test}>
-      <div className="note-scroll">
+      <div ref={page} className="note-scroll" tabIndex={-1}>
         <div className="note-column">
           <MessageLine message={message} />
           <NoteTitleField
