@@ -53,6 +53,12 @@ const TEST_PROGRAMS = {
     optional: true,
   },
   xterm: { packages: ['xterm'], for: 'a window to type into', tests: 'companions/helper/' },
+  bwrap: {
+    packages: ['bubblewrap', 'xdg-dbus-proxy'],
+    for: 'programs from a Flatpak',
+    tests: 'companions/helper/',
+    optional: true,
+  },
   'recordings of people': {
     packages: ['pocketsphinx-testdata'],
     for: 'measuring how well they are understood',

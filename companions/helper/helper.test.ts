@@ -17,6 +17,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { readSpeech, writeWav } from './audio/wav'
 import { behaves } from './behaviour'
 import { Keymap } from './linux/keymap'
+import { hasFlatpak, openFlatpak } from './linux/testing-flatpak'
 import { XClipboard } from './linux/x11/clipboard'
 import { Display } from './linux/x11/display'
 import { recordsWhereDevicesChange } from './recording'
@@ -165,6 +166,30 @@ describe.skipIf(missing.length > 0)('the helper on X11', () => {
     const work = () => execFileSync('sleep', ['0.1'])
     display.onEvent(({ name }) => name === 'SelectionNotify' && setImmediate(work))
     expect(await selections.readText('PRIMARY')).toBe(text)
+  })
+
+  it.skipIf(!hasFlatpak)('knows what has the focus in an application from a Flatpak', async () => {
+    const start = await openFlatpak(desktop, 'org.example.Letters')
+    const secret = start('zenity', ['--password', '--title=Sealed'])
+    await desktop.windowInFront('Sealed')
+    await until('the password field', async () =>
+      expect(await helper.call('focus')).toMatchObject({ secure: true }),
+    )
+    expect(await helper.call('insert', { text: 'hello' })).toMatchObject({ code: 'secureField' })
+    secret.kill()
+
+    const letter = start('zenity', ['--entry', '--title=Letter from a Flatpak', '--entry-text=Dear Ada,'])
+    onTestFinished(() => void letter.kill())
+    await desktop.windowInFront('Letter from a Flatpak')
+    await until('the field', async () =>
+      expect(await helper.call('focus')).toMatchObject({ textField: true }),
+    )
+    await desktop.run('xdotool', 'key', 'End')
+    const length = 'Dear Ada, see you'.length
+    expect(await helper.call('insert', { text: 'see you' })).toMatchObject({
+      verified: true,
+      lengthAfter: length,
+    })
   })
 
   it('brings the window back that the desktop lowers at Alt and Escape', async () => {

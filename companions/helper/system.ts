@@ -236,6 +236,8 @@ export interface MicrophoneUser {
   pid: number
   /** The program's file, without its folder. */
   executable: string
+  /** The application in whose sandbox it runs, by which its windows may be known. */
+  sandbox?: string
 }
 
 export interface Permissions {

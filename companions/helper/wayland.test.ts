@@ -1,8 +1,9 @@
-import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
 import { CASES, SHORTCUTS } from './keys/cases'
+import { hasFlatpak, openFlatpak } from './linux/testing-flatpak'
 import type { WaylandClipboard } from './linux/wayland/clipboard'
 import { SwayDesktop } from './linux/wayland/testing'
 import { ME } from './linux/wayland/testing-devices'
@@ -221,6 +222,26 @@ describe.skipIf(missing.length > 0)('the helper on a Wayland desktop', () => {
     expect(await helper.call('insert', { text: 'echo one' })).toMatchObject({ read: true })
     await helper.call('insert', { text: 'two', submit: true })
     await until('the command', () => expect(readFileSync(typed, 'utf8')).toBe('echo one two\n'))
+  })
+
+  it.skipIf(!hasFlatpak)('knows an application from a Flatpak, and notices its call', async () => {
+    const start = await openFlatpak(sway.desktop, 'org.mozilla.firefox')
+    const title = 'Meet - abc-defg-hij'
+    const page = start('zenity', ['--entry', `--title=${title}`])
+    onTestFinished(() => void page.kill())
+    await sway.windowInFront(title)
+    const app = { bundleId: 'org.mozilla.firefox' }
+    await until('the page', async () =>
+      expect(await helper.call('focus')).toMatchObject({ app, textField: true }),
+    )
+    const browser = join(sway.desktop.folder, 'firefox')
+    copyFileSync(await sway.desktop.run('which', 'pacat'), browser)
+    const call = start(browser, ['--record'])
+    call.stdout!.resume()
+    const found = { platform: 'google_meet', meetingId: 'abc-defg-hij' }
+    expect(await helper.next('meetingApps')).toMatchObject({ apps: [found] })
+    call.kill()
+    expect(await helper.next('meetingApps')).toMatchObject({ apps: [] })
   })
 
   it('closes the menu that a shortcut opens in a browser, and writes there', async () => {

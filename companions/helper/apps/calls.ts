@@ -60,8 +60,10 @@ export class CallWatch {
   }
 }
 
-function callOf({ executable, pid }: MicrophoneUser, windows: Window[]): HelperCall | null {
-  const own = windows.filter(({ app }) => app?.pid === pid || app?.bundleId === executable)
+function callOf({ executable, pid, sandbox }: MicrophoneUser, windows: Window[]): HelperCall | null {
+  const own = windows.filter(
+    ({ app }) => app && (app.pid === pid || app.bundleId === executable || app.bundleId === sandbox),
+  )
   const program = executable.replace(/\.exe$/i, '')
   const app = CALL_APPS.find((it) => it.executable.test(program))
   const base = { meetingId: null, meetingUrl: null, presence: 'in_call' } as const

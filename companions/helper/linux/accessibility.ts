@@ -5,6 +5,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import dbus, { type MessageBus } from 'dbus-native'
 import { AccessibilityBus, PROPERTIES, type Reference, ROLES, TEXT } from './accessibility-bus'
 import { DescribedField } from './field'
+import { areOneProgram } from './sandbox'
 
 /** An application that hangs must not hold up a dictation. */
 const CALL_MS = 400
@@ -90,7 +91,7 @@ export class Accessibility {
    */
   async focused(pid: number, patienceMs = 0): Promise<DescribedField | null> {
     const { bus, focus: known } = this
-    const isCurrent = known && (await bus.pidOf(known)) === pid && (await bus.hasState(known, 'focused'))
+    const isCurrent = known && (await this.isOf(pid, known)) && (await bus.hasState(known, 'focused'))
     const focus = isCurrent ? known : await this.findFocus(pid)
     if (!focus) return null
     this.focus = focus
@@ -179,13 +180,17 @@ export class Accessibility {
     )
   }
 
+  private async isOf(pid: number, object: Reference): Promise<boolean> {
+    return areOneProgram(await this.bus.pidOf(object), pid)
+  }
+
   /** Looks through what an application shows; needed when it had the focus before we listened. */
   private async findFocus(pid: number): Promise<Reference | null> {
     const { bus } = this
     const end = performance.now() + SEARCH_MS
     const applications = await this.applications()
-    const pids = await Promise.all(applications.map((application) => bus.pidOf(application)))
-    const own = applications.filter((_, index) => pids[index] === pid)
+    const areOwn = await Promise.all(applications.map((application) => this.isOf(pid, application)))
+    const own = applications.filter((_, index) => areOwn[index])
     await Promise.all(own.map((application) => bus.wake(application)))
     let level = (await Promise.all(own.map((application) => bus.childrenOf(application)))).flat()
     while (level.length > 0 && level.length < MOST_OBJECTS && performance.now() < end) {

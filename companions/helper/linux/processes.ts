@@ -24,16 +24,36 @@ async function quit(bundleId: string): Promise<boolean> {
   return false
 }
 
+interface Process {
+  pid: number
+  /** Its number in its sandbox, where it is in one. */
+  innerPid: number
+  parent: number
+  bundleId: string
+}
+
 /** The processes whose executable we may know, which are the person's own. */
-async function processes(): Promise<Array<{ pid: number; parent: number; bundleId: string }>> {
+async function processes(): Promise<Process[]> {
   const pids = (await readdir('/proc')).map(Number).filter(Boolean)
   const all = await Promise.all(
     pids.map(async (pid) => {
       const status = await readFile(`/proc/${pid}/status`, 'utf8').catch(() => '')
-      return { pid, parent: Number(/^PPid:\s*(\d+)/m.exec(status)?.[1]), bundleId: await executableOf(pid) }
+      return {
+        pid,
+        innerPid: Number(/^NSpid:.*\s(\d+)$/m.exec(status)?.[1]),
+        parent: Number(/^PPid:\s*(\d+)/m.exec(status)?.[1]),
+        bundleId: await executableOf(pid),
+      }
     }),
   )
   return all.filter(({ bundleId }) => bundleId)
+}
+
+/** A program in a sandbox tells only the number that its process has in there; answers the one that it has out here. */
+export async function outerPidOf(pid: number, executable: string): Promise<number> {
+  if ((await executableOf(pid)) === executable) return pid
+  const all = await processes()
+  return all.find(({ innerPid, bundleId }) => innerPid === pid && bundleId === executable)?.pid ?? pid
 }
 
 export async function executableOf(pid: number): Promise<string> {

@@ -3,6 +3,8 @@ import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import { bytesOf } from '../audio/wav'
 import type { MicrophoneUser, Sound } from '../system'
 import { captureDevice } from './capture'
+import { outerPidOf } from './processes'
+import { sandboxOf } from './sandbox'
 import { askSoundServer, onSoundServer } from './sound-server'
 
 interface Source {
@@ -64,11 +66,14 @@ async function isBuiltIn(uid: string): Promise<boolean | undefined> {
 
 async function users(): Promise<MicrophoneUser[]> {
   const streams = await askSoundServer<Stream[]>('list', 'source-outputs')
-  return streams.flatMap(({ index, properties }) => {
-    const executable = properties['application.process.binary']
-    const pid = Number(properties['application.process.id'])
-    return executable ? [{ id: String(index), pid, executable }] : []
-  })
+  const known = streams.filter(({ properties }) => properties['application.process.binary'])
+  return Promise.all(
+    known.map(async ({ index, properties }) => {
+      const executable = properties['application.process.binary']!
+      const pid = await outerPidOf(Number(properties['application.process.id']), executable)
+      return { id: String(index), pid, executable, sandbox: (await sandboxOf(pid))?.application }
+    }),
+  )
 }
 
 function play(samples: Int16Array): void {

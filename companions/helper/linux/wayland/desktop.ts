@@ -3,6 +3,7 @@ import { Refusal } from '../../lines'
 import type { Clipboard, Desktop, Field, Frame, Hands, Window } from '../../system'
 import type { Accessibility, DescribedWindow } from '../accessibility'
 import { executableOf } from '../processes'
+import { areOneProgram, sandboxOf } from '../sandbox'
 import type { XDesktop } from '../x11/desktop'
 import { windowOf } from '../x11/windows'
 import { sharedWithX, WaylandClipboard } from './clipboard'
@@ -66,10 +67,14 @@ export class WaylandDesktop implements Desktop {
 
   async windows(): Promise<Window[]> {
     const ofX = await this.x.windows()
-    const others = ((await (await this.accessibility())?.windows()) ?? []).filter(
-      ({ pid }) => !ofX.some(({ app }) => app?.pid === pid),
+    const all = (await (await this.accessibility())?.windows()) ?? []
+    const others = await Promise.all(
+      all.map(async (window) => {
+        const areSame = ofX.map(({ app }) => app && areOneProgram(window.pid, app.pid))
+        return (await Promise.all(areSame)).includes(true) ? null : windowFrom(window)
+      }),
     )
-    return [...(await Promise.all(others.map(windowFrom))), ...ofX]
+    return [...others.filter((window) => window !== null), ...ofX]
   }
 
   async frameOf(window: Window): Promise<Frame> {
@@ -134,6 +139,6 @@ export class WaylandDesktop implements Desktop {
 const idOf = (number: number): number => UNKNOWN.id - number
 
 async function windowFrom({ number, title, pid }: DescribedWindow): Promise<Window> {
-  const executable = await executableOf(pid)
-  return windowOf(idOf(number), title ?? '', executable, executable, pid)
+  const name = (await sandboxOf(pid))?.application ?? (await executableOf(pid))
+  return windowOf(idOf(number), title ?? '', name, name, pid)
 }
