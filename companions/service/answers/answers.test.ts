@@ -125,12 +125,13 @@ describe('a question about a text', () => {
   })
 
   it.each([
-    ['When was the lighthouse built?', 'It was built in 1890.'],
-    ['What are the main points?', 'It was built in 1890.'],
-    ['What is the phone number of the lighthouse?', 'I can’t find'],
+    ['When was the lighthouse built?', /^The lighthouse was built in 1890\.$/],
+    ['What are the main points?', /1890/],
+    ['What is the phone number of the lighthouse?', /^I can’t find/],
   ])('%s', (question, found) => {
-    const text = 'Many people love the lighthouse. The lighthouse stands on a rock. It was built in 1890.'
-    expect(askText({ text, question }).answer).toContain(found)
+    const text =
+      'Many people love the lighthouse. The lighthouse was built of white stone. The lighthouse was built in 1890.'
+    expect(askText({ text, question }).answer).toMatch(found)
   })
 
   it('stays quick with a whole book', () => {
