@@ -10,6 +10,7 @@ import { eraseAccounts } from './deleted-accounts'
 import type { Parts } from './parts'
 
 vi.mock('electron', () => ({}))
+vi.mock('../log', () => ({ log() {} }))
 
 const NOTE = '0a1b2c3d-0000-4000-8000-00000000000a'
 const ITEMS = ['3f1c0a52-7f0e-4a0b-9d51-0c2f6a7f8e11', '3f1c0a52-7f0e-4a0b-9d51-0c2f6a7f8e12']
