@@ -4,6 +4,10 @@ import { withDigits } from './numbers'
 it.each([
   ['we met at two thirty in nineteen ninety nine', 'we met at 2:30 in 1999'],
   ['twenty five people paid three hundred dollars', '25 people paid $300'],
+  [
+    'I need twenty one-page letters for thirty to forty dollars.',
+    'I need 20 one-page letters for $30 to $40.',
+  ],
   ['on the fourteenth of march, ten minutes late', 'on the 14th of march, ten minutes late'],
   ['Thirty-five people came at eight forty-five.', '35 people came at 8:45.'],
   [
@@ -24,6 +28,7 @@ it.each([
   'It is twelve point five, or two million three hundred.',
   'In the nineteen eighties, Twelve Angry Men was old. See Twelfth Night.',
   'Call five five five, one two three.',
+  'After nine eleven, it was open between two and four.',
 ])('leaves "%s" as it was said', (text) => {
   expect(withDigits(text)).toBe(text)
 })

@@ -29,8 +29,10 @@ const TIME = new RegExp(
 )
 const PARTS = one([...VALUES.keys(), 'hundred', ...Object.keys(SCALES)])
 const ORDINAL = `${one(Object.keys(ORDINALS))}|${one([...TEENS, ...DIGITS])}th|${one(TENS.map((it) => it.slice(0, -1)))}ieth`
+/** "Twenty-one", "twenty one", but in "twenty one-page letters" the second number counts the pages. */
+const FURTHER = `(?:-${PARTS}| ${PARTS}(?!-(?!${PARTS}\\b)[a-z]))`
 const NUMBER = new RegExp(
-  `\\b${PARTS}(?:(?:(?<=hundred|thousand) and)?[ -]${PARTS})*(?:[ -](?:${ORDINAL}))?\\b|\\b(?:${ORDINAL})\\b`,
+  `\\b${PARTS}(?:(?:(?<=hundred|thousand) and)?${FURTHER})*(?:[ -](?:${ORDINAL}))?\\b|\\b(?:${ORDINAL})\\b`,
   'gi',
 )
 /** Up to here, a number reads better as a word. */
@@ -47,6 +49,8 @@ const NEAR = 16
 
 const UNITS: [RegExp, string][] = [
   [/\b([\d.,]+) percent\b/g, '$1%'],
+  [/\b(\d+) (and|to|or) (\d+) dollars\b/g, '$$$1 $2 $$$3'],
+  [/\b(\d+) (and|to|or) (\d+) euros\b/g, '€$1 $2 €$3'],
   [/\b([\d.,]+) dollars\b/g, '$$$1'],
   [/\b([\d.,]+) euros\b/g, '€$1'],
   [/([$€]\d+) and (\d\d) cents\b/g, '$1.$2'],
@@ -73,8 +77,9 @@ const plain = (words: string): string => words.toLowerCase().replaceAll('-', ' '
 const twoDigits = (words: string): string =>
   String(numberIn(plain(words).replace('oh ', ''))).padStart(2, '0')
 
-/** "At two twenty-one Baker Street" tells no time. */
+/** "At two twenty-one Baker Street" tells no time, and neither do "after nine eleven" and "at Seven Eleven". */
 const inTime = (said: string, hour: string, minutes: string, at: number, text: string): string =>
+  /^(?:nine|seven)[ -]eleven$/i.test(said) ||
   /^(?:-| \p{Lu})/u.test(text.slice(at + said.length, at + said.length + 2))
     ? said
     : `${numberOf(hour)}:${twoDigits(minutes)}`
