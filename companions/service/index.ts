@@ -2,6 +2,7 @@ import { mkdirSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { parseArgs } from 'node:util'
+import { isDamage } from '@ravvel/database/sqlite'
 import { READ_CALENDAR, readCalendar } from './calendar/reader'
 import { WRITE_WORD, writeWord } from './notes/word'
 import { read } from './reading/eye'
@@ -50,8 +51,11 @@ else if (process.argv.includes(READ_CALENDAR)) readCalendar()
 else if (process.argv.includes(WRITE_WORD)) writeWord()
 else
   main().catch((error: NodeJS.ErrnoException) => {
-    console.error(
-      error.code === 'EADDRINUSE' ? 'Another program uses this port; choose one with --port' : error.message,
-    )
+    console.error(explained(error))
     process.exit(1)
   })
+
+function explained(error: NodeJS.ErrnoException): string {
+  if (error.code === 'EADDRINUSE') return 'Another program uses this port; choose one with --port'
+  return isDamage(error) ? `${dataFile()} is ${error.message}` : error.message
+}
