@@ -2,6 +2,7 @@ import { expect, it, vi } from 'vitest'
 import type { AccountView } from '../../shared/records/account'
 import type { HistoryItem } from '../../shared/records/history'
 import type { LocalNote } from '../../shared/records/notes'
+import { summaryOf } from './counting'
 import { decodeStoredRange, Home, type HomeDeps } from './home'
 import { Remembered } from './remembered'
 
@@ -58,7 +59,7 @@ function openHome(answers: Record<string, () => Promise<unknown>> = {}) {
     notes: () => state.notes,
     pokeSync() {},
   } as unknown as HomeDeps)
-  return { home, state }
+  return { home, state, said }
 }
 
 it('counts the plain History when neither the core module nor the service can', async () => {
@@ -72,6 +73,15 @@ it('counts the plain History when neither the core module nor the service can', 
     step: 'listen',
   })
   expect(await home.insights()).toMatchObject({ wpm: 260, totalWords: 100, streakDays: 1 })
+})
+
+it('counts a dictation that saved no time before the service has heard of it', async () => {
+  const { home, said } = openHome({ '/v1/home/summary': async () => summaryOf([], [], 1, 0) })
+  Object.assign(said, { formatted: 'Hello there.', durationMs: 20_000 })
+  expect(await home.view()).toMatchObject({
+    timeSaved: { all: { totalMs: 0 } },
+    stats: { all: { dictationCount: 1 } },
+  })
 })
 
 it('tells of notes that were written up, not of those that the person typed', async () => {

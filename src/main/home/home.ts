@@ -172,6 +172,8 @@ export class Home {
 /** The service knows all devices of the person; until it has heard of everything here, this device knows better. */
 const isAhead = (remote: HomeSummaryResponse, local: HomeSummaryResponse): boolean =>
   remote.timeSaved.all.totalMs >= local.timeSaved.all.totalMs &&
+  // Some save no time.
+  remote.dictationCount >= local.dictationCount &&
   remote.notes.meetingCount >= local.notes.meetingCount &&
   remote.listen.articleCount >= local.listen.articleCount
 
