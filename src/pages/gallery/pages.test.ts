@@ -160,6 +160,14 @@ test('Home stands still while somebody is at its practice field, and a second vi
   await page.click('[data-test="nav-history"]')
   await page.click('[data-test="nav-home"]')
   await page.getByText('Well said').waitFor()
+
+  // Not in a language that is no longer spoken.
+  await page.evaluate(() => window.fake.push('uiLocale', 'en-XA'))
+  await expect.poll(() => page.locator('[data-test="nav-home"]').textContent()).not.toBe('Home')
+  await page.click('[data-test="nav-history"]')
+  await page.click('[data-test="nav-home"]')
+  await page.locator('[data-page="home"]').waitFor()
+  expect(await page.getByText('Well said').count()).toBe(0)
 })
 
 test('a dictation is found by a word, opened, reported and deleted', async () => {

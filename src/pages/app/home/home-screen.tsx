@@ -1,6 +1,6 @@
 import { lazy, Suspense, useEffect, useEffectEvent, useRef, useState } from 'react'
 import { hotkeyDisplayName, hotkeyKeycaps } from '../../../shared/hotkey-texts'
-import { t } from '../../../shared/i18n'
+import { getLocale, t } from '../../../shared/i18n'
 import type { HomeView, InsightsView, NextThing } from '../../../shared/records/home'
 import {
   defaultHotkeyForPlatform,
@@ -43,15 +43,15 @@ const news = {
   ],
 }
 
-/** What Home last showed, and of whom: the next visit begins with it. */
-let last: { scope: string | null; view: HomeView; insights: InsightsView | null } | null = null
+/** What Home last showed, of whom and in which language: the next visit begins with it. */
+let last: { scope: string; view: HomeView; insights: InsightsView | null } | null = null
 
 const ShareDialog = lazy(async () => ({ default: (await import('./share/share-dialog')).ShareDialog }))
 
 export function HomeScreen({ app, place }: ScreenProps<HomePlace>) {
   const home = useLive(ravvel.home.get, news)
   const newInsights = useLive(ravvel.insights.get, news).value
-  const scope = scopeOf(app.account)
+  const scope = `${scopeOf(app.account)} ${getLocale()}`
   const [before] = useState(() => (last?.scope === scope ? last : null))
   const view = home.value ?? before?.view
   const insights = newInsights ?? before?.insights ?? null
