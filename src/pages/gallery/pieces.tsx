@@ -565,7 +565,7 @@ const LISTED: Array<{ group: string; icon: IconName; title: string; line: string
   { group: 'Today', icon: 'mic', title: 'פגישה עם Jonas', line: 'הטיוטה מוכנה (גרסה 2), אפשר לשלוח!' },
   { group: 'Yesterday', icon: 'headphones', title: 'مقهى على النهر', line: 'The way there, in 12 minutes.' },
   { group: 'Words', icon: 'sparkle', title: 'pgvector', line: 'Added automatically' },
-  { group: 'Words', icon: 'pencil', title: 'Lindqvist', line: 'Added by hand' },
+  { group: 'Words', icon: 'plus', title: 'Lindqvist', line: 'Added by hand' },
 ]
 
 const KEYBOARDS: Array<[KeyboardInfo, KeysToFind]> = [

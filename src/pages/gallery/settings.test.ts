@@ -159,6 +159,7 @@ test('with all notifications off, turning one kind on leaves the other off', asy
   await page.keyboard.press('ArrowDown')
   await page.keyboard.press('Enter')
   await by(page, 'silenced-app-us.zoom.xos').waitFor()
+  expect(await by(page, 'notif-app-picker-input').inputValue()).toBe('')
   await page.keyboard.press('Escape')
   await by(page, 'notif-app-picker-menu').waitFor({ state: 'detached' })
   await by(page, 'unsilence-us.zoom.xos').click()

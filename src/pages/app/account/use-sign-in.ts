@@ -94,6 +94,15 @@ export function useSignIn(onSignedIn: () => void) {
     reset: code.length === CODE_LENGTH && newPassword.length >= MIN_PASSWORD,
   }
 
+  /** Says that what was typed can be no address; answers whether it is one. */
+  function isAddress(typed: string, ofPassword = false): boolean {
+    const fits = looksLikeEmail(typed)
+    if (!fits && typed.trim()) {
+      change({ ...QUIET, error: { message: t('workspace.auth.error.addressIncomplete'), ofPassword } })
+    }
+    return fits
+  }
+
   /** Says why a password is too short to be tried; answers whether it is. */
   function isTooShort(typed: string, ofPassword: boolean): boolean {
     const short = typed !== '' && typed.length < MIN_PASSWORD
@@ -102,7 +111,7 @@ export function useSignIn(onSignedIn: () => void) {
   }
 
   async function signInWithPassword() {
-    if (busy || !allowed.address || isTooShort(password, true) || !allowed.password) return
+    if (busy || !isAddress(email, true) || isTooShort(password, true) || !allowed.password) return
     const answer = await ask(
       ravvel.account.passwordSignIn(email.trim(), password),
       t('setup.signIn.error.signIn'),
@@ -120,7 +129,7 @@ export function useSignIn(onSignedIn: () => void) {
   async function sendCode(takes: 'code' | 'reset') {
     const again = step === takes
     const address = again ? sentTo : email.trim()
-    if (!looksLikeEmail(address) || busy) return
+    if (busy || !isAddress(address)) return
     const start = takes === 'code' ? ravvel.account.emailStart : ravvel.account.passwordResetStart
     const answer = await ask(start(address), t('setup.signIn.error.sendCode'), (it) => {
       if (!it.ok) showError(it)

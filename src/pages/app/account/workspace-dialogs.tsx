@@ -179,7 +179,14 @@ function JoinInvitationDialog({ token, name, inviter, members, onClose }: JoinPr
       onClose={onClose}
       cancel={t('shell.switcher.notNow')}
       footer={
-        <Button look="primary" test="ws-join" disabled={requested} busy={busy} onClick={() => run(token)}>
+        <Button
+          autoFocus
+          look="primary"
+          test="ws-join"
+          disabled={requested}
+          busy={busy}
+          onClick={() => run(token)}
+        >
           {requested ? t('workspace.join.askedToJoin') : t('shell.switcher.joinNamed', { name })}
         </Button>
       }

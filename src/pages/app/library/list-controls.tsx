@@ -84,7 +84,7 @@ export function LibraryScopeBar(props: ScopeBarProps) {
 const SOURCES: { id: SourceFilter; icon?: IconName; label: () => string }[] = [
   { id: 'all', label: () => t('library.scope.all') },
   { id: 'learned', icon: 'sparkle', label: () => t('library.source.learned') },
-  { id: 'manual', icon: 'pencil', label: () => t('library.source.manual') },
+  { id: 'manual', icon: 'plus', label: () => t('library.source.manual') },
 ]
 
 /** `items` are those of the scope. */

@@ -99,7 +99,10 @@ export function MutedApps({ muted, disabled, onChange }: Props) {
             id={menu}
             apps={matching(apps, query)}
             muted={muted}
-            onToggle={toggle}
+            onToggle={(id) => {
+              toggle(id)
+              setQuery('')
+            }}
             onClose={() => {
               // The option that has the focus goes. In this order: the field opens the list when it gets the focus.
               input.current?.focus()

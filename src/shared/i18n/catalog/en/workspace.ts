@@ -1,6 +1,7 @@
 export default {
   'workspace.auth.browser.failed': 'That sign-in didn’t finish. Return to Ravvel and try again.',
   'workspace.auth.browser.signedIn': 'You’re signed in. Return to Ravvel.',
+  'workspace.auth.error.addressIncomplete': 'This email address is incomplete or has a typo.',
   'workspace.auth.error.anonymousLimit': 'Sign in to keep dictating.',
   'workspace.auth.error.browserTimeout': 'The browser didn’t finish signing in. Try again or use email.',
   'workspace.auth.error.browserUnavailable': 'Couldn’t open your browser. Try again or use email.',
