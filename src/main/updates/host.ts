@@ -35,7 +35,6 @@ export interface UpdateHostDeps {
   windowVisible(): boolean
   /** When the last dictation stopped: that, too, is use of the application. */
   otherActivityAt(): number
-  beforeRestart(): void
   log(line: string): void
   now?(): number
 }
@@ -159,7 +158,7 @@ export class UpdateHost {
     })
   }
 
-  /** Installs the update that is ready; answers whether the application quits for it. */
+  /** Installs the update that is ready; answers whether that begins. */
   restart(): boolean {
     const update = this.deps.updater.current
     if (update.state !== 'ready') return false
@@ -167,7 +166,6 @@ export class UpdateHost {
       file.resume = this.resumeTo(update.version)
       if (file.whatsNew?.version !== update.version) file.whatsNew = notesOf(update)
     })
-    this.deps.beforeRestart()
     return this.deps.updater.install()
   }
 

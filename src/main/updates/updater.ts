@@ -42,6 +42,8 @@ export interface UpdaterDeps {
   system: Pick<NodeJS.EventEmitter, 'listeners' | 'off' | 'once'>
   onState(update: Update): void
   onReady?(update: ReadyUpdate): void
+  /** Keeps what would be lost by an install; answers whether one may still quit the application. */
+  beforeInstall(): Promise<boolean>
   /** An install that was begun came to nothing: the application stays. */
   onInstallFailed?(): void
   /** The system has the update after all. */
@@ -91,8 +93,8 @@ export class Updater {
   private engine: UpdateEngine | null = null
   private periodic: NodeJS.Timeout | undefined
   private retry: NodeJS.Timeout | undefined
-  /** What is gone back to when an install comes to nothing: the update, and who waited for the system to take it. */
-  private installing: { ready: ReadyUpdate; waited: unknown[] } | null = null
+  /** What is gone back to when an install comes to nothing. */
+  private installing: ReadyUpdate | null = null
   private installEnd: NodeJS.Timeout | undefined
 
   constructor(private readonly deps: UpdaterDeps) {}
@@ -132,19 +134,15 @@ export class Updater {
     if (this.engine && shouldCheckOnWake(this.now(), this.lastCheckAt)) void this.check()
   }
 
-  /** Quits to install the update that is ready; answers whether it does. */
+  /** Quits to install the update that is ready; answers whether it begins to. */
   install(): boolean {
     if (this.current.state !== 'ready' || !this.engine) return false
-    this.installing = { ready: this.current, waited: this.deps.system.listeners(TAKEN) }
+    this.installing = this.current
     // macOS may have refused the update before, and then says nothing more.
     this.installEnd = setTimeout(() => this.installFailed('the system didn’t take the update'), INSTALL_MS)
     this.set({ state: 'installing', version: this.current.version })
-    try {
-      this.engine.quitAndInstall(true, true)
-    } catch (error) {
-      this.installFailed(messageOf(error))
-    }
-    return this.state === 'installing'
+    void this.quitAndInstall(this.engine)
+    return true
   }
 
   /** Test runs. */
@@ -267,22 +265,34 @@ export class Updater {
     this.retry = setTimeout(() => void this.check(), retryDelayMs(failures)).unref()
   }
 
+  private async quitAndInstall(engine: UpdateEngine): Promise<void> {
+    const mayQuit = await this.deps.beforeInstall()
+    if (!mayQuit || this.state !== 'installing') return
+    const { system } = this.deps
+    const waited = system.listeners(TAKEN)
+    try {
+      engine.quitAndInstall(true, true)
+    } catch (error) {
+      this.installFailed(messageOf(error))
+    }
+    // Until the system has the update, the engine waits, and would then quit whatever the person does by that time.
+    const added = system.listeners(TAKEN).filter((listener) => !waited.includes(listener))
+    for (const listener of added) system.off(TAKEN, listener as () => void)
+    if (added.length > 0) system.off(TAKEN, this.taken).once(TAKEN, this.taken)
+  }
+
+  private taken = (): void => {
+    if (this.state === 'installing') void this.quitAndInstall(this.engine!)
+    else this.deps.onInstallable?.()
+  }
+
   private installFailed(message: string): void {
     const { installing } = this
     this.installing = null
     clearTimeout(this.installEnd)
     this.deps.log(`updates: installing failed: ${firstLine(message)}`)
     if (!installing) return
-    this.waitNoMore(installing.waited)
-    this.set(installing.ready)
+    this.set(installing)
     this.deps.onInstallFailed?.()
-  }
-
-  /** The engine would still quit the moment that the system has the update, whatever the person does then. */
-  private waitNoMore(waited: unknown[]): void {
-    const { system, onInstallable } = this.deps
-    const added = system.listeners(TAKEN).filter((listener) => !waited.includes(listener))
-    for (const listener of added) system.off(TAKEN, listener as () => void)
-    if (added.length > 0) system.once(TAKEN, () => onInstallable?.())
   }
 }

@@ -42,6 +42,7 @@ function updaterWith(engine: EventEmitter, deps: Partial<UpdaterDeps> = {}) {
     mode: 'install',
     engine: () => engine as unknown as UpdateEngine,
     system: new EventEmitter(),
+    beforeInstall: async () => true,
     onState: ({ state }) => states.push(state),
     log: () => {},
     ...deps,
@@ -86,28 +87,61 @@ describe('Updater', () => {
     updater.stop()
   })
 
-  it('ends an install that the system refuses, and quits for no late one', async () => {
-    // As on macOS: the engine quits when the system has taken the update, however late.
-    const system = new EventEmitter()
-    const quit = vi.fn()
-    const engine = engineWith((it) => {
-      it.emit('update-available', record)
-      it.emit('update-downloaded', record)
-    })
-    engine.quitAndInstall.mockImplementation(() => system.on('update-downloaded', quit))
-    const known = vi.fn()
-    system.on('update-downloaded', known)
-    const [onInstallFailed, onInstallable] = [vi.fn(), vi.fn()]
-    const { updater } = updaterWith(engine, { system, onInstallFailed, onInstallable })
-    updater.start()
-    expect(updater.install()).toBe(true)
-    await vi.advanceTimersByTimeAsync(MINUTE)
-    expect(updater.current).toMatchObject({ state: 'ready' })
-    expect(onInstallFailed).toHaveBeenCalledOnce()
+  describe('on macOS, where the engine waits until the system has the update', () => {
+    const [quit, beforeInstall, onInstallFailed, onInstallable] = [vi.fn(), vi.fn(), vi.fn(), vi.fn()]
+    let system: EventEmitter
+    let updater: Updater
 
-    system.emit('update-downloaded')
-    expect([quit, known, onInstallable].map(({ mock }) => mock.calls.length)).toEqual([0, 1, 1])
-    updater.stop()
+    beforeEach(async () => {
+      vi.resetAllMocks()
+      system = new EventEmitter()
+      const engine = engineWith((it) => {
+        it.emit('update-available', record)
+        it.emit('update-downloaded', record)
+      })
+      let isTaken = false
+      system.on('update-downloaded', () => {
+        isTaken = true
+      })
+      engine.quitAndInstall.mockImplementation(() => {
+        if (isTaken) quit()
+        else system.on('update-downloaded', quit)
+      })
+      beforeInstall.mockResolvedValue(true)
+      updater = updaterWith(engine, { system, beforeInstall, onInstallFailed, onInstallable }).updater
+      updater.start()
+      expect(updater.install()).toBe(true)
+      await vi.advanceTimersByTimeAsync(MINUTE / 2)
+    })
+    afterEach(() => updater.stop())
+
+    it('quits then, with all kept that was typed meanwhile', async () => {
+      let keep = (_mayQuit: boolean) => {}
+      beforeInstall.mockReturnValue(new Promise((resolve) => (keep = resolve)))
+      system.emit('update-downloaded')
+      await vi.advanceTimersByTimeAsync(1000)
+      expect(quit).not.toHaveBeenCalled()
+      keep(true)
+      await vi.advanceTimersByTimeAsync(0)
+      expect(quit).toHaveBeenCalledOnce()
+    })
+
+    it('leaves a quit of the person’s alone', async () => {
+      beforeInstall.mockResolvedValue(false)
+      system.emit('update-downloaded')
+      await vi.advanceTimersByTimeAsync(1000)
+      expect(quit).not.toHaveBeenCalled()
+    })
+
+    it('ends an install that the system refuses, and quits for no late one', async () => {
+      await vi.advanceTimersByTimeAsync(MINUTE / 2)
+      expect(updater.current).toMatchObject({ state: 'ready' })
+      expect(onInstallFailed).toHaveBeenCalledOnce()
+      system.emit('update-downloaded')
+      await vi.advanceTimersByTimeAsync(1000)
+      expect(quit).not.toHaveBeenCalled()
+      expect(onInstallable).toHaveBeenCalledOnce()
+    })
   })
 
   it('takes a feed without a release for up to date', () => {
@@ -225,7 +259,6 @@ describe('UpdateHost', () => {
       systemIdleSec: () => 0,
       windowVisible: () => true,
       otherActivityAt: () => 0,
-      beforeRestart: () => {},
       log: () => {},
     })
 

@@ -1,10 +1,7 @@
-import { setTimeout as pause } from 'node:timers/promises'
-import { app, type BrowserWindow } from 'electron'
+import { app } from 'electron'
 import { tokenFromLink } from '../account/invitations'
 import { Links } from '../launch/links'
-import { openAgain, startNextImages } from '../launch/open-again'
-import { log } from '../log'
-import { messageOf } from '../message-of'
+import { openAgain } from '../launch/open-again'
 import { openJoinLink } from './account'
 import { openPdf } from './listen'
 import type { Parts } from './parts'
@@ -55,70 +52,4 @@ export function hearTheSystem(parts: Parts): void {
   })
   // The tray, the menu bar and the keys go on without a window.
   app.on('window-all-closed', () => {})
-}
-
-const SHUT_DOWN_MS = 8000
-const LAST_WORDS_MS = 5000
-
-/** A page keeps what somebody types until they pause, and on a busy computer it tells of that late, too. */
-async function lastWordsSaved({ webContents }: BrowserWindow, { windows, updates }: Parts): Promise<void> {
-  const until = performance.now() + LAST_WORDS_MS
-  // By the time it answers, all that it has told is here.
-  await Promise.race([webContents.executeJavaScript('0'), pause(LAST_WORDS_MS)])
-  if (updates.host.activity().noteUnsaved) windows.broadcast('notesSave')
-  while (updates.host.activity().noteUnsaved && performance.now() < until) await pause(10)
-}
-
-/** Quits when `shutDown` is through, so that nothing is cut off; should a part of it hang, all the same. */
-export function quitInOrder(parts: Parts, shutDown: () => Promise<void>): void {
-  let isDown = false
-  app.on('before-quit', (event) => {
-    const window = parts.windows.app
-    // Asked once; an update restarts when nothing is unsaved.
-    const hasLastWords = !parts.isQuitting && window
-    parts.isQuitting = true
-    if (!hasLastWords) return
-    event.preventDefault()
-    void lastWordsSaved(window, parts)
-      .catch((error) => log(`the last words of a note: ${messageOf(error)}`))
-      .then(() => app.quit())
-  })
-  app.on('will-quit', (event) => {
-    if (isDown) return
-    event.preventDefault()
-    const late = new Promise<void>((resolve) => {
-      // The keyboard is free again whatever hangs.
-      setTimeout(() => resolve(parts.helper.manager.stop()), SHUT_DOWN_MS)
-    })
-    void Promise.race([shutDown(), late])
-      .catch((error) => log(`shutting down failed: ${messageOf(error)}`))
-      .then(() => {
-        isDown = true
-        startNextImages()
-        app.quit()
-      })
-  })
-}
-
-/**
- * Windows ends the person's session without any word of a quit. While something would be lost by that, it has to wait
- * until the application has quit in order.
- */
-export function holdUpSessionEnd(parts: Parts): void {
-  let isEnding = false
-  const isBusy = () => {
-    const { dictating, recordingMeeting, noteUnsaved } = parts.updates.host.activity()
-    return dictating || recordingMeeting || noteUnsaved
-  }
-  app.on('browser-window-created', (_event, window) => {
-    // Every window is asked.
-    window.on('query-session-end', (event) => {
-      const begins = !isEnding && !parts.isQuitting
-      if (begins && !isBusy()) return
-      isEnding = true
-      event.preventDefault()
-      // No window may go while it answers.
-      if (begins) setImmediate(() => app.quit())
-    })
-  })
 }

@@ -10,6 +10,7 @@ import { UpdateHost } from '../updates/host'
 import { toAppUpdateState, type Update } from '../updates/policy'
 import { installModeFor, type UpdateEngine, Updater } from '../updates/updater'
 import type { Parts } from './parts'
+import { keepLastWords } from './quitting'
 
 /** Where an update waits that this copy can't install by itself. */
 export const openDownloadPage = () => shell.openExternal(`https://${WEB_DOMAIN}/download`)
@@ -41,6 +42,11 @@ export function wireUpdates(parts: Parts) {
       parts.tray?.refresh()
     },
     onReady: (ready) => host.onReady(ready),
+    async beforeInstall() {
+      await keepLastWords(parts)
+      // The person may have quit meanwhile: then nothing opens again.
+      return !parts.isQuitting
+    },
     onInstallFailed() {
       parts.isQuitting = false
       host.installFailed()
@@ -59,10 +65,12 @@ export function wireUpdates(parts: Parts) {
     systemIdleSec: () => powerMonitor.getSystemIdleTime(),
     windowVisible: () => windows.app?.isVisible() ?? false,
     otherActivityAt: () => dictation.lastStopAt ?? 0,
-    beforeRestart() {
-      parts.isQuitting = true
-    },
     log,
+  })
+
+  // On macOS, the windows close before anything else tells of this quit.
+  autoUpdater.on('before-quit-for-update', () => {
+    parts.isQuitting = true
   })
 
   const bundle = new BundleGuard({
