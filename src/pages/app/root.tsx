@@ -12,6 +12,7 @@ import { useSettings } from '../kit/use-settings'
 import { SignInGate } from './account/sign-in-gate'
 import { useWorkspaces } from './account/use-workspaces'
 import type { App, Go, Move, ScreenName } from './app'
+import { Frame } from './frame'
 import { useMobileInvitation } from './home/use-mobile-invitation'
 import { useMeetingPanel } from './notes/use-meeting-panel'
 import { useNotesFolders } from './notes/use-notes-folders'
@@ -100,7 +101,15 @@ export function AppRoot() {
             <Contained
               key={name}
               of={place[name]}
-              instead={(again) => shown && <LoadFailure message={t('bar.toast.service')} onRetry={again} />}
+              instead={(again) =>
+                shown && (
+                  <Frame {...app.frame} active={name}>
+                    <div className="page-column">
+                      <LoadFailure message={t('bar.toast.service')} onRetry={again} />
+                    </div>
+                  </Frame>
+                )
+              }
             >
               <Screen app={app} place={place[name]} move={moveIn(name)} shown={shown} />
             </Contained>
