@@ -122,22 +122,26 @@ function numbered(text: string): { words: string; number: number } {
 const LEADER = /(?:\. ?){4,}\s*(?:\d+|[ivxlc]+)$/i
 /** On a page with other text, fewer lines with page numbers are no table of contents, unless it began before. */
 const FEWEST_ENTRIES = 3
-/** What a table of contents leaves free of its page can be its title. */
-const TITLE_ROWS = 2
+/** Long titles take more lines than the one with the number; text among a few numbers is no table of contents. */
+const ENTRIES_SHARE = 1 / 3
+/** Only its title stands beside a table of contents that has its page for itself. */
+const LONGEST_TITLE = 30
 
-/** The rows of a table of contents or an index, with those between them and its title. */
+/** The entries of a table of contents or an index, with what stands between them and its title. */
 function contentsIn(rows: Row[], titles: ReadonlySet<string>, goesOn: boolean): Row[] {
   const entries = rows.filter(
     ({ lines, text }) =>
       LEADER.test(text) || (lines.length > 1 && / \d+$/.test(text) && titles.has(wordsOf(text).join(' '))),
   )
-  if (entries.length > rows.length / 2) return rows
+  if (entries.length < (goesOn ? 1 : FEWEST_ENTRIES)) return []
+  const first = goesOn ? 0 : rows.indexOf(entries[0]!)
+  const table = rows.slice(first, rows.indexOf(entries.at(-1)!) + 1)
   const numbers = entries.map(({ text }) => numbered(text.replace(/^.* /, '')).number)
   const isInOrder = numbers.every((it, at) => it >= (numbers[at - 1] ?? 0))
-  if (entries.length < (goesOn ? 1 : FEWEST_ENTRIES) || !isInOrder) return []
-  const first = goesOn ? 0 : rows.indexOf(entries[0]!)
-  const end = rows.indexOf(entries.at(-1)!) + 1
-  return rows.length - (end - first) <= TITLE_ROWS ? rows : rows.slice(first, end)
+  if (entries.length < table.length * (isInOrder ? ENTRIES_SHARE : 1 / 2)) return []
+  const rest = rows.filter((row) => !table.includes(row) && numbered(row.text).words)
+  const hasTitleAlone = rest.length <= 1 && rest.every(({ text }) => text.length <= LONGEST_TITLE)
+  return hasTitleAlone ? rows : table
 }
 
 function groupedBy<Item, Key>(items: readonly Item[], keyOf: (item: Item) => Key): Map<Key, Item[]> {

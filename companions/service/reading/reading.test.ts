@@ -223,6 +223,41 @@ it('reads a PDF without its headers, page numbers and table of contents, which c
   expect(book.chapters.map(({ start }) => text.slice(start, start + 9))).toEqual(['1 The Bri', '2 The Riv'])
 })
 
+it('keeps what stands above a table of contents, and between dates that look like its entries', async () => {
+  const dots = '. '.repeat(20)
+  const dates = ['September 2011', 'October 2011', 'March 2012']
+  const pages = [
+    [
+      'The Old Bridge',
+      '',
+      'This is about its stones.',
+      '',
+      ...dates.map((it, at) => `${at + 1} ${it} ${dots}${at + 1}`),
+    ],
+    dates.flatMap((it, at) => [
+      `${it.replace(' ', ' '.repeat(30))}`,
+      '',
+      `${first}`,
+      '',
+      `Change ${at}.`,
+      '',
+      'It holds.',
+      '',
+      'It is safe.',
+      '',
+    ]),
+  ]
+  const { text } = await add(
+    'changes.pdf',
+    pdf(
+      pages,
+      dates.map((it) => [it, 1]),
+    ),
+  )
+  expect(text.split('\n\n').slice(0, 2)).toEqual(['The Old Bridge', 'This is about its stones.'])
+  expect(text.match(/Change \d/g)).toEqual(['Change 0', 'Change 1', 'Change 2'])
+})
+
 it('finds the chapters of a PDF that forbids copying', async () => {
   const { book } = await add('closed.pdf', fixture('closed.pdf'))
   expect(book.chapters.map(({ title }) => title)).toEqual(['The Bridge', 'The River'])
