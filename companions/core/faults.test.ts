@@ -6,6 +6,7 @@ import { join } from 'node:path'
 import { createInterface } from 'node:readline'
 import { fileURLToPath } from 'node:url'
 import { DataFile } from '@ravvel/database/file'
+import { Replica } from '@ravvel/database/replica'
 import { build } from 'esbuild'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
 import { dictationCalls } from './dictations'
@@ -130,10 +131,14 @@ test('a full disk answers a clear error, keeps what was there, and is over when 
   const scope = { ownerId, workspaceId }
   const calls = dictationCalls(file)
   say(calls, scope, 'before')
+  // No room is left in the page of the changes that wait.
+  file.db.run("UPDATE outbox SET sent = printf('%.*c', 3900, ' ')")
   const pages = file.db.get<{ page_count: number }>('PRAGMA page_count')!.page_count
   file.db.run(`PRAGMA max_page_count = ${pages}`)
   expect(() => say(calls, scope, 'x'.repeat(100_000))).toThrow('the disk is full, nothing was saved')
   expect(calls.listDictations(scope, { limit: 9 }).items).toMatchObject([{ rawText: 'before' }])
+  // What waits can still be sent.
+  expect(new Replica(file).waiting()).toHaveLength(1)
   file.db.run('PRAGMA max_page_count = 100000')
   say(calls, scope, 'after')
   expect(calls.searchDictationsPage(scope, 'after', { limit: 9 }).items).toHaveLength(1)

@@ -132,17 +132,15 @@ export class Replica {
   }
 
   private noteSent(changes: SyncChange[]): void {
-    this.db.write(() => {
-      for (const { entity, id, hlc } of changes) {
-        this.db.run(
-          `UPDATE outbox SET sent = sent || ' ' || hlc
-           WHERE entity = ? AND id = ? AND hlc = ? AND instr(sent, hlc) = 0`,
-          entity,
-          id,
-          hlc,
-        )
-      }
-    })
+    const sql = `UPDATE outbox SET sent = sent || ' ' || hlc
+      WHERE entity = ? AND id = ? AND hlc = ? AND instr(sent, hlc) = 0`
+    try {
+      this.db.write(() => {
+        for (const { entity, id, hlc } of changes) this.db.run(sql, entity, id, hlc)
+      })
+    } catch {
+      // On a full disk, it matters more that the words get out. At worst, a paragraph comes back beside its later form.
+    }
   }
 
   setAside({ hlc }: SyncChange): 1 {

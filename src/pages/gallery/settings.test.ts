@@ -340,6 +340,7 @@ test('an update that is ready stays, and a service address that is none is refus
   const state = () => by(page, 'update-row').getAttribute('data-state')
   await by(page, 'update-check').click()
   await by(page, 'update-row').getByText('Checked just now').waitFor()
+  expect(await focused(page)).toBe('update-check')
   await page.evaluate(() =>
     window.fake.push('updateChanged', { state: 'downloading', version: '2', percent: 1 }),
   )

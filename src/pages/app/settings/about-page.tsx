@@ -92,14 +92,14 @@ interface ShownUpdate {
 /** What the row says of an update, and what the person can do about it. */
 function shownUpdate(update: UpdateState, check: () => void): ShownUpdate {
   const checkNow = (
-    <Button small test="update-check" onClick={check}>
+    <Button small busy={update.state === 'checking'} test="update-check" onClick={check}>
       {t('settings.about.update.checkNow')}
     </Button>
   )
   const restarts = <span className="update-line">{t('settings.about.update.restartsToFinish')}</span>
   switch (update.state) {
     case 'checking':
-      return { title: t('settings.about.update.checking') }
+      return { title: t('settings.about.update.checking'), action: checkNow }
     case 'downloading':
       return {
         title: t('settings.about.update.downloading', update),
