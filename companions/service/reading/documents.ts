@@ -5,6 +5,7 @@ import { refuse } from '../refusal'
 import type { Archive } from './archive'
 import { type Found, Manuscript } from './manuscript'
 import { parsedFragment, parsedMarkup, readBlocks } from './markup'
+import { removeUnread, WITHIN } from './markup-unread'
 
 /** The title and author that an office program noted. */
 function describe(book: Manuscript, facts: string | undefined): void {
@@ -25,7 +26,9 @@ export async function readWord(archive: Archive): Promise<Found> {
   )
   const book = new Manuscript()
   describe(book, archive.text('docProps/core.xml'))
-  readBlocks(parsedFragment(value), book)
+  const page = parsedFragment(value)
+  removeUnread(page, WITHIN.page)
+  readBlocks(page, book)
   return book.found('docx')
 }
 

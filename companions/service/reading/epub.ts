@@ -3,6 +3,7 @@ import { refuse } from '../refusal'
 import type { Archive } from './archive'
 import { type Found, Manuscript } from './manuscript'
 import { isContents, type MarkupDocument, type MarkupNode, parsedMarkup, readBlocks } from './markup'
+import { removeUnread, WITHIN } from './markup-unread'
 
 interface Item {
   id: string
@@ -44,6 +45,7 @@ export function readEpub(archive: Archive): Found {
     if (!markup || isContents(markup)) continue
     places.set(found.path, book.end)
     const { documentElement } = parsedMarkup(markup, 'text/html')
+    removeUnread(documentElement, WITHIN.book)
     readBlocks(documentElement, book, (id) => places.set(`${found.path}#${id}`, book.end))
   }
 

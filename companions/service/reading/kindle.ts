@@ -2,6 +2,7 @@ import { initKf8File, initMobiFile } from '@lingo-reader/mobi-parser'
 import { refuse } from '../refusal'
 import { type Found, Manuscript } from './manuscript'
 import { isContents, parsedFragment, readBlocks } from './markup'
+import { removeUnread, WITHIN } from './markup-unread'
 
 const FIRST_RECORD = 78
 const ENCRYPTION = 12
@@ -32,7 +33,9 @@ export async function readKindle(file: Buffer, folder: string): Promise<Found> {
     const html = parsed.loadChapter(id)?.html
     if (!html || isContents(html)) continue
     places.set(id, book.end)
-    readBlocks(parsedFragment(html), book, (name) => places.set(`${id} ${name}`, book.end))
+    const page = parsedFragment(html)
+    removeUnread(page, WITHIN.book)
+    readBlocks(page, book, (name) => places.set(`${id} ${name}`, book.end))
   }
   const list = (entries: Contents[], depth: number) => {
     for (const { label, href, children } of entries) {

@@ -11,16 +11,20 @@ export interface MarkupNode {
   firstChild: MarkupNode | null
   nextSibling: MarkupNode | null
   parentNode: MarkupNode | null
+  previousElementSibling: MarkupNode | null
+  childNodes: Iterable<MarkupNode>
   getAttribute(name: string): string | null
+  closest(selector: string): MarkupNode | null
+  querySelector(selector: string): MarkupNode | null
+  querySelectorAll(selector: string): Iterable<MarkupNode>
+  remove(): void
 }
 
 export interface MarkupDocument extends MarkupNode {
-  querySelector(selector: string): MarkupNode | null
-  querySelectorAll(selector: string): Iterable<MarkupNode>
   documentElement: MarkupNode
 }
 
-const TEXT = 3
+export const TEXT = 3
 const ELEMENT = 1
 
 /** No page that a person wrote goes so deep, and libraries for pages take minutes over one that does. */
@@ -51,7 +55,7 @@ export function isContents(html: string): boolean {
 }
 
 /** Enters and leaves every node in order, however deep they are. */
-function* walk(
+export function* walk(
   root: MarkupNode,
 ): Generator<{ node: MarkupNode; leaving: boolean }, void, boolean | undefined> {
   let node = root
@@ -68,13 +72,13 @@ function* walk(
   }
 }
 
-const inline = new Set(
+export const inline = new Set(
   'a abbr acronym b bdi bdo big cite code data del dfn em font i ins kbd label mark q ruby rb s samp small span strike strong sub sup time tt u var wbr text:span text:a text:s text:tab text:bookmark text:bookmark-start text:bookmark-end text:soft-page-break'.split(
     ' ',
   ),
 )
 /** What is seen and not read, or not even seen. */
-const silent = new Set(
+export const silent = new Set(
   'head script style noscript template svg math iframe object audio video canvas button select textarea rt rp text:note office:annotation text:tracked-changes text:table-of-content office:forms draw:frame'.split(
     ' ',
   ),

@@ -88,7 +88,8 @@ function epub(more: Record<string, string> = {}): Uint8Array {
   })
 }
 
-function word(): Uint8Array {
+/** A Word document with further paragraphs before the text, and further parts. */
+function word(before = '', more: Record<string, string> = {}): Uint8Array {
   const paragraph = (it: string, style = '') =>
     `<w:p><w:pPr>${style && `<w:pStyle w:val="${style}"/>`}</w:pPr><w:r><w:t>${it}</w:t></w:r></w:p>`
   const body = WHOLE.split('\n\n').map((it) => paragraph(it, it.length < 12 ? 'Heading1' : ''))
@@ -100,7 +101,8 @@ function word(): Uint8Array {
       <Relationship Id="r" Type="${office}" Target="word/document.xml"/></Relationships>`,
     'docProps/core.xml': `<cp:coreProperties xmlns:cp="c" xmlns:dc="d">${FACTS}</cp:coreProperties>`,
     'word/document.xml': `<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">
-      <w:body>${body.join('')}</w:body></w:document>`,
+      <w:body>${before}${body.join('')}</w:body></w:document>`,
+    ...more,
   })
 }
 
@@ -179,7 +181,7 @@ it.each<[name: string, file: () => Uint8Array, author?: string]>([
   ['bridge.epub', epub, 'Jane Doe'],
   ['bridge.mobi', () => fixture('bridge.mobi'), 'Jane Doe'],
   ['bridge.azw3', () => fixture('bridge.azw3'), 'Jane Doe'],
-  ['bridge.docx', word, 'Jane Doe'],
+  ['bridge.docx', () => word(), 'Jane Doe'],
   ['bridge.odt', openDocument, 'Jane Doe'],
   ['bridge.rtf', () => text(RTF, true), 'Jane Doe'],
   ['bridge.html', () => text(PAGE)],
@@ -257,6 +259,56 @@ it('keeps what stands above a table of contents, and between dates that look lik
   expect(text.split('\n\n').slice(0, 2)).toEqual(['The Old Bridge', 'This is about its stones.'])
   expect(text.match(/Change \d/g)).toEqual(['Change 0', 'Change 1', 'Change 2'])
 })
+
+/** With links to its chapters, to notes, and for changing a part of it. */
+const LINKED = `<h1>The Bridge<span>[<a href="/w?action=edit&part=1">edit</a> | <a href="/w?action=edit">edit all</a>]</span></h1>
+  <ol><li><a href="#r">The River</a><ol><li><a href="#f">Its Fish</a></li></ol></li><li><a href="#n">Notes</a></li></ol>
+  <p>It is made of stone.<sup><a href="#n1">[1]</a></sup> One arch is 9<sup>2</sup> feet wide,
+  see <a href="#r">The River</a>, <a href="#f">Its Fish</a> and <a href="#n">Notes</a>.</p>`
+const UNLINKED =
+  'The Bridge\n\nIt is made of stone. One arch is 92 feet wide, see The River, Its Fish and Notes.'
+
+const wordLink = (to: string, text: string) =>
+  `<w:p><w:hyperlink w:anchor="_Toc${to}"><w:r><w:t>${text}</w:t></w:r></w:hyperlink></w:p>`
+const wordNote = `<w:p><w:r><w:t>It stands.</w:t></w:r><w:r><w:footnoteReference w:id="2"/></w:r></w:p>`
+
+it.each<[name: string, file: () => Uint8Array, read: string]>([
+  [
+    'page.html',
+    () =>
+      text(`<html><body><div role="dialog">We value your privacy.</div><nav><a href="/">News</a></nav>${LINKED}
+        ${`<p>${first}</p>`.repeat(9)}<blockquote>It holds.<footer>The mayor</footer></blockquote>
+        <aside>Share this</aside><footer>All rights reserved.</footer></body></html>`),
+    [UNLINKED, ...Array(9).fill(first), 'It holds.', 'The mayor'].join('\n\n'),
+  ],
+  ['dialog.html', () => text(`<html><body><dialog open>${first}</dialog></body></html>`), first!],
+  [
+    'bridge.epub',
+    () =>
+      epub({
+        'OPS/a.xhtml': `<html><body>${LINKED.replaceAll('#r', 'the%20river.xhtml')}
+          <p>It holds<a epub:type="noteref" href="b.xhtml">2</a>.</p></body></html>`,
+      }),
+    [UNLINKED, 'It holds.', 'The River', third].join('\n\n'),
+  ],
+  [
+    'bridge.docx',
+    () =>
+      word(
+        wordLink('1', 'The Bridge 1') + wordLink('2', 'The River 2') + wordLink('3', 'Notes 3') + wordNote,
+        {
+          'word/footnotes.xml': `<w:footnotes xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main">
+          <w:footnote w:id="2"><w:p><w:r><w:t>So far.</w:t></w:r></w:p></w:footnote></w:footnotes>`,
+        },
+      ),
+    ['It stands.', WHOLE, 'So far.'].join('\n\n'),
+  ],
+])(
+  'reads %s without what stands around it, its table of contents and the marks of its notes',
+  async (name, file, read) => {
+    expect((await add(name, file())).text).toBe(read)
+  },
+)
 
 it('finds the chapters of a PDF that forbids copying', async () => {
   const { book } = await add('closed.pdf', fixture('closed.pdf'))
