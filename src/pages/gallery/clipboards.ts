@@ -38,12 +38,12 @@ export const CLIPBOARDS: Copied[] = [
   },
   {
     from: 'a column of a spreadsheet',
-    html: `<table><tbody>${['Ann', 'Ben<br>Weber', '<b>Cy</b>'].map((cell) => `<tr><td style="font-size: 10pt;">${cell}</td></tr>`).join('')}</tbody></table>`,
-    markdown: 'Ann\nBen\nWeber\n**Cy**',
+    html: `<table><tbody>${['Ann', '', 'Ben<br>Weber', '<b>Cy</b>'].map((cell) => `<tr><td style="font-size: 10pt;">${cell}</td></tr>`).join('')}</tbody></table>`,
+    markdown: 'Ann\n\nBen\nWeber\n**Cy**',
   },
   {
     from: 'a mail that a table lays out',
-    html: '<table><tbody><tr><td><p>Dear all,</p><p>see you.</p></td></tr><tr><td><div>Ann</div></td></tr></tbody></table>',
+    html: '<table><tbody><tr><td><img src="logo.png"></td></tr></tbody></table><table><tbody><tr><td><p>Dear all,</p><p>see you.</p></td></tr><tr><td><div>Ann</div></td></tr></tbody></table>',
     markdown: 'Dear all,\n\nsee you.\n\nAnn',
   },
   {

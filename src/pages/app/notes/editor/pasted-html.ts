@@ -54,7 +54,7 @@ const LAYOUT = 'table, ul, ol, h1, h2, h3, pre, blockquote'
 function makeLines(table: HTMLTableElement): void {
   const rows = [...table.rows]
   const isColumn = rows.every(({ cells }) => cells.length < 2)
-  if (!rows.length || table.querySelector(isColumn ? `${LAYOUT}, p, div` : LAYOUT)) return
+  if (!table.textContent?.trim() || table.querySelector(isColumn ? `${LAYOUT}, p, div` : LAYOUT)) return
   const text = table.ownerDocument.createElement('p')
   text.dataset.tabs = ''
   for (const [row, { cells }] of rows.entries()) {
@@ -63,7 +63,7 @@ function makeLines(table: HTMLTableElement): void {
       if (place) text.append('\t')
       const words = wordsIn(cell, isColumn)
       // A line can't begin with a tab.
-      text.append(...(words.length || place ? words : ['\u00a0']))
+      text.append(...(words.length || place || isColumn ? words : ['\u00a0']))
     }
   }
   table.replaceWith(text)
