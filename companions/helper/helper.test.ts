@@ -16,8 +16,10 @@ import { build } from 'esbuild'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { readSpeech, writeWav } from './audio/wav'
 import { behaves } from './behaviour'
+import { contentsOf } from './linux/formats'
 import { Keymap } from './linux/keymap'
 import { hasFlatpak, openFlatpak } from './linux/testing-flatpak'
+import { sharedWithX } from './linux/wayland/clipboard'
 import { XClipboard } from './linux/x11/clipboard'
 import { Display } from './linux/x11/display'
 import { recordsWhereDevicesChange } from './recording'
@@ -52,6 +54,14 @@ describe.skipIf(missing.length > 0)('the helper on X11', () => {
     return copying
   }
   const clipboard = () => desktop.run('xclip', '-o', '-selection', 'clipboard')
+
+  /** The desktop's selections as one more program sees them. */
+  const openSelections = async () => {
+    vi.stubEnv('DISPLAY', desktop.env.DISPLAY)
+    onTestFinished(() => void vi.unstubAllEnvs())
+    const display = await Display.open()
+    return { display, selections: new XClipboard(display, () => Keymap.read(display)) }
+  }
 
   /** A box with a text field that prints what was written into it. */
   const openBox = async (title: string, kind?: 'password') => {
@@ -158,14 +168,29 @@ describe.skipIf(missing.length > 0)('the helper on X11', () => {
       await desktop.run('xdotool', 'key', 'ctrl+a')
       expect(await desktop.run('xclip', '-o', '-selection', 'primary')).toBe(text.trimEnd())
     })
-    vi.stubEnv('DISPLAY', desktop.env.DISPLAY)
-    onTestFinished(() => void vi.unstubAllEnvs())
-    const display = await Display.open()
-    const selections = new XClipboard(display, () => Keymap.read(display))
+    const { display, selections } = await openSelections()
     // Meanwhile the first piece arrives, to be read together with the news that there are any.
     const work = () => execFileSync('sleep', ['0.1'])
     display.onEvent(({ name }) => name === 'SelectionNotify' && setImmediate(work))
     expect(await selections.readText('PRIMARY')).toBe(text)
+  })
+
+  it('has GNOME fetch a text before a window is told to paste it', async () => {
+    const [ours, desktops] = [await openSelections(), await openSelections()]
+    const app = { name: 'Letters', bundleId: 'letters', pid: 1 }
+    const window = { id: 1, title: 'Letter', kind: 'letters', isTerminal: false, app }
+    let order: string[] = []
+    ours.selections.onRead(() => order.push('fetched'))
+    await until('the text to be fetched first', async () => {
+      order = []
+      const offered = sharedWithX({ clipboard: ours.selections }).offer(contentsOf('dictated'), window)
+      const noted = offered.then(() => order.push('offered'))
+      // A desktop that is busy for a moment.
+      await pause(60)
+      await desktops.selections.readText()
+      await noted
+      expect(order).toEqual(['fetched', 'offered'])
+    })
   })
 
   it.skipIf(!hasFlatpak)('knows what has the focus in an application from a Flatpak', async () => {

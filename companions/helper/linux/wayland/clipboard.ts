@@ -13,6 +13,8 @@ const READ_MS = 300
 const KEEP_MS = 2000
 /** Clipboard managers read at once what is copied. Who reads later has been told to paste. */
 const MANAGERS_MS = 20
+/** How long GNOME may take to fetch from X what is copied there. Told to paste before, a window gets the copy before. */
+const FETCH_MS = 300
 
 /** Both are the same protocol; the second is its older name. */
 const FACES = ['ext_data_control_manager_v1', 'zwlr_data_control_manager_v1']
@@ -183,12 +185,17 @@ export class WaylandClipboard implements Clipboard {
 }
 
 /** GNOME has no such protocol, but hands X's clipboard on. Then the desktop itself asks, for whoever pastes. */
-export function sharedWithX({ clipboard }: XDesktop): Clipboard {
+export function sharedWithX({ clipboard }: Pick<XDesktop, 'clipboard'>): Clipboard {
   return {
     contentsOf: (text) => clipboard.contentsOf(text),
     async offer(contents, into) {
+      let stopListening = () => {}
+      const isFetched = new Promise<void>((resolve) => {
+        stopListening = clipboard.onRead(() => resolve())
+      })
       await clipboard.offer(contents, into)
-      if (into) await pause(MANAGERS_MS)
+      if (into) await Promise.race([isFetched, pause(FETCH_MS)])
+      stopListening()
     },
     offers: (contents) => clipboard.offers(contents),
     onRead: (listener) => clipboard.onRead(() => listener(null)),
