@@ -7,7 +7,7 @@ import { Avatar } from '../kit/avatar'
 import { ravvel } from '../kit/bridge'
 import { IconButton } from '../kit/controls'
 import { Icon, type IconName } from '../kit/icons'
-import { Menu, MenuItem, MenuRule } from '../kit/menu'
+import { Menu, MenuItem, MenuRule, useChoice } from '../kit/menu'
 import { formatCount } from '../kit/numbers'
 import { readStored, writeStored } from '../kit/storage'
 import { UpdatePill, useUpdateState } from '../kit/update'
@@ -202,10 +202,7 @@ function NotesRow({ on, onOpen, folders }: { on: boolean; onOpen: () => void; fo
 function FolderRow({ folder, folders }: { folder: NotesFolders['folders'][number]; folders: NotesFolders }) {
   const [menu, setMenu] = useState(false)
   const trigger = useRef<HTMLButtonElement>(null)
-  const choose = (action: (id: string) => void) => () => {
-    setMenu(false)
-    action(folder.id)
-  }
+  const { chosen, choose } = useChoice(() => setMenu(false))
   return (
     <div className="folder-line" data-menu={menu || undefined}>
       <FolderButton
@@ -222,12 +219,12 @@ function FolderRow({ folder, folders }: { folder: NotesFolders['folders'][number
         onClick={() => setMenu(!menu)}
       />
       {menu && (
-        <Menu trigger={trigger} onClose={() => setMenu(false)}>
-          <MenuItem icon="pencil" onClick={choose(folders.rename)}>
+        <Menu trigger={trigger} chosen={chosen} onClose={() => setMenu(false)}>
+          <MenuItem icon="pencil" onClick={choose(() => folders.rename(folder.id))}>
             {t('shell.folders.rename')}
           </MenuItem>
           <MenuRule />
-          <MenuItem icon="trash" danger onClick={choose(folders.remove)}>
+          <MenuItem icon="trash" danger onClick={choose(() => folders.remove(folder.id))}>
             {t('shell.folders.delete')}
           </MenuItem>
         </Menu>

@@ -107,6 +107,46 @@ test('Escape closes what was opened last, and a text survives the menu over it',
   await page.close()
 })
 
+test('a dialog has the focus while its menu and the page behind are still there for screen readers; closed quickly, it leaves no dead page', async () => {
+  const page = await gallery.open('show=app&page=history')
+  const isDead = () => page.evaluate(() => document.querySelector<HTMLElement>('#root')!.inert)
+  const dialog = page.locator('.dialog')
+  await page.locator('[data-testid="history-row"]').first().click()
+  await page.evaluate(() => {
+    document.addEventListener('focusin', ({ target }) => {
+      if (!(target as Element).closest('.dialog')) return
+      // They look when the page has done its work.
+      const isThere = (what: string) => document.querySelector(`${what}:not([inert])`) !== null
+      setTimeout(() => {
+        document.body.dataset.heard = `menu ${isThere('.menu')}, page ${isThere('#root')}`
+      })
+    })
+  })
+  const openReport = async () => {
+    await page.focus('[data-test="dictation-more"]')
+    await page.keyboard.press('Enter')
+    await page.focus('[data-test="dictation-report"]')
+    await page.keyboard.press('Enter')
+    await dialog.waitFor()
+  }
+  await openReport()
+  await expect.poll(isDead).toBe(true)
+  expect(await page.evaluate(() => document.body.dataset.heard)).toBe('menu true, page true')
+
+  await page.keyboard.press('Escape')
+  for (let round = 0; round < 5; round++) {
+    await openReport()
+    await page.keyboard.press('Escape')
+    await dialog.waitFor({ state: 'detached' })
+  }
+  await openReport()
+  await expect.poll(isDead).toBe(true)
+  await page.keyboard.press('Escape')
+  await expect.poll(isDead).toBe(false)
+  expect(await focused(page)).toBe('dictation-more')
+  await page.close()
+})
+
 test('what opens over the title area can be pressed there', async () => {
   const page = await gallery.open('show=app&page=history&platform=linux', { width: 880, height: 320 })
   const moves = async (selector: string) => {

@@ -78,6 +78,16 @@ export function Scrim({ onPress, clear = false }: { onPress: () => void; clear?:
 
 const TEXT_FIELDS = 'input:not([type="hidden"], [type="file"], :disabled), textarea:not(:disabled)'
 
+/** Screen readers leave out the dialog's name and the field when the page goes as these get the focus. */
+const TOLD_MS = 100
+
+/** What lies behind each open dialog. They may close in any order. */
+const behindDialogs = new Set<HTMLElement[]>()
+
+function updateInert(elements: HTMLElement[]): void {
+  for (const it of elements) it.inert = [...behindDialogs].some((behind) => behind.includes(it))
+}
+
 /** The page behind can't be reached while the dialog is open, and gets the focus back afterwards. */
 function useFocusWithin(box: React.RefObject<HTMLElement | null>) {
   // A field that focuses itself does so before any effect runs.
@@ -89,7 +99,7 @@ function useFocusWithin(box: React.RefObject<HTMLElement | null>) {
     const before = (hasFocus ? whenDrawn : document.activeElement) as HTMLElement | null
     const behind = Array.from(document.body.children).filter(
       (it): it is HTMLElement =>
-        it instanceof HTMLElement && !it.inert && !it.contains(dialog) && !it.matches('.window-controls'),
+        it instanceof HTMLElement && !it.contains(dialog) && !it.matches('.window-controls'),
     )
     if (!hasFocus) {
       const field = dialog.querySelector<HTMLInputElement | HTMLTextAreaElement>(TEXT_FIELDS)
@@ -97,9 +107,14 @@ function useFocusWithin(box: React.RefObject<HTMLElement | null>) {
       // A name that is there already is there to be replaced.
       field?.select()
     }
-    for (const it of behind) it.inert = true
+    const timer = setTimeout(() => {
+      behindDialogs.add(behind)
+      updateInert(behind)
+    }, TOLD_MS)
     return () => {
-      for (const it of behind) it.inert = false
+      clearTimeout(timer)
+      behindDialogs.delete(behind)
+      updateInert(behind)
       if (before?.isConnected) before.focus()
     }
   }, [box, whenDrawn])

@@ -29,10 +29,12 @@ interface Props {
   label?: string
   /** A press outside does nothing but close the menu. */
   modal?: boolean
+  /** It is over for the person, and about to go. */
+  chosen?: boolean
   children: ReactNode
 }
 
-export function Menu({ trigger, at = null, onClose, label, modal = false, children }: Props) {
+export function Menu({ trigger, at = null, onClose, label, modal = false, chosen = false, children }: Props) {
   const menu = useRef<HTMLDivElement>(null)
   const [place, setPlace] = useState<MenuPlace | null>(null)
   const close = useEffectEvent(onClose)
@@ -103,6 +105,7 @@ export function Menu({ trigger, at = null, onClose, label, modal = false, childr
       aria-label={label}
       data-flipped={place?.flipped || undefined}
       data-at-pointer={at ? true : undefined}
+      data-chosen={chosen || undefined}
       style={place ? { left: place.left, top: place.top } : { visibility: 'hidden' }}
       onKeyDown={onKeyDown}
       // A dialog that an item opens gives the focus back to whatever has it now.
@@ -114,7 +117,7 @@ export function Menu({ trigger, at = null, onClose, label, modal = false, childr
   )
   return createPortal(
     <>
-      {modal && <Scrim clear onPress={onClose} />}
+      {modal && !chosen && <Scrim clear onPress={onClose} />}
       {box}
     </>,
     document.body,
@@ -152,8 +155,25 @@ export function MenuItem({ icon, checked, danger = false, test, children, ...res
 
 export const MenuRule = () => <hr className="menu-rule" />
 
-/** Closes the menu, then acts. */
+/** Acts, and closes the menu. */
 export type Choose = (act: () => void) => () => void
+
+/** Screen readers name the dialog that an item opens only if the item is still there when they look. */
+const HEARD_MS = 100
+
+/** For a menu whose items may open dialogs. */
+export function useChoice(close: () => void): { chosen: boolean; choose: Choose } {
+  const [chosen, setChosen] = useState(false)
+  const choose: Choose = (act) => () => {
+    setChosen(true)
+    act()
+    setTimeout(() => {
+      setChosen(false)
+      close()
+    }, HEARD_MS)
+  }
+  return { chosen, choose }
+}
 
 interface MenuButtonProps {
   label: string
@@ -170,6 +190,7 @@ interface MenuButtonProps {
 export function MenuButton({ label, test, open, onOpen, at, button, children }: MenuButtonProps) {
   const own = useRef<HTMLButtonElement>(null)
   const trigger = button ?? own
+  const { chosen, choose } = useChoice(() => onOpen(false))
   return (
     <>
       <IconButton
@@ -182,11 +203,8 @@ export function MenuButton({ label, test, open, onOpen, at, button, children }: 
         onClick={() => onOpen(!open)}
       />
       {open && (
-        <Menu trigger={trigger} at={at} label={label} onClose={() => onOpen(false)}>
-          {children((act) => () => {
-            onOpen(false)
-            act()
-          })}
+        <Menu trigger={trigger} at={at} label={label} chosen={chosen} onClose={() => onOpen(false)}>
+          {children(choose)}
         </Menu>
       )}
     </>

@@ -4,7 +4,7 @@ import { t } from '../../../shared/i18n'
 import type { AccountView, DomainWorkspace, Photo } from '../../../shared/records/account'
 import { ravvel } from '../../kit/bridge'
 import { Icon } from '../../kit/icons'
-import { Menu, MenuItem, MenuRule } from '../../kit/menu'
+import { Menu, MenuItem, MenuRule, useChoice } from '../../kit/menu'
 import type { WorkspaceStep } from './workspace-dialogs'
 import { memberCountText, WorkspaceTile } from './workspace-tile'
 
@@ -27,10 +27,7 @@ export function WorkspaceSwitcher(props: Props) {
   const name = workspace?.name ?? t('shell.workspace.personal')
   const joined = new Set(workspaces.map(({ id }) => id))
 
-  const choose = (act: () => void) => () => {
-    setOpen(false)
-    act()
-  }
+  const { chosen, choose } = useChoice(() => setOpen(false))
 
   return (
     <>
@@ -49,7 +46,13 @@ export function WorkspaceSwitcher(props: Props) {
         <Icon name="chevronDown" />
       </button>
       {open && (
-        <Menu modal trigger={trigger} label={t('workspace.common.workspace')} onClose={() => setOpen(false)}>
+        <Menu
+          modal
+          trigger={trigger}
+          label={t('workspace.common.workspace')}
+          chosen={chosen}
+          onClose={() => setOpen(false)}
+        >
           {workspaces.map((it) => (
             <WorkspaceItem
               key={it.id}
