@@ -52,9 +52,7 @@ export function Transcript({ note, live = false, jump, canName = false }: Props)
   }
   return (
     <div className="transcript" data-test="transcript">
-      {live ? (
-        <NewWords note={note} />
-      ) : (
+      {!live && (
         <div className="transcript-tools">
           <FindField value={query} onChange={setQuery} />
           <CopyTranscript note={note} turns={turns} />
@@ -209,17 +207,6 @@ function CopyTranscript({ note, turns }: { note: LocalNote; turns: Turn[] }) {
     <Button icon={copied ? 'check' : 'copy'} test="transcript-copy" onClick={() => copy().catch(() => {})}>
       {t(copied ? 'notes.bubbles.copied' : 'notes.bubbles.copy')}
     </Button>
-  )
-}
-
-/** Tells a screen reader what has just been said, a piece of the recording at a time. */
-function NewWords({ note }: { note: LocalNote }) {
-  const newest = Math.max(...note.transcript.slice(-20).map(({ chunk }) => chunk))
-  const turns = mergeTurns(note.transcript.slice(-20).filter(({ chunk }) => chunk === newest))
-  return (
-    <p className="visually-hidden" role="status">
-      {turns.map((turn) => `${speakerOf(turn, note)}: ${turn.text}`).join(' ')}
-    </p>
   )
 }
 
