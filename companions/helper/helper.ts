@@ -30,6 +30,7 @@ export async function runHelper(system: System): Promise<void> {
     say,
     chosenDevice: () => chosenDevice,
     startCue: () => cues.play('start'),
+    endCue: () => cues.playEnd(),
   })
   const micTest = new MicTest(sound, say)
   const meetings = new MeetingRecorder({ sound, say, chosenDevice: () => chosenDevice })

@@ -6,7 +6,9 @@ import { SAMPLE_RATE, SpeechMeter } from '@ravvel/contract/speech'
 import { lanesOfWav } from '@ravvel/contract/wav'
 import { afterAll, describe, expect, it, onTestFinished, vi } from 'vitest'
 import { type CaptureListener, COMPUTER_SOUND, type Sound } from '../system'
+import { Cues } from './cues'
 import { MeetingRecorder } from './meeting'
+import { Recorder } from './recorder'
 import { Segmenter } from './segments'
 import { SoundClock } from './sound-clock'
 import { readSpeech, WavFile, writeWav } from './wav'
@@ -84,6 +86,44 @@ it('knows when sound was heard that had to wait', () => {
   const arrivals = [1020, 1041, 2500, 2501, 2502]
   const heard = arrivals.map((at) => Math.round(clock.next(SAMPLE_RATE / 50, at)))
   expect(heard).toEqual([1000, 1020, 1040, 1060, 1080])
+})
+
+describe('a dictation', () => {
+  const folder = mkdtempSync(join(tmpdir(), 'ravvel-dictation-'))
+  afterAll(() => rmSync(folder, { recursive: true }))
+
+  it('ends with a tone when nothing is recorded any more, unless it began without one', async () => {
+    const told: string[] = []
+    let ears!: CaptureListener
+    const sound = {
+      capture: (device: string | null, listener: CaptureListener) => {
+        ears = listener
+        return { device, isBluetooth: false, stop: async () => void told.push('closed') }
+      },
+      play: () => void told.push('tone'),
+    } as Partial<Sound> as Sound
+    const cues = new Cues(sound)
+    const recorder = new Recorder({
+      sound,
+      say: () => {},
+      chosenDevice: () => null,
+      startCue: () => cues.play('start'),
+      endCue: () => cues.playEnd(),
+    })
+    const record = async (wanted: { startCue?: boolean; maxSeconds?: number }) => {
+      told.length = 0
+      const started = recorder.start({ path: join(folder, 'said.wav'), ...wanted })
+      ears.samples(tone(1, -20), 0)
+      await started
+      if (!wanted.maxSeconds) await recorder.stop(0)
+      return told.join(' ')
+    }
+    expect(await record({})).toBe('tone closed tone')
+    expect(await record({ maxSeconds: 1 })).toBe('tone closed tone')
+    expect(await record({ startCue: false })).toBe('closed')
+    cues.setEnabled(false)
+    expect(await record({})).toBe('closed')
+  })
 })
 
 describe('a meeting', () => {

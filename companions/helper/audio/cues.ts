@@ -11,6 +11,7 @@ const VOLUME = 0.12
 /** The soft sounds that say "speak now" and the like. */
 export class Cues {
   private enabled = true
+  private hasStarted = false
 
   constructor(private readonly sound: Sound) {}
 
@@ -21,8 +22,14 @@ export class Cues {
   play(kind: string): void {
     const notes = Object.hasOwn(CUES, kind) ? CUES[kind]! : undefined
     if (!notes) throw new Refusal('unknownCue', `there is no cue ${kind}`)
+    this.hasStarted = kind === 'start'
     if (!this.enabled) return
     this.sound.play(melody(notes))
+  }
+
+  /** Says "no longer listening", after a recording that has said when to speak. */
+  playEnd(): void {
+    if (this.hasStarted) this.play('stop')
   }
 }
 

@@ -20,6 +20,8 @@ interface Deps {
   chosenDevice(): string | null
   /** Plays the sound that says "speak now". */
   startCue(): void
+  /** Plays the sound that says that nothing is recorded any more. */
+  endCue(): void
 }
 
 /** Records dictations, one at a time. */
@@ -187,6 +189,7 @@ class Recording {
     this.report()
     this.segments?.finish()
     this.close()
+    this.deps.endCue()
     return { path: this.file.path, seconds: this.file.seconds, speechMs: this.meter.speechMs, reason }
   }
 }
