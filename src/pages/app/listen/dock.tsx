@@ -158,7 +158,8 @@ function PositionBar({ share, text, onSeek, onSkip }: PositionBarProps) {
       aria-label={t('listen.dock.position')}
       aria-valuemin={0}
       aria-valuemax={100}
-      aria-valuenow={percent}
+      // Screen readers say each change, and this one never rests.
+      aria-valuenow={Math.floor(percent / 10) * 10}
       aria-valuetext={text}
       data-test="listen-position"
       onClick={onClick}

@@ -1,9 +1,10 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect } from 'react'
 import { t } from '../../../../shared/i18n'
 import { ravvel } from '../../../kit/bridge'
 import { Button } from '../../../kit/controls'
 import { Icon } from '../../../kit/icons'
 import { clockText } from '../../../kit/times'
+import { useFading } from '../../../kit/use-fading'
 import type { OpenNote } from '../open-note'
 import { useRecording } from './recording-state'
 
@@ -44,7 +45,11 @@ export function LiveWarnings({ open, isPaused, onStop }: Props) {
         </Warning>
       )}
       {problem && !isStopping && !isPaused && (
-        <Warning test={quiet === null ? 'clamshell-notice' : 'note-quiet'} title={problem}>
+        <Warning
+          key={quiet === null ? 'lid' : 'quiet'}
+          test={quiet === null ? 'clamshell-notice' : 'note-quiet'}
+          title={problem}
+        >
           <Button small look="quiet" onClick={() => open.app.go('settings', 'microphone')}>
             {t('notes.live.checkMic')}
           </Button>
@@ -67,11 +72,21 @@ interface WarningProps {
   children: ReactNode
 }
 
+/** How long screen readers have to notice what is said, before it would be read as a second, older text. */
+const SAID_MS = 3000
+
 /** Announced once when it comes, and not again with every second that it counts. */
-const Warning = ({ test, title, children }: WarningProps) => (
-  <div className="live-warning" role="alert" aria-atomic="false" aria-relevant="additions" data-test={test}>
-    <Icon name="warning" />
-    <p>{title}</p>
-    {children}
-  </div>
-)
+function Warning({ test, title, children }: WarningProps) {
+  const [said, say] = useFading<string>(SAID_MS)
+  useEffect(() => say(title), [])
+  return (
+    <div className="live-warning" data-test={test}>
+      <Icon name="warning" />
+      <p>{title}</p>
+      {children}
+      <span className="visually-hidden" role="status">
+        {said}
+      </span>
+    </div>
+  )
+}
