@@ -7,7 +7,7 @@ import { Avatar } from '../kit/avatar'
 import { ravvel } from '../kit/bridge'
 import { IconButton } from '../kit/controls'
 import { Icon, type IconName } from '../kit/icons'
-import { Menu, MenuItem, MenuRule, useChoice } from '../kit/menu'
+import { ChoiceMenu, MenuItem, MenuRule } from '../kit/menu'
 import { formatCount } from '../kit/numbers'
 import { readStored, writeStored } from '../kit/storage'
 import { UpdatePill, useUpdateState } from '../kit/update'
@@ -202,7 +202,6 @@ function NotesRow({ on, onOpen, folders }: { on: boolean; onOpen: () => void; fo
 function FolderRow({ folder, folders }: { folder: NotesFolders['folders'][number]; folders: NotesFolders }) {
   const [menu, setMenu] = useState(false)
   const trigger = useRef<HTMLButtonElement>(null)
-  const { chosen, choose } = useChoice(() => setMenu(false))
   return (
     <div className="folder-line" data-menu={menu || undefined}>
       <FolderButton
@@ -218,17 +217,19 @@ function FolderRow({ folder, folders }: { folder: NotesFolders['folders'][number
         aria-expanded={menu}
         onClick={() => setMenu(!menu)}
       />
-      {menu && (
-        <Menu trigger={trigger} chosen={chosen} onClose={() => setMenu(false)}>
-          <MenuItem icon="pencil" onClick={choose(() => folders.rename(folder.id))}>
-            {t('shell.folders.rename')}
-          </MenuItem>
-          <MenuRule />
-          <MenuItem icon="trash" danger onClick={choose(() => folders.remove(folder.id))}>
-            {t('shell.folders.delete')}
-          </MenuItem>
-        </Menu>
-      )}
+      <ChoiceMenu open={menu} trigger={trigger} onClose={() => setMenu(false)}>
+        {(choose) => (
+          <>
+            <MenuItem icon="pencil" onClick={choose(() => folders.rename(folder.id))}>
+              {t('shell.folders.rename')}
+            </MenuItem>
+            <MenuRule />
+            <MenuItem icon="trash" danger onClick={choose(() => folders.remove(folder.id))}>
+              {t('shell.folders.delete')}
+            </MenuItem>
+          </>
+        )}
+      </ChoiceMenu>
     </div>
   )
 }

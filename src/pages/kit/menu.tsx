@@ -155,24 +155,35 @@ export function MenuItem({ icon, checked, danger = false, test, children, ...res
 
 export const MenuRule = () => <hr className="menu-rule" />
 
-/** Acts, and closes the menu. */
+/** Closes the menu, then acts. */
 export type Choose = (act: () => void) => () => void
 
 /** Screen readers name the dialog that an item opens only if the item is still there when they look. */
 const HEARD_MS = 100
 
-/** For a menu whose items may open dialogs. */
-export function useChoice(close: () => void): { chosen: boolean; choose: Choose } {
-  const [chosen, setChosen] = useState(false)
+interface ChoiceMenuProps extends Omit<Props, 'chosen' | 'children'> {
+  open: boolean
+  children: (choose: Choose) => ReactNode
+}
+
+/** A menu whose items may open dialogs: it stays for a moment after the choice, unseen. */
+export function ChoiceMenu({ open, children, ...rest }: ChoiceMenuProps) {
+  const [lingers, setLingers] = useState(false)
+  const last = useRef({ open: false, opening: 0 }).current
+  if (open && !last.open) last.opening++
+  last.open = open
   const choose: Choose = (act) => () => {
-    setChosen(true)
+    setLingers(true)
+    setTimeout(() => setLingers(false), HEARD_MS)
+    rest.onClose()
     act()
-    setTimeout(() => {
-      setChosen(false)
-      close()
-    }, HEARD_MS)
   }
-  return { chosen, choose }
+  if (!open && !lingers) return null
+  return (
+    <Menu key={last.opening} chosen={!open} {...rest}>
+      {children(choose)}
+    </Menu>
+  )
 }
 
 interface MenuButtonProps {
@@ -190,7 +201,6 @@ interface MenuButtonProps {
 export function MenuButton({ label, test, open, onOpen, at, button, children }: MenuButtonProps) {
   const own = useRef<HTMLButtonElement>(null)
   const trigger = button ?? own
-  const { chosen, choose } = useChoice(() => onOpen(false))
   return (
     <>
       <IconButton
@@ -202,11 +212,9 @@ export function MenuButton({ label, test, open, onOpen, at, button, children }: 
         test={test}
         onClick={() => onOpen(!open)}
       />
-      {open && (
-        <Menu trigger={trigger} at={at} label={label} chosen={chosen} onClose={() => onOpen(false)}>
-          {children(choose)}
-        </Menu>
-      )}
+      <ChoiceMenu open={open} trigger={trigger} at={at} label={label} onClose={() => onOpen(false)}>
+        {children}
+      </ChoiceMenu>
     </>
   )
 }

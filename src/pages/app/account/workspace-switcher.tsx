@@ -4,7 +4,7 @@ import { t } from '../../../shared/i18n'
 import type { AccountView, DomainWorkspace, Photo } from '../../../shared/records/account'
 import { ravvel } from '../../kit/bridge'
 import { Icon } from '../../kit/icons'
-import { Menu, MenuItem, MenuRule, useChoice } from '../../kit/menu'
+import { ChoiceMenu, MenuItem, MenuRule } from '../../kit/menu'
 import type { WorkspaceStep } from './workspace-dialogs'
 import { memberCountText, WorkspaceTile } from './workspace-tile'
 
@@ -27,8 +27,6 @@ export function WorkspaceSwitcher(props: Props) {
   const name = workspace?.name ?? t('shell.workspace.personal')
   const joined = new Set(workspaces.map(({ id }) => id))
 
-  const { chosen, choose } = useChoice(() => setOpen(false))
-
   return (
     <>
       <button
@@ -45,75 +43,77 @@ export function WorkspaceSwitcher(props: Props) {
         <span className="nav-label">{name}</span>
         <Icon name="chevronDown" />
       </button>
-      {open && (
-        <Menu
-          modal
-          trigger={trigger}
-          label={t('workspace.common.workspace')}
-          chosen={chosen}
-          onClose={() => setOpen(false)}
-        >
-          {workspaces.map((it) => (
-            <WorkspaceItem
-              key={it.id}
-              {...it}
-              line={memberCountText(it.memberCount)}
-              current={it.id === workspace?.id}
-              test={`ws-item-${it.name}`}
-              onClick={choose(() => {
-                if (it.id !== workspace?.id) ravvel.workspace.pick(it.id).catch(() => {})
-              })}
-            />
-          ))}
-          {invitations.map(({ token, workspaceName, inviterName, memberCount, workspacePhotoUrl }) => (
-            <WorkspaceItem
-              key={token}
-              name={workspaceName}
-              photo={null}
-              photoUrl={workspacePhotoUrl}
-              line={
-                inviterName
-                  ? t('shell.switcher.invitedBy', { name: inviterName })
-                  : t('shell.switcher.invited')
-              }
-              action={t('shell.switcher.join')}
-              test={`ws-invite-${workspaceName}`}
-              onClick={choose(() =>
-                onStep({
-                  kind: 'join',
-                  token,
-                  name: workspaceName,
-                  inviter: inviterName,
-                  members: memberCount,
-                }),
-              )}
-            />
-          ))}
-          {domainWorkspaces
-            .filter(({ id }) => !joined.has(id))
-            .map((it) => (
+      <ChoiceMenu
+        modal
+        open={open}
+        trigger={trigger}
+        label={t('workspace.common.workspace')}
+        onClose={() => setOpen(false)}
+      >
+        {(choose) => (
+          <>
+            {workspaces.map((it) => (
               <WorkspaceItem
                 key={it.id}
                 {...it}
-                line={t('library.members.count', { count: it.memberCount })}
-                action={t(domainAction(it))}
-                test={`ws-domain-${it.name}`}
-                onClick={choose(() => onJoinDomain(it))}
+                line={memberCountText(it.memberCount)}
+                current={it.id === workspace?.id}
+                test={`ws-item-${it.name}`}
+                onClick={choose(() => {
+                  if (it.id !== workspace?.id) ravvel.workspace.pick(it.id).catch(() => {})
+                })}
               />
             ))}
-          <MenuRule />
-          <MenuItem icon="settings" test="ws-settings" onClick={choose(onSettings)}>
-            {t('shell.workspace.settings')}
-          </MenuItem>
-          <MenuItem icon="people" test="ws-invite" onClick={choose(onInvite)}>
-            {t('shell.switcher.invitePeople')}
-          </MenuItem>
-          <MenuRule />
-          <MenuItem icon="plus" test="ws-new" onClick={choose(() => onStep({ kind: 'new' }))}>
-            {t('shell.switcher.newWorkspace')}
-          </MenuItem>
-        </Menu>
-      )}
+            {invitations.map(({ token, workspaceName, inviterName, memberCount, workspacePhotoUrl }) => (
+              <WorkspaceItem
+                key={token}
+                name={workspaceName}
+                photo={null}
+                photoUrl={workspacePhotoUrl}
+                line={
+                  inviterName
+                    ? t('shell.switcher.invitedBy', { name: inviterName })
+                    : t('shell.switcher.invited')
+                }
+                action={t('shell.switcher.join')}
+                test={`ws-invite-${workspaceName}`}
+                onClick={choose(() =>
+                  onStep({
+                    kind: 'join',
+                    token,
+                    name: workspaceName,
+                    inviter: inviterName,
+                    members: memberCount,
+                  }),
+                )}
+              />
+            ))}
+            {domainWorkspaces
+              .filter(({ id }) => !joined.has(id))
+              .map((it) => (
+                <WorkspaceItem
+                  key={it.id}
+                  {...it}
+                  line={t('library.members.count', { count: it.memberCount })}
+                  action={t(domainAction(it))}
+                  test={`ws-domain-${it.name}`}
+                  onClick={choose(() => onJoinDomain(it))}
+                />
+              ))}
+            <MenuRule />
+            <MenuItem icon="settings" test="ws-settings" onClick={choose(onSettings)}>
+              {t('shell.workspace.settings')}
+            </MenuItem>
+            <MenuItem icon="people" test="ws-invite" onClick={choose(onInvite)}>
+              {t('shell.switcher.invitePeople')}
+            </MenuItem>
+            <MenuRule />
+            <MenuItem icon="plus" test="ws-new" onClick={choose(() => onStep({ kind: 'new' }))}>
+              {t('shell.switcher.newWorkspace')}
+            </MenuItem>
+          </>
+        )}
+      </ChoiceMenu>
     </>
   )
 }
