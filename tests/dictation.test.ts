@@ -11,6 +11,7 @@ import type { BarView } from '../src/shared/records/bar'
 import { type RunningApp, startApp } from './control'
 import { SpeakingService } from './service'
 
+const ELECTRON = process.env.RAVVEL_ELECTRON !== undefined
 const RIGHT_ALT = '108'
 const RETURN = '36'
 const THANKS = 'Thank you for your help.'
@@ -21,7 +22,7 @@ const PACE = 4
 const PATIENCE = { timeout: 60_000 }
 const TOAST_BUTTON = '.bar-toast:not([inert]) button'
 
-const missing = missingPrograms(['zenity', 'xclip', 'ffmpeg'])
+const missing = missingPrograms(['zenity', 'xclip', 'ffmpeg', 'dbus-send'])
 if (missing.length > 0) console.warn(`Dictation is not tested: ${missing.join(', ')} not installed`)
 
 describe.skipIf(missing.length > 0)('a dictation', () => {
@@ -42,6 +43,21 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     app.waitFor('bar', `seen.some(({ phase, toast }) => ${what})`, PATIENCE.timeout)
   const noticed = (text: string) => showed(`toast?.text === '${text}'`)
   const clickBar = (button: string) => app.eval('bar', `document.querySelector('${button}').click()`)
+
+  /** What the desktop's notifications have said. */
+  let notified: string
+  function hearNotifications(): void {
+    const program = join(desktop.folder, 'notify-send')
+    notified = `${program}.said`
+    writeFileSync(program, '#!/bin/sh\necho "$4" >> "$0.said"\n', { mode: 0o755 })
+    desktop.env.PATH = `${desktop.folder}:${process.env.PATH}`
+  }
+  /** Switches a screen reader on or off, as the desktop's settings do. */
+  async function readScreen(on: boolean): Promise<void> {
+    const status = ['string:org.a11y.Status', 'string:ScreenReaderEnabled', `variant:boolean:${on}`]
+    const call = ['/org/a11y/bus', 'org.freedesktop.DBus.Properties.Set']
+    await desktop.run('dbus-send', '--session', '--print-reply', '--dest=org.a11y.Bus', ...call, ...status)
+  }
 
   /** Another program's window with a text field, which has the keyboard. */
   async function openField(title: string, ...options: string[]) {
@@ -88,6 +104,7 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
 
   beforeAll(async () => {
     ;[desktop, service] = await Promise.all([VirtualDesktop.start(), SpeakingService.start()])
+    hearNotifications()
     await open()
     const { devCode } = await ask<{ devCode: string }>('account.emailStart', 'ada@example.com')
     await ask('account.emailVerify', 'ada@example.com', devCode)
@@ -183,6 +200,26 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     expect(await field.send()).toBe('')
     expect(await app.history()).toHaveLength(7)
   })
+
+  it.skipIf(ELECTRON)(
+    'says by a notification why it failed where a screen reader runs, and only there',
+    async () => {
+      const fail = async () => {
+        await app.eval('bar', 'seen.length = 0')
+        await tap(RIGHT_ALT, 'e')
+        await noticed('Select the text to change first')
+      }
+      const field = await openField('Empty')
+      await fail()
+      await readScreen(true)
+      await fail()
+      await expect
+        .poll(() => existsSync(notified) && readFileSync(notified, 'utf8'), PATIENCE)
+        .toBe('Select the text to change first\n')
+      await readScreen(false)
+      await field.send()
+    },
+  )
 
   it('hears a sentence after a second of typing', async () => {
     const field = await openField('Typing')

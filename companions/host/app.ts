@@ -40,6 +40,7 @@ class App extends EventEmitter<AppEvents> {
   /** Members that Electron has on macOS or Windows only: absent here, as they are in Electron on Linux. */
   declare readonly dock: Electron.Dock | undefined
   declare setActivationPolicy: Electron.App['setActivationPolicy']
+  declare getAccessibilitySupportFeatures: Electron.App['getAccessibilitySupportFeatures']
   declare isInApplicationsFolder: Electron.App['isInApplicationsFolder']
   declare moveToApplicationsFolder: Electron.App['moveToApplicationsFolder']
   declare getFileIcon: (path: string, options?: Electron.FileIconOptions) => Promise<NativeImage>

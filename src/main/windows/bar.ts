@@ -30,12 +30,15 @@ export function composeBar({ dictation, settings, platform, learned, reading }: 
 }
 
 const ERROR_TOASTS = ['failed', 'noMic', 'secure', 'nothingHeard']
+const FAILURE_TOASTS = [...ERROR_TOASTS, 'noSelection']
 
 export interface BarDeps {
   windows: Pick<OpenWindows, 'bar' | 'setup' | 'broadcast'>
   settings(): Settings
   learned(): BarToast | null
   reading(): BarReading
+  /** For those who can't see the bar. */
+  tellFailure(text: string): void
 }
 
 /** Keeps the floating bar's page up to date. */
@@ -47,6 +50,7 @@ export class Bar {
   look: BarView['preview'] | null = null
 
   private lastError: string | null = null
+  private lastFailure: string | null = null
 
   constructor(private readonly deps: BarDeps) {}
 
@@ -65,6 +69,7 @@ export class Bar {
     const { windows } = this.deps
     const view = this.compose()
     this.countError(view)
+    this.tellFailure(view)
     this.sendTo(windows.bar, view)
     // The setup's cards follow the dictation alone.
     push(windows.setup, 'barView', this.dictation)
@@ -82,5 +87,11 @@ export class Bar {
       this.deps.windows.broadcast('analyticsError', { area: isListen ? 'listen' : 'dictation', code })
     }
     this.lastError = code
+  }
+
+  private tellFailure({ toast }: BarView): void {
+    const text = toast && FAILURE_TOASTS.includes(toast.kind) ? toast.text : null
+    if (text && text !== this.lastFailure) this.deps.tellFailure(text)
+    this.lastFailure = text
   }
 }

@@ -13,6 +13,7 @@ import { uploadRawDictationAudio } from '../service/raw-audio'
 import { traffic } from '../service/traffic'
 import { Bar } from '../windows/bar'
 import { handleBarAction } from '../windows/bar-actions'
+import { tellScreenReader } from '../windows/screen-reader'
 import { placeBar } from '../windows/windows'
 import { accountView } from './account'
 import { learnFromEdits, libraryForDictation } from './library'
@@ -26,6 +27,7 @@ export const wireBar = (parts: Parts): Bar =>
     settings: () => parts.settings.get(),
     learned: () => parts.learned.toast,
     reading: () => parts.listen.reader,
+    tellFailure: (text) => void tellScreenReader(text),
   })
 
 /** What the clicks on the bar do. */
