@@ -99,12 +99,11 @@ test('the newest words stay in view, unless somebody reads further up', async ()
   await page.locator('.note-scroll').hover()
   await page.mouse.wheel(0, -300)
   await expect.poll(fromEnd).toBeGreaterThan(200)
-  await speak('Said while somebody reads.')
-  await page
-    .locator('.transcript [role="status"]')
-    .getByText('while somebody reads')
-    .waitFor({ state: 'attached' })
-  expect(await fromEnd()).toBeGreaterThan(200)
+  const before = await fromEnd()
+  await speak('Said while somebody reads. '.repeat(9))
+  await expect.poll(fromEnd).toBeGreaterThan(before + 20)
+  // A screen reader would say them into the recording.
+  expect(await page.locator('.transcript').locator('[role="status"], [aria-live]').count()).toBe(0)
   await page.close()
 })
 

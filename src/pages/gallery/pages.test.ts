@@ -270,7 +270,7 @@ test.each(['Enter', 'ArrowDown Enter'])(
     await page.keyboard.type('projector')
     for (const key of keys.split(' ')) await page.keyboard.press(key)
     await page.locator('[data-test="dictation-title"]').getByText('Book the venue').waitFor()
-    expect(await page.evaluate(() => document.activeElement?.tagName)).toBe('H1')
+    await expect.poll(() => page.evaluate(() => document.activeElement?.tagName)).toBe('H1')
 
     await page.click('[data-test="back"]')
     await expect

@@ -64,7 +64,7 @@ it('asks for the keys of all other windows where it hears only its own', async (
 
 it('goes on from the microphone’s step only when there is one', async () => {
   const { page, isAt } = await open('step=1&microphone=granted&microphones=none')
-  await page.getByText('No microphone found').waitFor()
+  await page.getByRole('heading', { name: 'No microphone found' }).waitFor()
   await page.evaluate(() => {
     window.fake.answers.settingsDevices = () => [{ uid: 'usb', name: 'USB', default: true }]
   })

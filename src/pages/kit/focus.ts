@@ -6,10 +6,16 @@ export function catchFocus(element: HTMLElement | null): void {
   if (document.activeElement?.matches('body, main')) element?.focus({ preventScroll: true })
 }
 
+/** Screen readers don't read a title that gets the focus while the page before it goes. */
+const GONE_MS = 60
+
 /** For the title of a page: it takes the focus when whatever opened the page has gone. */
 export function useCaughtFocus<Title extends HTMLElement>(): RefObject<Title | null> {
   const title = useRef<Title>(null)
-  useEffect(() => catchFocus(title.current), [])
+  useEffect(() => {
+    const timer = setTimeout(() => catchFocus(title.current), GONE_MS)
+    return () => clearTimeout(timer)
+  }, [])
   return title
 }
 

@@ -3,7 +3,7 @@ import { type KeyboardEvent, type ReactNode, useEffect, useId, useRef, useState 
 import { createPortal } from 'react-dom'
 import { t } from '../../shared/i18n'
 import { ravvel } from './bridge'
-import { KeyCap } from './controls'
+import { KeyCap, keycapText } from './controls'
 import { type ExtraButton, KeyboardPicture, MousePicture } from './keyboard'
 import { type KeysToFind, keycapCaption } from './keyboard-caption'
 import type { Keyboard } from './keyboard-layout'
@@ -52,9 +52,11 @@ export function KeycapHint({ keys = [], hotkey, twice, mouse, hoverOnly = false,
   // Another hint may still be open.
   const shared = { className: 'key-hint', style: { anchorName: `--hint-${id}` }, ...hover }
   const caps = children ?? keys.map((key, place) => <KeyCap key={place}>{key}</KeyCap>)
+  // Without it, a screen reader runs the caps together.
+  const name = keys.map(keycapText).join(' ')
   if (hoverOnly)
     return (
-      <span {...shared}>
+      <span {...(name && { role: 'img', 'aria-label': name })} {...shared}>
         {caps}
         {popover}
       </span>
@@ -63,7 +65,8 @@ export function KeycapHint({ keys = [], hotkey, twice, mouse, hoverOnly = false,
     <>
       <button
         type="button"
-        aria-label={t('keycap.dialog', { key: keys.join(' ') })}
+        aria-label={name}
+        aria-description={t('keycap.dialog', { key: name })}
         aria-describedby={open ? id : undefined}
         onFocus={(event) => event.target.matches(':focus-visible') && now(true)()}
         onBlur={now(false)}

@@ -98,6 +98,7 @@ export function WhereCard({ insights: { categories, totalAppsUsed } }: { insight
           <li key={id} data-test={`home-cat-${id}`}>
             <Icon name={CATEGORIES[id].icon} size={14} />
             <span>{t(`home.insights.category.${id}`)}</span>
+            <span className="visually-hidden">, </span>
             <span>{percent.format(pct / 100)}</span>
             <span className="home-track">
               <i style={{ width: `${Math.max(LEAST_WIDTH, pct)}%`, background: CATEGORIES[id].color }} />

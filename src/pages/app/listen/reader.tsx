@@ -57,7 +57,7 @@ export function ListenReader({
     if (word) onWord(words[Number(word.dataset.word)]!.at)
   }
   return (
-    <article ref={article} className="reader" tabIndex={-1} data-test="listen-reader">
+    <article ref={article} className="reader" tabIndex={-1} aria-label={title} data-test="listen-reader">
       <ReaderTitle title={title} onRename={onRename} />
       <p className="reader-source">
         <ListenArt kind={kind} bookId={bookId} sourceUrl={sourceUrl} host={source} size={22} />

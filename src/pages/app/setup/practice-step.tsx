@@ -103,6 +103,7 @@ export function PracticeStep({
         />
       }
     >
+      {isDone && <p className="visually-hidden">{result.formatted}</p>}
       {!isDone && (
         <blockquote>{t('setup.practice.quote', { text: t(`setup.practice.prompt.${kind}`) })}</blockquote>
       )}

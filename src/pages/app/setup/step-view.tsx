@@ -1,5 +1,6 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, type RefObject, useEffect, useRef, useState } from 'react'
 import type { Permissions } from '../../../shared/records/permissions'
+import { Announcement } from '../../kit/announcement'
 import { Icon } from '../../kit/icons'
 import type { Live } from '../../kit/live'
 import type { DictationKey } from './use-dictation-key'
@@ -36,10 +37,12 @@ interface Props {
 /** One step: what to do on the left, and on the right a picture of it. */
 export function StepView(props: Props) {
   const { view, isDone, mark, title, titleTest, children, actions, picture, isLive = false } = props
+  const words = useRef<HTMLDivElement>(null)
   return (
     <>
-      <section className="setup-text" aria-live="polite">
-        <div key={view} className="setup-words">
+      <section className="setup-text">
+        <Announcement text={useNews(words)} />
+        <div key={view} ref={words} className="setup-words">
           {mark}
           {isDone && (
             <span className="setup-check">
@@ -56,4 +59,19 @@ export function StepView(props: Props) {
       </div>
     </>
   )
+}
+
+/** What the step says and didn't say before. Screen readers would take its parts one by one, and its title last. */
+function useNews(words: RefObject<HTMLElement | null>): string {
+  const [news, setNews] = useState('')
+  const said = useRef<string[]>([])
+  useEffect(() => {
+    const parts = words.current!.querySelectorAll<HTMLElement>(':scope > :not(footer, [role="alert"])')
+    // biome-ignore lint/performance/useDomNodeTextContent: it runs a key cap into the word before it.
+    const texts = Array.from(parts, ({ innerText }) => innerText.replace(/\s+/g, ' ').trim())
+    const unsaid = texts.filter((text) => text && !said.current.includes(text))
+    said.current = texts
+    if (unsaid.length > 0) setNews(unsaid.join('\n'))
+  })
+  return news
 }

@@ -1,10 +1,10 @@
-import { type ReactNode, useEffect } from 'react'
+import { type ReactNode, useState } from 'react'
 import { t } from '../../../../shared/i18n'
+import { Announcement } from '../../../kit/announcement'
 import { ravvel } from '../../../kit/bridge'
 import { Button } from '../../../kit/controls'
 import { Icon } from '../../../kit/icons'
 import { clockText } from '../../../kit/times'
-import { useFading } from '../../../kit/use-fading'
 import type { OpenNote } from '../open-note'
 import { useRecording } from './recording-state'
 
@@ -72,21 +72,15 @@ interface WarningProps {
   children: ReactNode
 }
 
-/** How long screen readers have to notice what is said, before it would be read as a second, older text. */
-const SAID_MS = 3000
-
 /** Announced once when it comes, and not again with every second that it counts. */
 function Warning({ test, title, children }: WarningProps) {
-  const [said, say] = useFading<string>(SAID_MS)
-  useEffect(() => say(title), [])
+  const [first] = useState(title)
   return (
     <div className="live-warning" data-test={test}>
       <Icon name="warning" />
       <p>{title}</p>
       {children}
-      <span className="visually-hidden" role="status">
-        {said}
-      </span>
+      <Announcement text={first} />
     </div>
   )
 }

@@ -1,4 +1,6 @@
+import { useRef } from 'react'
 import { t } from '../../../../shared/i18n'
+import { Announcement } from '../../../kit/announcement'
 import { Button } from '../../../kit/controls'
 import { MarkdownView } from '../editor/markdown-view'
 import { AutoStopped } from '../live/auto-stopped'
@@ -36,6 +38,7 @@ export function FinishedNote({ open }: { open: OpenNote }) {
       middle={!isDone && note.transcript.length > 0 && <PaneSwitch open={open} />}
       actions={isDone && <NoteHeaderActions open={open} share={<ShareControl open={open} />} />}
     >
+      <ReadyNotice key={note.id} isReady={isDone} />
       <NotePage open={open} test={`note-${note.status}`} dock={isDone && <FinishedDock open={open} />}>
         <MetaPills open={open}>
           <WriteUpControl open={open} writeUp={writeUp} />
@@ -47,6 +50,12 @@ export function FinishedNote({ open }: { open: OpenNote }) {
       </NotePage>
     </NoteFrame>
   )
+}
+
+/** Tells screen readers that the write-up has come, when somebody has waited for it here. */
+function ReadyNotice({ isReady }: { isReady: boolean }) {
+  const wasReady = useRef(isReady).current
+  return <Announcement text={isReady && !wasReady ? t('home.next.notes.fact') : ''} />
 }
 
 /** The write-up can be read, however much of it there is. */
