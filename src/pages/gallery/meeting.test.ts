@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core'
+import type { Locator, Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type GalleryBrowser, openGalleryBrowser } from './browser'
 
@@ -37,10 +37,12 @@ test('a meeting is paused, goes on, gets another microphone and is written up li
   })
   await at(page, 'note-stop').click()
   await at(page, 'note-message').getByText('The disk is full.').waitFor()
+  const ready = page.getByRole('status').getByText('Notes are ready').waitFor({ state: 'attached' })
   await at(page, 'note-stop').click()
   await at(page, 'enhancing-pill').getByText('Enhancing notes').waitFor()
   await at(page, 'dissolving-raw-notes').getByText('rough paper').waitFor()
   await at(page, 'note-done').waitFor()
+  await ready
   await at(page, 'note-actions').waitFor()
   await page.close()
 })
@@ -55,6 +57,7 @@ test('what befalls a recording is said, and answered with one press', async () =
   for (const [trouble, shows, press, call] of cases) {
     const page = await gallery.open(`${LIVE}&trouble=${trouble}`)
     await at(page, shows).waitFor()
+    if (trouble === 'quiet') await isSaidOnce(at(page, shows))
     if (press) {
       await at(page, press).click()
       expect(await calls(page, call)).toHaveLength(1)
@@ -62,6 +65,15 @@ test('what befalls a recording is said, and answered with one press', async () =
     await page.close()
   }
 })
+
+/** What a screen reader is told stays as it was, or goes, while the text counts on. */
+async function isSaidOnce(warning: Locator): Promise<void> {
+  const status = warning.locator('[role="status"]')
+  await expect.poll(() => status.textContent()).toContain('No sound for')
+  const said = (await status.textContent())!
+  await expect.poll(() => warning.locator('> p').textContent(), { timeout: 5000 }).not.toBe(said)
+  expect([said, '']).toContain(await status.textContent())
+}
 
 test('the newest words stay in view, unless somebody reads further up', async () => {
   const page = await gallery.open(`${LIVE}`, { width: 700, height: 420 })

@@ -93,6 +93,7 @@ export function notesAnswers({
       lane: null,
       waiting: 0,
       ...TROUBLES[trouble ?? ''],
+      ...(trouble === 'quiet' && { quiet: Math.floor(tenths / 10) % 60 }),
     }
     push('notesLive', state)
     const { title, transcript } = note
@@ -360,7 +361,6 @@ export function notesAnswers({
 }
 
 const TROUBLES: Record<string, Partial<MeetingLiveState>> = {
-  quiet: { quiet: 42 },
   lid: { clamshellClosed: true },
   ending: { autoStopCountdownSecs: 12 },
   away: { inactivityWarning: { remainingSecs: 95, autoStopAt: 0 } },

@@ -62,6 +62,12 @@ it('asks for the keys of all other windows where it hears only its own', async (
   expect(await calls('permissionsRequest')).toEqual([['inputMonitoring']])
 })
 
+it('tells a screen reader what it says from its title on, and what became of one’s words', async () => {
+  const { page } = await open('step=4&state=done')
+  const told = () => page.locator('.setup-text [role="status"]').textContent()
+  await expect.poll(told).toMatch(/^Ready to send\sHi Dana/)
+})
+
 it('goes on from the microphone’s step only when there is one', async () => {
   const { page, isAt } = await open('step=1&microphone=granted&microphones=none')
   await page.getByRole('heading', { name: 'No microphone found' }).waitFor()
