@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises'
 import { extname } from 'node:path'
+import { decoded } from '@ravvel/contract/text-file'
 import { pictureIn } from '../accounts/pictures'
 import { refuse } from '../refusal'
 import { Archive } from './archive'
@@ -24,6 +25,7 @@ interface Format {
   read: (file: Buffer, unread: Unread) => Promise<Found>
 }
 
+const NO_TEXT = 'Listen reads no files of this kind.'
 const unreadable = (message: string): never =>
   refuse('unsupported_format', message, { reason: 'not_readable' })
 
@@ -63,15 +65,14 @@ async function readArchive(file: Buffer): Promise<Found> {
   const documents = await import('./documents')
   if (archive.names.includes('word/document.xml')) return documents.readWord(archive)
   if (archive.names.includes('content.xml')) return documents.readOpenDocument(archive)
-  return unreadable('Listen reads no files of this kind.')
+  return unreadable(NO_TEXT)
 }
 
 async function readText(file: Buffer, { name, address, contentType }: Unread): Promise<Found> {
-  const text = decodedText(file, contentType)
+  const text = await decodedText(file, contentType)
   if (!text.trim()) return unreadable('This file is empty.')
   // Control characters stand in no text, and all over anything else.
-  if (/[\0-\x08\x0e-\x1a]/.test(text.slice(0, 10_000)))
-    return unreadable('Listen reads no files of this kind.')
+  if (/[\0-\x08\x0e-\x1a]/.test(text.slice(0, 10_000))) return unreadable(NO_TEXT)
   const ending = extname(name).toLowerCase()
   const isPage = contentType ? /html|xml/.test(contentType) : /^\.x?html?$/.test(ending)
   if (isPage || /^\s*<(?:!doctype html|html)\b/i.test(text))
@@ -80,8 +81,8 @@ async function readText(file: Buffer, { name, address, contentType }: Unread): P
   return /^\.(?:md|markdown)$/.test(ending) ? readMarkdown(text) : readPlainText(text)
 }
 
-/** In the encoding that the file or its server names, or else in UTF-8, or in what old programs wrote. */
-function decodedText(file: Buffer, contentType = ''): string {
+/** In the encoding that the file or its server names, or else in UTF-8, or in what its language was written in. */
+async function decodedText(file: Buffer, contentType = ''): Promise<string> {
   const beginning = file.toString('latin1', 0, 2048)
   const marks: [string, string][] = [
     ['\xef\xbb\xbf', 'utf-8'],
@@ -91,14 +92,12 @@ function decodedText(file: Buffer, contentType = ''): string {
   const marked = marks.find(([mark]) => beginning.startsWith(mark))?.[1]
   const named =
     /charset=["']?([\w-]+)/i.exec(contentType) ?? /<meta[^>]+charset=["']?([\w-]+)/i.exec(beginning)
-  for (const encoding of [marked, named?.[1], 'utf-8', 'windows-1252']) {
-    try {
-      if (encoding) return new TextDecoder(encoding, { fatal: encoding !== 'windows-1252' }).decode(file)
-    } catch {
-      // The next one may fit.
-    }
+  for (const encoding of [marked, named?.[1], 'utf-8']) {
+    const text = encoding ? decoded(file, encoding) : null
+    if (text !== null) return text
   }
-  return ''
+  const { decodedByLanguage } = await import('./encoding')
+  return decodedByLanguage(file) ?? unreadable(NO_TEXT)
 }
 
 /** Reads whatever it is, or refuses it with a sentence for the person. */

@@ -121,7 +121,7 @@ const openDocument = (): Uint8Array =>
 const RTF = String.raw`{\rtf1\ansi\ansicpg1252{\fonttbl{\f0 Times;}}{\info{\title The Old Bridge}{\author Jane Doe}}
 \pard\outlinelevel0 The Bridge\par\pard The {\b old}est bridge of the valley stands at the end of
  the village.\par Nobody knows who built it.\par\pard\outlinelevel0 The River\par\pard
-In spring the water comes up to the first stones, \ldblquote even in M\'e4rz\u8221 "\u46 .\par{\*\private hidden}}`
+In spring the water comes up to the first stones, \'93even in M\'e4rz\u8221 "\u46 .\par{\*\private hidden}}`
 
 it('reads a paragraph of any length', () => {
   const paragraph = 'word '.repeat(50_000).trim()
@@ -318,6 +318,12 @@ it('finds the chapters of a PDF that forbids copying', async () => {
 it.each(['png', 'heic'] as const)('reads a photo of a page as %s', async (type) => {
   const { text } = await add(`photo.${type}`, photo(type))
   expect(text).toContain('bridge of the valley stands at the end of the village')
+})
+
+it('reads a text file as its language was once written', async () => {
+  const polish = 'Każdej wiosny woda podnosi się tak wysoko, że zakrywa pierwsze przęsło.'
+  const file = execFileSync('iconv', ['-f', 'utf-8', '-t', 'windows-1250'], { input: polish })
+  expect((await add('old.txt', file)).text).toBe(polish)
 })
 
 it('joins the lines of a text file where a program broke them', async () => {

@@ -10,6 +10,7 @@ const FONT_CODE_PAGES: Record<number, number> = {
   ...{ 177: 1255, 178: 1256, 186: 1257, 204: 1251, 222: 874, 238: 1250 },
 }
 
+/** It is to be used with `stream`: in one go, some versions of Node take windows-1252 for ISO 8859-1. */
 const decoderFor = (codePage: number) => {
   try {
     return new TextDecoder(CODE_PAGES[codePage] ?? `windows-${codePage}`)
@@ -60,7 +61,7 @@ export function readRtf(file: Uint8Array): Found {
   /** Signs of some languages take two bytes, so that bytes are gathered before they are read. */
   const settle = () => {
     if (bytes.length === 0) return
-    const text = decoderFor(fonts.get(group.font) ?? codePage).decode(new Uint8Array(bytes))
+    const text = decoderFor(fonts.get(group.font) ?? codePage).decode(new Uint8Array(bytes), { stream: true })
     bytes = []
     write(text)
   }

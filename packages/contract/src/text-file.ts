@@ -6,9 +6,12 @@ export function textOf(bytes: Uint8Array): string {
   return text
 }
 
-function decoded(bytes: Uint8Array, encoding: string): string | null {
+/** Null when it isn't written in this encoding. */
+export function decoded(bytes: Uint8Array, encoding: string): string | null {
   try {
-    return new TextDecoder(encoding, { fatal: true }).decode(bytes)
+    const decoder = new TextDecoder(encoding, { fatal: true })
+    // In one go, some versions of Node take windows-1252 for ISO 8859-1, which has no curly quotes.
+    return decoder.decode(bytes, { stream: true }) + decoder.decode()
   } catch {
     return null
   }
