@@ -236,9 +236,10 @@ export class Replica {
           workspaceId,
         )
         for (const row of unsent) {
-          const isNew = this.originOf({ entity, id: String(row.id) })?.hlc === undefined
-          this.drop(entity, String(row.id))
-          this.bringHome(entity, row, isNew)
+          const id = String(row.id)
+          const origin = this.originOf({ entity, id })
+          this.drop(entity, id)
+          this.bringHome(entity, row, origin !== undefined && !origin.hlc)
         }
         this.changes += this.db.run(`DELETE FROM ${entity} WHERE workspace_id = ?`, workspaceId)
       }

@@ -31,10 +31,11 @@ export function useKeptFocus<Page extends HTMLElement>(): RefObject<Page | null>
     const observer = new MutationObserver(() => {
       if (!(last instanceof Element) || last.isConnected) return
       last = null
+      if (document.activeElement !== document.body) return
       // Only for now: a press on an empty place is no choice of the page.
       element.tabIndex = -1
       element.addEventListener('blur', () => element.removeAttribute('tabindex'), { once: true })
-      catchFocus(element)
+      element.focus({ preventScroll: true })
     })
     element.addEventListener('focusin', remember)
     observer.observe(element, { childList: true, subtree: true })
