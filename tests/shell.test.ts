@@ -148,12 +148,12 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
         .find((it) => it.webContents.getURL().includes('/bar/')).getBounds()`)
       await desktop.run('xdotool', 'mousemove', String(Math.round(bar.x + x)), String(Math.round(bar.y + y)))
     }
-    await pointAt('.pill')
-    await app.waitFor('bar', `!!document.querySelector('.pill[data-state="launcher"]')`)
-    // It moves while the bar opens.
+    // While it grows, its buttons stand where it doesn't reach yet: a pointer there has left it.
+    const isOpen = `document.querySelector('.pill[data-state="launcher"]')?.getAnimations().length === 0`
     await until('the button', async () => {
-      await pointAt('[data-button="dictate"]')
-      expect(await app.eval('bar', `!!document.querySelector('[data-button="dictate"][data-on]')`)).toBe(true)
+      const part = (await app.eval('bar', isOpen)) ? '[data-button="dictate"]' : '.pill'
+      await pointAt(part)
+      expect(await app.eval('bar', `!!document.querySelector('${part}[data-on]')`)).toBe(true)
     })
     await desktop.run('xdotool', 'click', '1')
     await until('the microphone', async () => expect((await app.state()).bar.phase).toBe('listening'))
