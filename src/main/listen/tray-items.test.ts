@@ -26,7 +26,8 @@ it('offers what can be done with what plays and what was copied', () => {
     'Read selected text aloud',
     'Open Listen',
   ])
-  expect(labels({ playback: { ...playing, status: 'paused' } })[0]).toBe('Resume: Tides')
+  // Menus show a double one once, and a single one not at all.
+  expect(labels({ playback: { ...playing, status: 'paused', title: 'Q&A' } })[0]).toBe('Resume: Q&&A')
   const page = { id: '1', title: 'An article', status: 'playing' } as const
   expect([currentPlayback(playing, page), currentPlayback(null, page)]).toMatchObject([
     playing,

@@ -4,7 +4,7 @@ import type { ReadingStatus } from '../../shared/records/bar'
 import type { ListenPlayback } from '../../shared/records/listen'
 import { formatKeycaps, RIGHT_ALT_CAP } from '../../shared/shortcuts'
 import { messageOf } from '../message-of'
-import type { MenuItems } from '../tray/menu'
+import { inMenu, type MenuItems } from '../tray/menu'
 
 /** What the tray shows of reading aloud, read whenever its menu opens. */
 export interface TrayListenState {
@@ -119,7 +119,7 @@ export function buildListenItems(
 ): MenuItems {
   const items: MenuItems = []
   if (playback) {
-    const title = shortTitle(playback.title)
+    const title = inMenu(shortTitle(playback.title))
     items.push(
       playback.status === 'paused'
         ? {

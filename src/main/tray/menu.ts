@@ -28,6 +28,9 @@ export interface TrayMenu {
 
 const SEPARATOR: MenuItems[number] = { type: 'separator' }
 
+/** A menu takes a single "&" for the mark of a letter to press, and doesn't show it. */
+export const inMenu = (text: string): string => text.replaceAll('&', '&&')
+
 const item = (key: MessageKey, click: () => void): MenuItems[number] => ({ label: t(key), click })
 
 /** The menu of the tray on Windows and Linux. */

@@ -1,4 +1,5 @@
 import { app, BrowserWindow, Menu, type MenuItemConstructorOptions, type WebContents } from 'electron'
+import { inMenu } from '../tray/menu'
 import { SEPARATOR, system } from './app-menu'
 
 const copying = () => [system('appmenu.copy', 'copy')]
@@ -18,7 +19,10 @@ const editing = (): MenuItemConstructorOptions[] => [
 const corrections = (page: WebContents, words: string[]): MenuItemConstructorOptions[] =>
   words.length === 0
     ? []
-    : [...words.map((word) => ({ label: word, click: () => page.replaceMisspelling(word) })), SEPARATOR]
+    : [
+        ...words.map((word) => ({ label: inMenu(word), click: () => page.replaceMisspelling(word) })),
+        SEPARATOR,
+      ]
 
 /** A right click on a text offers what can be done with it; pages have no such menu by themselves. */
 export function offerTextMenus(): void {
