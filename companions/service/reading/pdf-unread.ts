@@ -93,15 +93,23 @@ const heightOf = ({ lines }: Row): number => Math.max(...lines.map(({ height }) 
 
 const medianOf = (numbers: number[]): number => numbers.toSorted((a, b) => a - b)[numbers.length >> 1]!
 
-/** On the page where a chapter begins, its title is its heading. */
-const namesChapter = ({ text }: Row, page: number, outline: readonly Entry[]): boolean =>
-  outline.some((chapter) => chapter.page !== page && isTitle(text, chapter.title))
+/** On the page where a chapter begins, its title is its heading. The chapter and its section may stand side by side. */
+function namesChapter({ lines, text }: Row, page: number, outline: readonly Entry[]): boolean {
+  const namedBy = (part: string) => outline.filter(({ title }) => isTitle(part, title))
+  const isElsewhere = (chapter: Entry) => chapter.page !== page
+  if (namedBy(text).some(isElsewhere)) return true
+  const named = lines.length > 1 ? lines.map((line) => namedBy(line.text)) : []
+  return named.every((chapters) => chapters.length > 0) && named.flat().some(isElsewhere)
+}
 
-/** A number may stand before a title, and a word such as "Chapter". */
+/** A number may stand before a title, and a word such as "Chapter"; dots stand for what had no room. */
 export function isTitle(text: string, title: string): boolean {
-  const [words, wanted] = [wordsOf(text), wordsOf(title)]
-  const more = words.length - wanted.length
-  return wanted.length > 0 && (more === 0 || more === 1) && wanted.every((it, at) => it === words[at + more])
+  const [words, whole] = [wordsOf(text), wordsOf(title)]
+  return [0, 1].some((more) => {
+    const wanted = /…\s*$/.test(text) ? whole.slice(0, Math.max(0, words.length - more)) : whole
+    const isSame = words.length === wanted.length + more && wanted.every((it, at) => it === words[at + more])
+    return wanted.length > 0 && isSame
+  })
 }
 
 const wordsOf = (text: string): string[] => text.toLowerCase().match(/\p{L}+/gu) ?? []

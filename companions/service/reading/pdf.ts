@@ -123,11 +123,17 @@ function* paragraphsOf(lines: Line[]): Generator<Line[]> {
   if (paragraph.length > 0) yield paragraph
 }
 
+/** Chinese and Japanese, with their signs, know no blanks between words. */
+const NO_BLANKS = '[\\p{scx=Han}\\p{scx=Hiragana}\\p{scx=Katakana}\\uff01-\\uff65]'
+const ENDS_WITHOUT_BLANK = new RegExp(`${NO_BLANKS}$`, 'u')
+const BEGINS_WITHOUT_BLANK = new RegExp(`^${NO_BLANKS}`, 'u')
+
 /** A word that was broken at the end of its line is whole again. */
-const joined = (text: string, line: string): string =>
-  /\p{L}-$/u.test(text) && /^\s*\p{Ll}/u.test(line)
-    ? text.slice(0, -1) + line.trimStart()
-    : `${text} ${line.trim()}`
+function joined(text: string, added: string): string {
+  const line = added.trim()
+  if (/\p{L}-$/u.test(text) && /^\p{Ll}/u.test(line)) return text.slice(0, -1) + line
+  return ENDS_WITHOUT_BLANK.test(text) && BEGINS_WITHOUT_BLANK.test(line) ? text + line : `${text} ${line}`
+}
 
 /** The outline of the whole file comes with any of its pages. */
 async function outlineOf(path: string): Promise<Entry[]> {

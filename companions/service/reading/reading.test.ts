@@ -310,6 +310,17 @@ it.each<[name: string, file: () => Uint8Array, read: string]>([
   },
 )
 
+it('reads Chinese without a blank where a line of its PDF ends', async () => {
+  // The letters of its lines stand for signs.
+  const signs =
+    '/CIDInit begincmap 1 begincodespacerange <00> <ff> endcodespacerange 1 beginbfrange <61> <7a> <6751> endbfrange endcmap'
+  const file = Buffer.from(pdf([['abcdefghijklmnop', 'qrstuvwxyzabcdef', 'ghij']])).toString('latin1')
+  const chinese = file
+    .replace('/Encoding/WinAnsiEncoding', '/ToUnicode 99 0 R')
+    .replace('trailer', `99 0 obj\n<</Length ${signs.length}>>stream\n${signs}\nendstream\nendobj\ntrailer`)
+  expect((await add('chinese.pdf', Buffer.from(chinese, 'latin1'))).text).toMatch(/^\p{Script=Han}{36}$/u)
+})
+
 it('finds the chapters of a PDF that forbids copying', async () => {
   const { book } = await add('closed.pdf', fixture('closed.pdf'))
   expect(book.chapters.map(({ title }) => title)).toEqual(['The Bridge', 'The River'])

@@ -297,6 +297,30 @@ test('the end of what is known so far of a book isn’t its end: it goes on once
   expect((await calls(page, 'listenProgress')).filter(([, , finished]) => finished)).toEqual([])
 })
 
+test('a book that is still being read gets its further chapters while it is open', async () => {
+  const page = await library()
+  await page.evaluate(() => {
+    const { answers } = window.fake
+    const whole = answers.listenOpen!
+    answers.listenOpen = async (...args) => {
+      answers.listenOpen = whole
+      const answer = await whole(...args)
+      if (!answer.ok || !answer.book) return answer
+      return {
+        ...answer,
+        book: { ...answer.book, chapters: answer.book.chapters.slice(0, 2), processing: true },
+      }
+    }
+  })
+  await open(page, 'l-1')
+  await test$(page, 'listen-play').click()
+  await test$(page, 'listen-contents').click()
+  const chapters = test$(page, 'listen-chapters').locator('small')
+  expect(await chapters.count()).toBe(2)
+  await expect.poll(() => chapters.count(), { timeout: 10_000 }).toBe(3)
+  await page.locator('[data-test="listen-play"][title="Pause"]').waitFor()
+})
+
 test('a failed question is asked again in its place, and a source plays from where it stands', async () => {
   const page = await library()
   await open(page, 'l-0')

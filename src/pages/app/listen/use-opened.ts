@@ -32,8 +32,7 @@ export function useOpened(id: string | null): Opened {
     goesOn.current = autoplay
     if (at === undefined) setShown(NOTHING)
     if (!id) return
-    const failed = { ok: false, message: t('listen.open.error') } as const
-    const answer = await ravvel.listen.open(id, at, autoplay).catch(() => failed)
+    const answer = await ravvel.listen.open(id, at, autoplay).catch(() => failed())
     if (time !== times.current) return
     goesOn.current = false
     setShown({ answer, time, jumped: at !== undefined })
@@ -44,6 +43,27 @@ export function useOpened(id: string | null): Opened {
       times.current++
     }
   }, [id])
+
+  // The service still reads a long book: its chapters and its length grow, and the player stays.
+  const { answer, time } = shown
+  const growing = answer?.ok && answer.book?.processing ? answer.book : null
+  useEffect(() => {
+    if (!id || !growing) return
+    let timer: ReturnType<typeof setTimeout>
+    const look = async () => {
+      const now = await ravvel.listen.open(id, growing.sectionStart).catch(() => failed())
+      if (time !== times.current) return
+      if (!now.ok || !now.book) return wait()
+      const { sectionIndex, sectionStart, positionChars } = growing
+      const book = { ...now.book, sectionIndex, sectionStart, positionChars }
+      setShown((it) => (it.time === time && it.answer?.ok ? { ...it, answer: { ...it.answer, book } } : it))
+    }
+    const wait = () => {
+      timer = setTimeout(look, GROWS_MS)
+    }
+    wait()
+    return () => clearTimeout(timer)
+  }, [growing])
 
   return {
     ...shown,
@@ -58,4 +78,6 @@ export function useOpened(id: string | null): Opened {
   }
 }
 
+const GROWS_MS = 3000
+const failed = () => ({ ok: false, message: t('listen.open.error') }) as const
 const NOTHING = { answer: null, time: 0, jumped: false }
