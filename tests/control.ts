@@ -282,6 +282,7 @@ export async function startApp(options: StartOptions = {}): Promise<RunningApp> 
     RAVVEL_DATA_DIR: dataDir,
     RAVVEL_TEST_CONTROL: testing ? control : undefined,
     RAVVEL_HOST_CONTROL: join(folder, 'host'),
+    RAVVEL_HOST_KEY_RING: '1',
     ...(fake && { RAVVEL_FAKE_SERVICE: '1', RAVVEL_TEST_SIGNED_IN: '1', RAVVEL_FAKE_DELAY_MS: '50' }),
     ...options.env,
   }

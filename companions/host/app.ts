@@ -5,9 +5,11 @@ import type { WebContents } from './contents'
 import { openControl } from './control'
 import { refusable } from './event'
 import type { NativeImage } from './image'
+import { findKeyRing } from './key-ring'
 import { processMetrics } from './metrics'
 import { knownPath } from './paths'
 import { settings, startPlatform, stopPlatform } from './platform'
+import { platform } from './ready'
 import { openWindows } from './registry'
 import { SingleInstance } from './single-instance'
 import type { BrowserWindow } from './window'
@@ -51,7 +53,6 @@ class App extends EventEmitter<AppEvents> {
   #paths = new Map<string, string>()
   #instance?: SingleInstance
   #started = false
-  #ready = false
   #quitting = false
   #stopping = false
   #successors: Electron.RelaunchOptions[] = []
@@ -71,8 +72,8 @@ class App extends EventEmitter<AppEvents> {
     settings.switches = this.commandLine.switches()
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) process.on(signal, () => this.#stop())
     if (process.env.RAVVEL_HOST_CONTROL) openControl(process.env.RAVVEL_HOST_CONTROL)
-    await startPlatform()
-    this.#ready = true
+    await Promise.all([startPlatform(), findKeyRing(this.commandLine.getSwitchValue('password-store'))])
+    platform.isReady = true
     this.emit('ready', {})
   }
 
@@ -109,7 +110,7 @@ class App extends EventEmitter<AppEvents> {
 
   /** Chromium settles it later than the main script runs. */
   getLocale(): string {
-    return this.#ready ? this.getSystemLocale() : ''
+    return platform.isReady ? this.getSystemLocale() : ''
   }
 
   getSystemLocale(): string {
@@ -127,7 +128,7 @@ class App extends EventEmitter<AppEvents> {
   }
 
   isReady(): boolean {
-    return this.#ready
+    return platform.isReady
   }
 
   whenReady(): Promise<void> {

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { headless } from './platform'
 import { has, run } from './programs'
+import { refuseBeforeReady } from './ready'
 import type { BrowserWindow } from './window'
 
 type Choice = Pick<Electron.OpenDialogOptions, 'title' | 'defaultPath' | 'filters'>
@@ -51,6 +52,7 @@ export const dialog = {
 }
 
 function optionsOf<Options>(asked: Asked<Options>): Options {
+  refuseBeforeReady('dialog module can only be used after app is ready')
   return asked.at(-1) as Options
 }
 

@@ -79,6 +79,21 @@ test('Chromium has settled the kind of windows, and takes no key ring on a deskt
   expect(answer).toEqual([true, 'x11', 'basic_text', false, 'Encryption is not available.'])
 })
 
+test('refuses what Electron does: until the platform is ready, of a tray icon that is gone, in a menu', async () => {
+  expect(await app.run('return refused')).toEqual([
+    'Cannot create BrowserWindow before app is ready',
+    'Cannot create Notification before app is ready',
+    'Cannot create Tray before app is ready',
+    'protocol.handle is not a function',
+    'Session can only be received when app is ready',
+  ])
+  const gone = `const tray = new electron.Tray('x.png'); tray.destroy(); tray.destroy(); tray.setToolTip('x')`
+  await expect(app.run(gone)).rejects.toThrow('Tray is destroyed')
+  await expect(app.run('electron.Menu.buildFromTemplate([{ click() {} }])')).rejects.toThrow(
+    'Invalid template',
+  )
+})
+
 test('a page loads from a scheme of the application: parts, streams, pictures, under its own content policy', async () => {
   await app.run(`
     const picture = electron.nativeImage.createFromBitmap(Buffer.alloc(4 * 6, 255), { width: 3, height: 2 }).toPNG()

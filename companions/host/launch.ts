@@ -11,6 +11,7 @@ import { pathToFileURL } from 'node:url'
  * - `RAVVEL_HOST_HEADLESS=1`: no windows although there is a display.
  * - `RAVVEL_HOST_DEBUG=1`: what pages and Chromium write goes to the standard error.
  * - `RAVVEL_HOST_CONTROL`: a socket through which an automated run reaches into the main process.
+ * - `RAVVEL_HOST_KEY_RING=1`: takes the key ring that Chromium would look for as running.
  * - `RAVVEL_HOST_PACKAGED=1`, `RAVVEL_HOST_VERSION`: pose as an installed application, and as this version of it.
  */
 async function launch(): Promise<void> {

@@ -38,6 +38,8 @@ export class Menu {
   static #application: Menu | null = null
 
   static buildFromTemplate(template: (Template | MenuItem)[]): Menu {
+    if (!template.every((item) => item.label !== undefined || item.role || item.type === 'separator'))
+      throw new TypeError('Invalid template for MenuItem: must have at least one of label, role or type')
     const menu = new Menu()
     for (const item of template) menu.append(item instanceof MenuItem ? item : new MenuItem(item))
     return menu

@@ -3,6 +3,7 @@ import http from 'node:http'
 import https from 'node:https'
 import { networkInterfaces } from 'node:os'
 import { fetchByProxy } from './proxy'
+import { refuseBeforeReady } from './ready'
 
 type Options = Electron.ClientRequestConstructorOptions
 
@@ -69,7 +70,13 @@ export const net = {
   request: (options: Options | string) =>
     new ClientRequest(typeof options === 'string' ? { url: options } : options),
 
-  fetch: fetchByProxy,
+  async fetch(input: string | Request, init?: RequestInit): Promise<Response> {
+    refuseBeforeReady('Session can only be received when app is ready')
+    const answer = await fetchByProxy(input, init)
+    const isRedirect = answer.status >= 300 && answer.status < 400 && answer.headers.has('location')
+    if (isRedirect) throw new Error('Redirect was cancelled')
+    return Object.defineProperty(answer, 'url', { value: '' })
+  },
 
   isOnline: (): boolean =>
     Object.values(networkInterfaces()).some((addresses) => addresses?.some(({ internal }) => !internal)),

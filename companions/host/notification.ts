@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { headless } from './platform'
 import { has, run } from './programs'
+import { refuseBeforeReady } from './ready'
 
 interface NotificationEvents {
   show: []
@@ -22,6 +23,7 @@ export class Notification extends EventEmitter<NotificationEvents> {
     body = '',
   }: Pick<Electron.NotificationConstructorOptions, 'title' | 'body' | 'silent' | 'icon'>) {
     super()
+    refuseBeforeReady('Cannot create Notification before app is ready')
     this.title = title
     this.body = body
   }

@@ -2,40 +2,20 @@ import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { app } from './app'
+import { keyRing, selectedStore } from './key-ring'
 
 const IV = 12
 const TAG = 16
-
-type Backend = ReturnType<Electron.SafeStorage['getSelectedStorageBackend']>
-
-/** By the switch `password-store`. */
-const STORES: Partial<Record<string, Backend>> = {
-  'gnome-libsecret': 'gnome_libsecret',
-  kwallet: 'kwallet',
-  kwallet5: 'kwallet5',
-  kwallet6: 'kwallet6',
-  basic: 'basic_text',
-}
-
-/** Where Chromium looks for a key ring unasked; on any other desktop it takes none, though one may be running. */
-const WITH_KEY_RING = ['GNOME', 'Unity', 'X-Cinnamon', 'Deepin', 'Pantheon', 'XFCE', 'UKUI']
 
 /**
  * The file that stands for the desktop's key ring holds a random key, which only its owner can read, away from the
  * application's data: a copied data folder alone gives nothing away.
  */
 export const safeStorage = {
-  isEncryptionAvailable: (): boolean =>
-    !['unknown', 'basic_text'].includes(safeStorage.getSelectedStorageBackend()),
+  isEncryptionAvailable: (): boolean => app.isReady() && keyRing.answers,
 
-  getSelectedStorageBackend(): Backend {
-    if (!app.isReady()) return 'unknown'
-    const desktops = (process.env.XDG_CURRENT_DESKTOP ?? '').split(':')
-    const chosen = STORES[app.commandLine.getSwitchValue('password-store')]
-    if (chosen) return chosen
-    if (desktops.includes('KDE')) return process.env.KDE_SESSION_VERSION === '6' ? 'kwallet6' : 'kwallet5'
-    return desktops.some((it) => WITH_KEY_RING.includes(it)) ? 'gnome_libsecret' : 'basic_text'
-  },
+  getSelectedStorageBackend: () =>
+    app.isReady() ? selectedStore(app.commandLine.getSwitchValue('password-store')) : 'unknown',
 
   encryptString(text: string): Buffer {
     const iv = randomBytes(IV)

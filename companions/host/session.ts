@@ -1,4 +1,5 @@
 import { wayTo } from './proxy'
+import { refuseBeforeReady } from './ready'
 
 /** Pages ask for no permission here: Chromium is started so that it refuses them all. */
 class Session {
@@ -9,10 +10,17 @@ class Session {
   resolveProxy = async (url: string): Promise<string> => wayTo(url)
 }
 
-const defaultSession = new Session()
+const only = new Session()
+
+function openSession(): Session {
+  refuseBeforeReady('Session can only be received when app is ready')
+  return only
+}
 
 export const session = {
-  defaultSession,
+  get defaultSession() {
+    return openSession()
+  },
   /** All requests of the application go the same way. */
-  fromPartition: (_partition: string, _options?: Electron.FromPartitionOptions) => defaultSession,
+  fromPartition: (_partition: string, _options?: Electron.FromPartitionOptions) => openSession(),
 }

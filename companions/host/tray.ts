@@ -1,6 +1,7 @@
 import { EventEmitter } from 'node:events'
 import type { NativeImage } from './image'
 import type { Menu } from './menu'
+import { refuseBeforeReady } from './ready'
 
 interface TrayEvents {
   click: []
@@ -18,24 +19,29 @@ export class Tray extends EventEmitter<TrayEvents> {
 
   constructor(image: NativeImage | string) {
     super()
+    refuseBeforeReady('Cannot create Tray before app is ready')
     this.image = image
     trays.add(this)
   }
 
   setImage(image: NativeImage | string): void {
+    this.#refuseWhenGone()
     this.image = image
   }
 
   setToolTip(toolTip: string): void {
+    this.#refuseWhenGone()
     this.toolTip = toolTip
   }
 
   setContextMenu(menu: Menu | null): void {
+    this.#refuseWhenGone()
     this.menu = menu
   }
 
-  popUpContextMenu(menu?: Menu): void {
-    this.menu = menu ?? this.menu
+  /** Only macOS and Windows leave that to the application. */
+  popUpContextMenu(_menu?: Menu): void {
+    this.#refuseWhenGone()
   }
 
   destroy(): void {
@@ -44,5 +50,9 @@ export class Tray extends EventEmitter<TrayEvents> {
 
   isDestroyed(): boolean {
     return !trays.has(this)
+  }
+
+  #refuseWhenGone(): void {
+    if (this.isDestroyed()) throw new Error('Tray is destroyed')
   }
 }

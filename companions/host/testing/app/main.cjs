@@ -1,5 +1,5 @@
 const path = require('node:path')
-const { app, BrowserWindow, ipcMain, protocol } = require('electron')
+const { app, BrowserWindow, ipcMain, Notification, protocol, session, Tray } = require('electron')
 
 app.setPath('userData', process.env.TEST_DATA)
 protocol.registerSchemesAsPrivileged([
@@ -14,6 +14,21 @@ ipcMain.handle('double', (_event, bytes) => {
   return bytes.map((byte) => byte * 2)
 })
 ipcMain.on('hello', (event, ...words) => event.sender.send('welcome', ...words))
+
+globalThis.refused = [
+  () => new BrowserWindow(),
+  () => new Notification({ title: 'x' }),
+  () => new Tray('x.png'),
+  () => protocol.handle('song', () => new Response()),
+  () => session.defaultSession,
+].map((tooEarly) => {
+  try {
+    tooEarly()
+    return 'allowed'
+  } catch ({ message }) {
+    return message
+  }
+})
 
 app.on('window-all-closed', () => {})
 app.on('second-instance', (_event, argv, folder, data) =>
