@@ -110,7 +110,8 @@ test('a note written on two computers at once has what both wrote, also where th
   }
 })
 
-test('members share what they choose; who leaves takes the rest home', async () => {
+/** Anna's workspace, in which Bob is a member. */
+async function team() {
   const anna = await service.signIn('anna@example.com')
   const bob = await service.signIn('bob@example.com')
   const { id: workspaceId } = await anna.call<{ id: string }>('POST /v1/workspaces', { name: 'Team' })
@@ -119,6 +120,11 @@ test('members share what they choose; who leaves takes the rest home', async () 
     { emails: ['bob@example.com'] },
   )
   await bob.call(`POST /v1/invitations/${invitations[0]!.token}/accept`)
+  return { anna, bob, workspaceId }
+}
+
+test('members share what they choose; who leaves takes the rest home', async () => {
+  const { anna, bob, workspaceId } = await team()
   const [a, b, b2] = [computer(anna), computer(bob), computer(await service.signIn('bob@example.com'))]
   const [ours, his] = [a, b].map(({ scope }) => ({ ...scope, workspaceId })) as [
     typeof a.scope,
@@ -170,18 +176,11 @@ test('members share what they choose; who leaves takes the rest home', async () 
 })
 
 test('what somebody goes on writing after a team has let them go is theirs, and there once', async () => {
-  const anna = await service.signIn('anna@example.com')
-  const bob = await service.signIn('bob@example.com')
-  const { id: workspaceId } = await anna.call<{ id: string }>('POST /v1/workspaces', { name: 'Team' })
-  const { invitations } = await anna.call<{ invitations: { token: string }[] }>(
-    `POST /v1/workspaces/${workspaceId}/invitations`,
-    { emails: ['bob@example.com'] },
-  )
-  await bob.call(`POST /v1/invitations/${invitations[0]!.token}/accept`)
+  const { anna, bob, workspaceId } = await team()
   const [a, b] = [computer(anna), computer(bob)]
-  const team = { ...b.scope, workspaceId }
+  const ours = { ...b.scope, workspaceId }
   const meeting = { kind: 'meeting', title: 'Shared', bodyText: 'first half', transcript: '' } as const
-  const shared = b.handle.addNote(team, meeting)
+  const shared = b.handle.addNote(ours, meeting)
   await b.client.syncNow()
   await bob.call('POST /v1/sync/promote', {
     entity: 'note',
@@ -191,14 +190,14 @@ test('what somebody goes on writing after a team has let them go is theirs, and 
   })
   for (const { client } of [a, b]) await client.syncNow()
 
-  const recorded = b.handle.addNote(team, { ...meeting, title: 'Recorded', bodyText: '' })
+  const recorded = b.handle.addNote(ours, { ...meeting, title: 'Recorded', bodyText: '' })
   await bob.call(`POST /v1/workspaces/${workspaceId}/leave`, { confirm: 'Team' })
   await b.client.syncNow()
   // The application writes both up only now, each under the id that it began with.
   b.handle.updateNote(recorded.id, { bodyText: 'written up' })
   b.handle.addNote(b.scope, { ...meeting, bodyText: 'both halves' }, shared.id)
   for (const { client } of [b, a, b]) await client.syncNow()
-  const notes = ({ handle }: typeof a, scope: typeof team) =>
+  const notes = ({ handle }: typeof a, scope: typeof ours) =>
     handle.listNotes(scope, { limit: 9 }).items.map(({ title, bodyText }) => [title, bodyText])
   expect(notes(b, b.scope).sort()).toEqual([
     ['Recorded', 'written up'],
