@@ -8,6 +8,13 @@ test.each([
   ['open i phone and pie torch', 'open iPhone and PyTorch', ['iPhone', 'PyTorch']],
   ['see you on Monday', 'see you on Tuesday with Ana', []],
   ['we meet', 'we met', []],
+  ['it’s on Tuesday in June, i think', 'it’s on Thursday in July, I think', []],
+  ['see ravvel on friday, in the api', 'see Ravvel on Friday, in the API', ['Ravvel']],
+  [
+    'we should bring the color samples to the center before friday.',
+    'Hello Tom, the office is closed. Please ask Carla for the keys.',
+    [],
+  ],
 ])('"%s" corrected to "%s" teaches %j', (pasted, edited, terms) => {
   expect(correctedTerms(pasted, edited)).toEqual(terms)
 })

@@ -1,6 +1,9 @@
+import { diffComm } from 'node-diff3'
 import * as z from 'zod'
 import type { Area } from './service'
 import { addRow } from './sync/changes'
+import { DAYS_AND_MONTHS, properNames } from './text/names'
+import { spelledToday } from './text/spellings'
 
 const PostPasteEdit = z.object({
   signal: z.literal('post_paste_edit'),
@@ -59,20 +62,34 @@ export const dictionary: Area = (service) => {
 
 const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}][\p{L}\p{M}\p{N}'’-]*/gu) ?? []
 
+/** Whoever replaces more words at once says something else, in place of correcting how it is written. */
+const LONGEST_CORRECTION = 4
+
 /** The names and other specially written words that took the place of similar ones. */
 export function correctedTerms(pasted: string, edited: string): string[] {
-  const [before, after] = [new Set(wordsOf(pasted)), new Set(wordsOf(edited))]
-  const replaced = [...before].filter((word) => !after.has(word))
+  const before = wordsOf(pasted)
   // Every sentence begins with a capital; one that stands elsewhere says something about the word.
   const special = edited
     .split(/(?<=[.!?])\s+|\n+/)
     .flatMap((sentence) =>
       wordsOf(sentence).filter((word, index) => /\p{Lu}/u.test(index ? word : word.slice(1))),
     )
-  const isCorrection = (word: string) =>
-    !before.has(word) && replaced.some((other) => areSimilar(word.toLowerCase(), other.toLowerCase()))
-  return [...new Set(special)].filter(isCorrection)
+  const corrected = diffComm(before, wordsOf(edited)).flatMap(({ buffer1 = [], buffer2 = [] }) =>
+    Math.max(buffer1.length, buffer2.length) > LONGEST_CORRECTION
+      ? []
+      : buffer2.filter((word) => buffer1.some((other) => isCorrection(word, other))),
+  )
+  return [...new Set(special)].filter((word) => corrected.includes(word) && !before.includes(word))
 }
+
+function isCorrection(word: string, other: string): boolean {
+  const [small, wrong] = [word.toLowerCase(), other.toLowerCase()]
+  if (isOrdinary(word)) return false
+  return small === wrong ? spelledToday(properNames(small)) !== word : areSimilar(small, wrong)
+}
+
+/** "I", "I’m", and another day or month than was said. */
+const isOrdinary = (word: string): boolean => /^I(?:$|['’])/.test(word) || DAYS_AND_MONTHS.includes(word)
 
 /** Whether at most half of the letters differ. */
 function areSimilar(a: string, b: string): boolean {

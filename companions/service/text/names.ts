@@ -1,7 +1,9 @@
 import { capital } from './rules'
 
-const DAYS_AND_MONTHS =
-  'Monday Tuesday Wednesday Thursday Friday Saturday Sunday January February April June July August September October November December'
+export const DAYS_AND_MONTHS =
+  'Monday Tuesday Wednesday Thursday Friday Saturday Sunday January February April June July August September October November December'.split(
+    ' ',
+  )
 
 const FIRST_NAMES =
   'Aaron Adam Alan Alex Alexander Alice Amanda Amy Andrea Andrew Angela Anna Anne Anthony Barbara Ben Benjamin Brian Caroline Catherine Charles Charlotte Chloe Chris Christina Christopher Claire Clara Dana Daniel David Deborah Diana Donald Edward Elizabeth Ellen Emily Emma Eric Eva Evelyn Felix George Hannah Harry Helen Henry Isabella Jacob James Jane Jason Jeffrey Jennifer Jessica Joan Joe John Jonathan Joseph Joshua Julia Julie Karen Kate Katherine Kathleen Kevin Kim Larry Laura Lauren Leo Linda Lisa Louis Louise Lucas Lucy Lucia Maria Martin Martha Mary Matthew Melissa Michael Michelle Mike Natalie Nathan Nicholas Nicole Noah Nora Oliver Olivia Oscar Pamela Patricia Patrick Paul Peter Philip Rachel Rebecca Richard Robert Roger Ruth Ryan Samantha Samuel Sandra Sara Sarah Scott Simon Sophia Sophie Stephanie Stephen Steven Susan Teresa Theo Thomas Timothy Tom Tony Vera Victoria Vincent Walter William'
@@ -25,7 +27,7 @@ function knownNames(): string[] {
     zone.split('/').at(-1)!.replaceAll('_', ' '),
   )
   return [
-    ...DAYS_AND_MONTHS.split(' '),
+    ...DAYS_AND_MONTHS,
     ...FIRST_NAMES.split(' '),
     ...CITIES.split(' '),
     ...['New Orleans', 'Las Vegas', 'Los Angeles', 'San Antonio', 'San Diego', 'San Francisco', 'San Jose'],
