@@ -20,6 +20,7 @@ it.each([
   ['Change 10 a.m. to 11 a.m.', 'At 10 a.m. in town.', 'At 11 a.m. in town.'],
   ['Um, turn this list into a numbered list.', '• Milk\n• Eggs', '1. Milk\n2. Eggs'],
   ['Replace milk with salt and pepper.', 'Buy milk.', 'Buy salt and pepper.'],
+  ['Replaced Friday with Monday.', 'See you on Friday.', 'See you on Monday.'],
   ['replace monday with friday', 'See you on Monday. Monday is fine.', 'See you on Friday. Friday is fine.'],
   ['Write my brother instead of Tom.', 'Tom called. I saw Tom.', 'My brother called. I saw my brother.'],
   ['make this warmer and shorter', 'Hello Tom. I will really not be late.', 'Hi Tom. I won’t be late.'],

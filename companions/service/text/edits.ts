@@ -96,10 +96,11 @@ function stepsIn(asked: string): Change[] | null {
   return replacement && [replacement]
 }
 
+/** "Replace" is often heard as "replaced". */
 const REPLACE = [
-  /^(?:replace|exchange) (?:the (?:word|name|phrase) )?(?<old>.+?) (?:with|by) (?<other>.+)$/i,
+  /^(?:replaced?|exchanged?) (?:the (?:word|name|phrase) )?(?<old>.+?) (?:with|by) (?<other>.+)$/i,
   /^(?:swap|switch) (?:the (?:word|name|phrase) )?(?<old>.+?) (?:for|with|to) (?<other>.+)$/i,
-  /^change (?:the (?:word|name|phrase) )?(?<old>.+?) (?:to|into) (?<other>.+)$/i,
+  /^changed? (?:the (?:word|name|phrase) )?(?<old>.+?) (?:to|into) (?<other>.+)$/i,
   /^(?:write|say|put) (?<other>.+?) instead of (?<old>.+)$/i,
 ]
 const POLITE_END = /[\s,.!?]*(?:,? (?:please|thanks|thank you|for me|everywhere|throughout))*[\s,.!?]*$/i
