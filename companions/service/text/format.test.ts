@@ -14,6 +14,7 @@ it.each<[string, string, string, Style['kind']?]>([
   ['de', 'Er kommt um fünf Uhr.', 'Er kommt um fünf Uhr.'],
   ['zh', '明天我们开会。', '明天我们开会。'],
   ['en', 'Hello, comma, how are you? Question mark.', 'Hello, how are you?'],
+  ['en', 'One more thing see monday.com on monday', 'One more thing see monday.com on Monday.'],
   ['en', 'Um, send the U.S. report to NASA, new line, thanks.', 'Send the U.S. report to NASA\nThanks.'],
   ['en', 'The trial period ends. See you then period.', 'The trial period ends. See you then.'],
   [
@@ -91,7 +92,7 @@ it.each<[string, string, string, Style['kind']?]>([
 
 it('gives a text of earlier versions capitals and a full stop', () => {
   const raw = "call me on friday, please. i'm at home"
-  expect(format(phrasesOf(raw))).toBe("Call me on friday, please. I'm at home.")
+  expect(format(phrasesOf(raw))).toBe("Call me on Friday, please. I'm at home.")
 })
 
 it('spells the person’s own words as they do', () => {

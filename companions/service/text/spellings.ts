@@ -1,3 +1,6 @@
+import { DAYS_AND_MONTHS } from './names'
+import { capital } from './rules'
+
 /** Words that speech models write as books did a hundred years ago. */
 const OLD: [RegExp, string][] = [
   [/\b(to)-(day|morrow|night)\b/gi, '$1$2'],
@@ -8,10 +11,17 @@ const OLD: [RegExp, string][] = [
 /** Names of letters, which models take for words: "Usb". */
 const LETTERS =
   'api asap atm bbc ceo cfo cpu cto dna dvd faq fbi gps gpu html https http json mri nasa nato pdf sdk sms sql ssd tv url usb vip vpn xml'
-const IN_LETTERS = new RegExp(`(?<![\\w./@-])(${LETTERS.replaceAll(' ', '|')})(?=s?\\b(?![./@]\\w))`, 'gi')
+/** Alone, and not in an address: "monday.com". */
+const standing = (words: string[], flags: string) =>
+  new RegExp(`(?<![\\w./@-])(${words.join('|')})(?=s?\\b(?![./@]\\w))`, flags)
+const IN_LETTERS = standing(LETTERS.split(' '), 'gi')
+const SMALL_DATES = standing(
+  DAYS_AND_MONTHS.map((name) => name.toLowerCase()),
+  'g',
+)
 
 /** Writes words as people do today, and as they write them on a computer. */
 export const spelledToday = (text: string): string =>
-  OLD.reduce((result, [old, today]) => result.replace(old, today), text).replace(IN_LETTERS, (name) =>
-    name.toUpperCase(),
-  )
+  OLD.reduce((result, [old, today]) => result.replace(old, today), text)
+    .replace(IN_LETTERS, (name) => name.toUpperCase())
+    .replace(SMALL_DATES, capital)
