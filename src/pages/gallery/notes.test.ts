@@ -185,8 +185,11 @@ test('an answer about one note never shows in another', async () => {
     }
   })
   await row(page, 'autumn').click()
-  await press(page, 'PageDown')
-  await expect.poll(() => page.locator('.note-scroll').evaluate((it) => it.scrollTop)).toBeGreaterThan(0)
+  const scrolled = async () => {
+    await press(page, 'PageDown')
+    return page.locator('.note-scroll').evaluate((it) => it.scrollTop)
+  }
+  await expect.poll(scrolled).toBeGreaterThan(0)
   await test$(page, 'note-ask').click()
   await page.keyboard.type('How many copies?')
   await test$(page, 'chat-send').click()
