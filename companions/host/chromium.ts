@@ -279,10 +279,17 @@ function readMessages(stream: Readable, receive: (text: string) => void): void {
   stream.on('data', (data: Buffer) => {
     let start = 0
     for (let end = data.indexOf(0); end >= 0; end = data.indexOf(0, start)) {
-      chunks.push(data.subarray(start, end))
-      receive(Buffer.concat(chunks).toString())
+      const message = Buffer.concat([...chunks, data.subarray(start, end)]).toString()
       chunks = []
       start = end + 1
+      try {
+        receive(message)
+      } catch (error) {
+        // What goes wrong in one listener of the application keeps no further message from it.
+        process.nextTick(() => {
+          throw error
+        })
+      }
     }
     if (start < data.length) chunks.push(data.subarray(start))
   })
