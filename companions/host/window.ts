@@ -96,7 +96,7 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
     this.#surface = surface
     this.webContents = new WebContents(opened, options)
     this.webContents.once('destroyed', () => this.#gone())
-    this.webContents.once('first-paint', () => this.emit('ready-to-show'))
+    this.webContents.once('first-paint', () => !this.isDestroyed() && this.emit('ready-to-show'))
     this.webContents.on('page-title-updated', (event, title) => {
       this.emit('page-title-updated', event, title)
       if (!event.defaultPrevented) this.setTitle(title)
