@@ -1,3 +1,5 @@
+import { goesOn } from '@ravvel/contract/abbreviations'
+
 /** A sentence that somebody said or wrote, with whatever its reader can be led back to. */
 export interface Sentence<Source = unknown> {
   text: string
@@ -17,20 +19,6 @@ const GAP = /(?<!\s)\s+|[。？！]+["”’）」』]*\s*/gu
 const ENDED = /(?:^|[^.])[.?!…]["”’)]*$|\.\.["”’)]*$/u
 const BEGINS = /^["“‘„«¿¡(]*[\p{Lu}\p{Lo}\p{N}]/u
 const BEGINS_SMALL = /^["“‘(]*\p{Ll}/u
-
-/** Dots after these are part of the word. */
-const SHORT =
-  /(?<![\p{L}.])(?:[Mm]rs?|Ms|[Dd]r|Prof|St|Mt|Rev|Gen|Capt|vs|cf|ca|approx|incl|e\.g|i\.e|z\.\s?B|d\.\s?h|bzw)\.$/u
-const SHORT_BEFORE_NUMBER =
-  /(?<!\p{L})(?:No|Nr|p|pp|vol|fig|ch|Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Nov|Dec)\.$/iu
-const INITIAL = /(?<![\p{L}\p{N}])(?!I\.)\p{Lu}\.$/u
-/** "J. Smith", "the U.S. team", but "We take plan B. The rest can wait." */
-const NO_NAME =
-  /^(?:The|A|An|We|I|It|He|She|They|You|This|That|There|These|If|But|And|So|Then|When|What|Who|How|Why|My|Our|Please)\b/
-const HOUR = /\b[ap]\.m\.$/i
-const DAY_OR_ZONE = /^(?:\p{Lu}\p{Ll}+day|[A-Z]{2,4})\b/u
-/** These may end a sentence, but a small letter after them begins none. */
-const MAY_END = /(?<!\p{L})(?:[ap]\.m|etc|Inc|Ltd|Co|dept|usw)\.$/iu
 
 /** Where each sentence of a text stands, without the blanks around it. */
 export function spansIn(text: string): Span[] {
@@ -58,12 +46,8 @@ export function spansIn(text: string): Span[] {
 
 function endsAt(before: string, gap: string, after: string, isSmall: boolean): boolean {
   if (/[\n。？！]/.test(gap)) return true
-  if (!ENDED.test(before) || SHORT.test(before)) return false
-  if (!BEGINS.test(after))
-    return isSmall && BEGINS_SMALL.test(after) && !/(?:\.\.|…)["”’)]*$/.test(before) && !MAY_END.test(before)
-  if (INITIAL.test(before)) return NO_NAME.test(after)
-  if (HOUR.test(before)) return !DAY_OR_ZONE.test(after)
-  return !(SHORT_BEFORE_NUMBER.test(before) && /^\p{N}/u.test(after))
+  if (!ENDED.test(before) || goesOn(before, after)) return false
+  return BEGINS.test(after) || (isSmall && BEGINS_SMALL.test(after) && !/(?:\.\.|…)["”’)]*$/.test(before))
 }
 
 export const sentencesIn = (text: string): string[] =>

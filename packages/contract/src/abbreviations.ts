@@ -1,0 +1,45 @@
+/** Titles and shortened words: the sentence goes on after their dots. */
+const SHORT = [
+  '[Mm]rs?|M[st]|[Dd]r[as]?|[Pp]rofa?|St|Rev|Gen|Capt|[Vv]s|[Cc]f|[Aa]pprox|[Ii]ncl',
+  'Hr|Fr|[Cc]a|[Bb]zw|[Ee]vtl|[Gg]gf|[Vv]gl|[Ii]nkl',
+  'Sr(?:a|ta|es)?|[UV]ds?',
+  '[Ss]ig(?:\\.(?:ra|na))?|[Dd]ott(?:\\.ssa)?|[Pp]rof\\.ssa|[Aa]vv|[Ii]ng|[Aa]d es',
+  '[Dd]hr|[Mm]evr|[Mm]w|[Bb]ijv',
+  '[Nn]p|[Tt]zn|[Tt]zw|[Tt]j|[Zz]ob|[Ii]nż|[Śś]w|ks',
+].join('|')
+/** "e.g.", "d. h.", "m.in.", "p. ej.", "z.B." */
+const DOTTED = '\\p{L}\\. ?(?:\\p{Ll}|e[jsx]|in)(?:\\.\\p{L})*|[Zz]\\. ?B'
+const NEVER_ENDS = new RegExp(`(?<![\\p{L}\\p{N}.])(?:${SHORT}|${DOTTED})\\.$`, 'u')
+
+/** Between the halves of those with a blank. */
+const LETTER = /(?<![\p{L}\p{N}.])\p{L}\.$/u
+const LETTERS = /^(?:\p{Ll}|B|e[jsx])\./u
+
+/** These may end a sentence, but a small letter after them begins none. */
+const MAY_END = /(?<!\p{L})(?:[ap]\. ?m|\p{L}\.\p{Lu}|etc|ecc|enz|usw|it[dp]|Inc|Ltd|Co|dept)\.$/iu
+const HOUR = /\b[ap]\. ?m\.$/i
+const DAY_OR_ZONE = /^(?:\p{Lu}\p{Ll}+day|[A-Z]{2,4})\b/u
+
+const INITIAL = /(?<![\p{L}\p{N}])(?!I\.)\p{Lu}\.$/u
+/** "J. Smith", "the U.S. team", but "We take plan B. The rest can wait." */
+const NO_NAME =
+  /^(?:The|A|An|We|I|It|He|She|They|You|This|That|There|These|If|But|And|So|Then|When|What|Who|How|Why|My|Our|Please)\b/
+
+const SHORT_BEFORE_NUMBER =
+  /(?<![\p{L}/])(?:No|Nr|pp?|s|str|vol|fig|ch|ok|godz|Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Nov|Dec)\.$/iu
+/** "Am 3. Mai", "vom 3. bis 5. Mai", "im 2. Quartal" */
+const ORDINAL = /(?<![\p{L}\p{N}.,:])\d{1,2}\.$/u
+const COUNTED =
+  /^(?:(?:Januar|Jänner|Februar|März|April|Mai|Juni|Juli|August|September|Oktober|November|Dezember|Quartal|Jahrhundert|Geburtstag)(?!\p{L})|(?:Jan|Feb|Apr|Aug|Sept?|Okt|Nov|Dez)\.|(?:und|oder|bis) \d)/u
+
+/** Whether the dot that ends `before` belongs to a word or a date, so that the sentence goes on in `after`. */
+export function goesOn(before: string, after: string): boolean {
+  if (/^\p{Ll}/u.test(after) && MAY_END.test(before)) return true
+  if (HOUR.test(before)) return DAY_OR_ZONE.test(after)
+  if (NEVER_ENDS.test(before) || (LETTER.test(before) && LETTERS.test(after))) return true
+  if (INITIAL.test(before)) return !/^\p{Ll}/u.test(after) && !NO_NAME.test(after)
+  return (
+    (SHORT_BEFORE_NUMBER.test(before) && /^\p{N}/u.test(after)) ||
+    (ORDINAL.test(before) && COUNTED.test(after))
+  )
+}
