@@ -20,6 +20,7 @@ const SNIPPETS = [
   snippet('c++ (new)', 'C++26'),
   snippet("that's all", 'Bye'),
   snippet('?!', 'never'),
+  snippet('clause twelve', 'Rent is due.'),
 ]
 
 test.each([
@@ -40,6 +41,7 @@ test.each([
   ['地址', '北京'],
   ['Use C++ (new) today', 'Use C++26 today'],
   ['…', '…'],
+  ['As in clause 12, please', 'As in Rent is due., please'],
 ])('expands the snippets of "%s"', (text, expanded) => {
   expect(expandSnippets(text, SNIPPETS)).toBe(expanded)
 })

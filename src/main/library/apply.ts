@@ -1,4 +1,5 @@
 import type { Style } from '@ravvel/contract/dictation'
+import { withDigits } from '@ravvel/contract/numbers'
 import { literally } from '@ravvel/contract/patterns'
 import type {
   SnippetRow,
@@ -103,6 +104,8 @@ export function expandSnippets(text: string, snippets: readonly Snippet[]): stri
   const isSaid = (phrase: string) => phrase !== '' && said.includes(phrase)
   const isShared = ({ visibility }: Snippet) => (visibility === 'shared' ? 1 : 0)
   const ordered = snippets
+    // What is said in words is mostly written in digits: "clause twelve".
+    .flatMap((it) => [it, { ...it, phrase: withDigits(it.phrase) }])
     .filter(({ phrase, expansion }) => expansion && isSaid(spoken(phrase)))
     .sort((a, b) => b.phrase.length - a.phrase.length || isShared(a) - isShared(b))
   if (ordered.length === 0) return text

@@ -18,6 +18,19 @@ it.each([
     'At three p. M. on Friday, or at nine p m. Or at six a. M..',
     'At 3 pm on Friday, or at 9 pm. Or at 6 am.',
   ],
+  ['Twenty fifteen-year-olds waited until twelve oh five.', 'Twenty 15-year-olds waited until 12:05.'],
+  [
+    'See you at three p.m. Please ask. Or at four p.m. Friday.',
+    'See you at 3 pm. Please ask. Or at 4 pm Friday.',
+  ],
+  [
+    'Move it from two thirty to three thirty. I moved here in twenty fifteen.',
+    'Move it from 2:30 to 3:30. I moved here in 2015.',
+  ],
+  [
+    'On March fifteenth, nineteen ninety-nine, around two thirty p.m.',
+    'On March 15th, 1999, around 2:30 pm.',
+  ],
 ])('writes the numbers of "%s" as people do', (text, digits) => {
   expect(withDigits(text)).toBe(digits)
 })
@@ -29,6 +42,10 @@ it.each([
   'In the nineteen eighties, Twelve Angry Men was old. See Twelfth Night.',
   'Call five five five, one two three.',
   'After nine eleven, it was open between two and four.',
+  'It costs nineteen ninety-nine, at a price of nineteen fifty, or nineteen euros fifty.',
+  'I weigh around one eighty. Turn it to three fifty. It was at seven ninety.',
+  'In the nineteen hundreds, two thousand, three hundred dollars were much for two or three hundred people.',
+  'Read for twenty twenty-five minutes. It is twelve oh five.',
 ])('leaves "%s" as it was said', (text) => {
   expect(withDigits(text)).toBe(text)
 })

@@ -1,3 +1,5 @@
+import { goesOn } from './abbreviations'
+
 const DIGITS = 'one two three four five six seven eight nine'.split(' ')
 const TEENS = 'ten eleven twelve thirteen fourteen fifteen sixteen seventeen eighteen nineteen'.split(' ')
 const TENS = 'twenty thirty forty fifty sixty seventy eighty ninety'.split(' ')
@@ -21,14 +23,28 @@ const VALUES = new Map([
 
 const one = (words: string[]): string => `(?:${words.join('|')})`
 const TWO_DIGITS = `(?:${one(TENS)}(?:[ -]${one(DIGITS)})?|${one(TEENS)})`
-const YEAR = new RegExp(`\\b(eighteen|nineteen|twenty) (${TWO_DIGITS}|oh ${one(DIGITS)})\\b`, 'gi')
-const HOURS = one([...DIGITS, 'ten', 'eleven', 'twelve'])
-const TIME = new RegExp(
-  `(?<=\\b(?:at|until|till|from|to|by|before|after|around) )(${HOURS})[ -](${TWO_DIGITS}|oh ${one(DIGITS)})\\b`,
-  'gi',
-)
 const PARTS = one([...VALUES.keys(), 'hundred', ...Object.keys(SCALES)])
 const ORDINAL = `${one(Object.keys(ORDINALS))}|${one([...TEENS, ...DIGITS])}th|${one(TENS.map((it) => it.slice(0, -1)))}ieth`
+
+const MONTH = `${one('January February March April May June July August September October November December'.split(' '))}(?: (?:the )?(?:\\d{1,2}\\w{0,2}|(?:(?:twenty|thirty)[ -])?(?:${ORDINAL})))?,?`
+/** What is counted makes another number of it: "in twenty twenty-five minutes", "after two fifteen-minute breaks". */
+const ALONE = `\\b(?!-|[ -]${PARTS}\\b| (?:to|and) ${PARTS} (?:hundred|thousand)| (?:minutes?|hours?|days|years|people|times|percent|degrees|dollars|euros|pounds|miles)\\b)`
+/** "In nineteen fifty" tells a year; "it costs nineteen fifty" and "a price of nineteen fifty" don't. */
+const YEAR = new RegExp(
+  `(?<=\\b(?:in|since|by|until|(?<!\\b(?:an? [\\w-]+|price|cost) )of|${MONTH}) )(eighteen|nineteen|twenty) (${TWO_DIGITS}|oh? ${one(DIGITS)})${ALONE}`,
+  'gi',
+)
+
+const HOURS = one([...DIGITS, 'ten', 'eleven', 'twelve'])
+const MINUTES = `(?:${one(TENS.slice(0, 4))}(?:[ -]${one(DIGITS)})?|${one(TEENS)}|oh? ${one(DIGITS)})`
+/** "Move it to three thirty" tells a time; "turn it to three fifty" and "around one eighty" don't. */
+const AT =
+  "(?:at|until|till|by|before|after|from|between|(?:move|postpone|reschedule)d? (?:[\\w’'-]+ ){0,4}to)"
+const TIME = new RegExp(
+  `(?:(?<=\\b${AT} (?:${HOURS}(?:[ -]${MINUTES})? (?:to|and|or|until|till) )?)|(?=${HOURS}[ -]${MINUTES} [ap]\\.? ?m\\b))(${HOURS})[ -](${MINUTES})${ALONE}`,
+  'gi',
+)
+
 /** "Twenty-one", "twenty one", but in "twenty one-page letters" the second number counts the pages. */
 const FURTHER = `(?:-${PARTS}| ${PARTS}(?!-(?!${PARTS}\\b)[a-z]))`
 const NUMBER = new RegExp(
@@ -40,12 +56,26 @@ const WORDS_UNTIL = 10
 /** "Ten to 15 minutes" */
 const RANGE = new RegExp(`\\b(${one([...DIGITS.slice(1), 'ten'])}) (to|or) (?=\\d)`, 'gi')
 
-/** "Ten to twelve", "two million twenty" and "three point fifteen" are left as they were said. */
-const STAYS_AFTER = /\b(?:million|billion|point)(?: and)? $/i
-const STAYS_BEFORE = new RegExp(`^ (?:(?:point|past|to) ${HOURS}\\b|\\w+ties\\b)`, 'i')
+/** Where a number, here in angle brackets, is left as it was said: it has two readings, or is only a part of one. */
+const STAYS = new RegExp(
+  [
+    // "Two million twenty", "three point fifteen", "twelve oh five", "nineteen euros fifty"
+    '\\b(?:(?:million|billion|point)(?: and)?|oh?|dollars|euros|pounds) <',
+    `> (?:point|oh?(?!['’])|(?:dollars|euros|pounds) ${PARTS})\\b`,
+    // "Half past eleven", "ten to twelve"
+    `\\b(?:past|to) <(?:eleven|twelve)>|> (?:past|to) ${HOURS}\\b`,
+    // "The nineteen eighties", "the nineteen hundreds"
+    '> (?:\\w+ties|hundreds)\\b',
+    // "Two thousand, three hundred", "two or three hundred"
+    `thousand(?:, <|>, ${PARTS})|\\b${one([...DIGITS, 'ten'])} (?:to|or) <[^>]*(?:hundred|thousand)>`,
+    // "Twenty fifteen-year-olds"
+    `> ${TWO_DIGITS}-`,
+  ].join('|'),
+  'i',
+)
 const MEASURES = /^ (?:percent|dollars|euros|[ap]\.? ?m)\b/i
 /** How much of a text before and after a number tells whether it stays. */
-const NEAR = 16
+const NEAR = 20
 
 const UNITS: [RegExp, string][] = [
   [/\b([\d.,]+) percent\b/g, '$1%'],
@@ -54,10 +84,9 @@ const UNITS: [RegExp, string][] = [
   [/\b([\d.,]+) dollars\b/g, '$$$1'],
   [/\b([\d.,]+) euros\b/g, '€$1'],
   [/([$€]\d+) and (\d\d) cents\b/g, '$1.$2'],
-  // "7 p. M. on Friday", "7 p. M..", "7 p m."
-  [/(?<=\d )([ap])\. ?[mM]\b(?:\.(?= \p{L}|[,.?!]))?/gu, '$1m'],
-  [/(?<=\d )([ap]) m\b(\.?)\.?/g, '$1m$2'],
 ]
+/** "7 p. M. on Friday", "7 p. M..", "7 p m." */
+const HALF_OF_DAY = /(?<=\d )([ap])\.? ?m\b(\.*)/gi
 
 /** Writes the numbers that were heard as words in digits, as people would: "25 people", "at 2:30", "ten minutes". */
 export function withDigits(text: string): string {
@@ -66,7 +95,10 @@ export function withDigits(text: string): string {
     .replace(TIME, inTime)
     .replace(NUMBER, inDigits)
     .replace(RANGE, (_, from: string, to: string) => `${numberOf(from)} ${to} `)
-  return UNITS.reduce((result, [pattern, unit]) => result.replace(pattern, unit), digits)
+  return UNITS.reduce((result, [pattern, unit]) => result.replace(pattern, unit), digits).replace(
+    HALF_OF_DAY,
+    halfOfDay,
+  )
 }
 
 const numberOf = (word: string): number => VALUES.get(word.toLowerCase())!
@@ -75,27 +107,28 @@ const numberOf = (word: string): number => VALUES.get(word.toLowerCase())!
 const plain = (words: string): string => words.toLowerCase().replaceAll('-', ' ')
 
 const twoDigits = (words: string): string =>
-  String(numberIn(plain(words).replace('oh ', ''))).padStart(2, '0')
+  String(numberIn(plain(words).replace(/^oh? /, ''))).padStart(2, '0')
 
 /** "At two twenty-one Baker Street" tells no time, and neither do "after nine eleven" and "at Seven Eleven". */
 const inTime = (said: string, hour: string, minutes: string, at: number, text: string): string =>
   /^(?:nine|seven)[ -]eleven$/i.test(said) ||
-  /^(?:-| \p{Lu})/u.test(text.slice(at + said.length, at + said.length + 2))
+  /^ (?!\p{Lu}\p{Ll}+day\b)\p{Lu}\p{Ll}/u.test(text.slice(at + said.length, at + said.length + NEAR))
     ? said
     : `${numberOf(hour)}:${twoDigits(minutes)}`
+
+/** Its last dot ends a sentence at most: "at 3 pm. Please", "at 3 pm on Friday", "at 3 pm Friday". */
+function halfOfDay(said: string, half: string, dots: string, at: number, text: string): string {
+  const after = text.slice(at + said.length, at + said.length + NEAR)
+  const ends = /^(?:$|\n| \p{Lu})/u.test(after) && !goesOn(`${half}.m.`, after.trimStart())
+  return `${half.toLowerCase()}m${dots && ends ? '.' : ''}`
+}
 
 function inDigits(said: string, at: number, text: string): string {
   const before = text.slice(Math.max(0, at - NEAR), at)
   const after = text.slice(at + said.length, at + said.length + NEAR)
   // Capitals within a sentence make a name: "Twelfth Night".
   const isNamed = /\p{Lu}/u.test(said) && (/[\p{L}\p{N},] $/u.test(before) || /^ \p{Lu}/u.test(after))
-  if (
-    isNamed ||
-    STAYS_AFTER.test(before) ||
-    /\b(?:past|to) (?:eleven|twelve)$/i.test(before + said) ||
-    STAYS_BEFORE.test(after)
-  )
-    return said
+  if (isNamed || STAYS.test(`${before}<${said}>${after}`)) return said
   const words = plain(said)
   const last = words.split(' ').at(-1)!
   // "A thirty-second break"
