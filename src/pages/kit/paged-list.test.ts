@@ -2,94 +2,85 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Page, PagedList } from './paged-list'
 
 type Row = { id: string; at: number }
-type Answer = { cursor: string | null; ok: (page: Page<Row>) => void; fail: () => void }
 
-let asked: Answer[]
-let list: PagedList<Row>
+const listOver = (fetch: (cursor: string | null) => Promise<Page<Row>>) =>
+  new PagedList<Row>({ fetch, keyOf: (row) => row.id })
 
-const rows = (...times: number[]): Row[] => times.map((at) => ({ id: `r${at}`, at }))
-const shown = () => list.state.items?.map((it) => it.at)
-const settle = () => vi.advanceTimersByTimeAsync(0)
-async function answer(times: number[], nextCursor: string | null) {
-  asked.pop()!.ok({ items: rows(...times), nextCursor })
-  await settle()
+beforeEach(() => void vi.useFakeTimers())
+afterEach(() => void vi.useRealTimers())
+
+/** Answers numbers from 0 up to `below`, the same ones for the same seed. */
+function dice(seed: number) {
+  let state = seed
+  return (below: number) => {
+    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0
+    return Math.floor((state / 2 ** 32) * below)
+  }
 }
 
-beforeEach(() => {
-  vi.useFakeTimers()
-  asked = []
-  list = new PagedList<Row>({
-    fetch: (cursor) =>
-      new Promise((ok, fail) => asked.push({ cursor, ok, fail: () => fail(new Error('offline')) })),
-    order: (a, b) => b.at - a.at,
-    keyOf: (row) => row.id,
-  })
-  list.start()
-})
-afterEach(() => list.stop())
-
-test('a refreshed first page keeps what was loaded after it, once', async () => {
-  await answer([9, 8, 7], 'a')
-  list.more()
-  expect(asked[0]!.cursor).toBe('a')
-  await answer([7, 6, 5], 'b')
-  expect(shown()).toEqual([9, 8, 7, 6, 5])
-
-  list.refresh()
-  list.refresh()
-  await vi.advanceTimersByTimeAsync(250)
-  expect(asked).toHaveLength(1)
-  await answer([10, 9, 8], 'x')
-  expect(shown()).toEqual([10, 9, 8, 7, 6, 5])
-
-  list.more()
-  expect(asked[0]!.cursor).toBe('b')
-})
-
-test('a row deleted elsewhere, last on its page, leaves no gap and no ghost', async () => {
-  await answer([9, 8, 7], 'a')
-  list.more()
-  await answer([6, 5], null)
-  list.refresh()
-  await vi.advanceTimersByTimeAsync(250)
-  await answer([9, 8, 6.5], 'a2')
-  expect(shown()).toEqual([9, 8, 6.5, 6, 5])
-  expect(list.state.hasMore).toBe(false)
+test('whatever comes, goes and moves, the list shows what the store holds, as far as it had', async () => {
+  for (let seed = 1; seed <= 300; seed++) {
+    const roll = dice(seed)
+    let stored = Array.from({ length: roll(40) }, (_, at): Row => ({ id: `r${at}`, at }))
+    const newestFirst = () => [...stored].sort((a, b) => b.at - a.at || a.id.localeCompare(b.id))
+    const list = listOver(async (cursor) => {
+      await new Promise((done) => setTimeout(done, roll(400)))
+      if (roll(8) === 0) throw new Error('busy')
+      const rows = newestFirst().filter(({ at }) => cursor === null || at < Number(cursor))
+      const items = rows.slice(0, 5)
+      await new Promise((done) => setTimeout(done, roll(400)))
+      return { items, nextCursor: rows.length > 5 ? String(items.at(-1)!.at) : null }
+    })
+    list.start()
+    let added = 0
+    const somewhere = () => roll(40) + ++added / 1000
+    const events = [
+      () => list.more(),
+      () => list.more(),
+      () => list.start(),
+      () => stored.push({ id: `new${added}`, at: somewhere() }),
+      () => {
+        stored = stored.filter(() => roll(6) > 0)
+      },
+      () => {
+        stored = stored.map((row) => (roll(6) ? row : { ...row, at: somewhere() }))
+      },
+    ]
+    for (let event = 0; event < 30; event++) {
+      const which = roll(events.length)
+      events[which]!()
+      if (which > 2) list.refresh()
+      await vi.advanceTimersByTimeAsync(roll(600))
+      const ids = list.state.items?.map(({ id }) => id) ?? []
+      expect(new Set(ids).size, `twice, seed ${seed}`).toBe(ids.length)
+    }
+    const had = list.state.items?.length ?? 0
+    await vi.advanceTimersByTimeAsync(300_000)
+    const { items, hasMore } = list.state
+    expect(items, `seed ${seed}`).toEqual(newestFirst().slice(0, items!.length))
+    expect(items!.length, `seed ${seed}`).toBeGreaterThanOrEqual(Math.min(had, stored.length))
+    expect(hasMore, `seed ${seed}`).toBe(items!.length < stored.length)
+    list.stop()
+  }
 })
 
 test('failures are tried again after growing waits, an answer resets the wait', async () => {
-  const waits: number[] = []
-  for (let round = 0; round < 9; round++) {
-    asked.pop()!.fail()
-    await settle()
-    expect(list.state.failing).toBe(true)
-    const start = Date.now()
-    while (!asked.length) await vi.advanceTimersToNextTimerAsync()
-    waits.push(Date.now() - start)
-  }
-  expect(waits).toEqual([500, 1000, 2000, 4000, 8000, 16_000, 30_000, 30_000, 30_000])
-  await answer([1], null)
-  expect(list.state).toMatchObject({ failing: false, loading: false, hasMore: false })
-})
-
-test('an answer to a load from before a new start never shows', async () => {
-  const late = asked.pop()!
+  const asked: number[] = []
+  const list = listOver(async () => {
+    asked.push(Date.now())
+    if (asked.length !== 10) throw new Error('offline')
+    return { items: [], nextCursor: null }
+  })
+  const waits = () => asked.slice(1).map((at, index) => at - asked[index]!)
   list.start()
-  await answer([2], null)
-  late.ok({ items: rows(1), nextCursor: null })
-  await settle()
-  expect(shown()).toEqual([2])
-})
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(list.state).toMatchObject({ failing: true, loading: false, items: null })
+  await vi.advanceTimersByTimeAsync(300_000)
+  expect(waits()).toEqual([500, 1000, 2000, 4000, 8000, 16_000, 30_000, 30_000, 30_000])
+  expect(list.state).toMatchObject({ failing: false, loading: false, hasMore: false })
 
-test('a first page that couldn’t be read again comes before any further one', async () => {
-  await answer([9, 8, 7], 'a')
   list.refresh()
-  await vi.advanceTimersByTimeAsync(250)
-  asked.pop()!.fail()
-  await settle()
-  list.more()
-  expect(asked[0]!.cursor).toBe(null)
-  await answer([10, 9, 8], 'b')
-  list.more()
-  expect(asked[0]!.cursor).toBe('a')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(waits().at(-1)).toBe(500)
+  list.stop()
 })

@@ -9,7 +9,6 @@ export interface Page<Item> {
 export interface ListRules<Item> {
   /** Answers the page after the cursor, or the first page without one. */
   fetch: (cursor: string | null) => Promise<Page<Item>>
-  order: (a: Item, b: Item) => number
   keyOf: (item: Item) => string
 }
 
@@ -27,14 +26,17 @@ const REFRESH_MS = 250
 
 const NOTHING: ListState<never> = { items: null, hasMore: false, loading: false, failing: false }
 
-/** Loads a long list page by page, keeps it fresh, and goes on trying while pages fail. */
+/**
+ * Shows a long list from its first row on, as far as it was asked for, and goes on trying while pages fail. Whatever
+ * changes in it, all that is shown is read again: a row may come, go or move anywhere.
+ */
 export class PagedList<Item> {
   state: ListState<Item> = NOTHING
   private cursor: string | null = null
   private inFlight = false
-  /** The first page changed, but couldn't be read again. */
+  /** What is shown may no longer be true. */
   private stale = false
-  /** An answer that belongs to an earlier load is dropped. */
+  /** An answer that belongs to an earlier start is dropped. */
   private generation = 0
   private retryIn = FIRST_RETRY_MS
   private retryTimer: ReturnType<typeof setTimeout> | undefined
@@ -45,30 +47,26 @@ export class PagedList<Item> {
 
   start(): void {
     this.stop()
-    this.cursor = null
     this.retryIn = FIRST_RETRY_MS
+    this.stale = true
     this.set(NOTHING)
-    this.load('fresh')
+    this.load()
   }
 
   stop(): void {
     this.generation++
     this.inFlight = false
-    clearTimeout(this.retryTimer)
-    clearTimeout(this.refreshTimer)
-    this.refreshTimer = undefined
+    this.forgetTimers()
   }
 
   more = (): void => {
-    if (this.state.hasMore && !this.inFlight) this.load(this.stale ? 'fresh' : 'further')
+    if (this.state.hasMore && !this.inFlight) this.load()
   }
 
-  /** Reads the first page again, once for a burst of calls. */
+  /** Reads again what is shown, once for a burst of calls. */
   refresh = (): void => {
-    this.refreshTimer ??= setTimeout(() => {
-      this.refreshTimer = undefined
-      this.load('fresh')
-    }, REFRESH_MS)
+    this.stale = true
+    if (!this.inFlight) this.refreshTimer ??= setTimeout(() => this.load(), REFRESH_MS)
   }
 
   remove = (key: string): void => {
@@ -84,66 +82,66 @@ export class PagedList<Item> {
     return () => this.listeners.delete(listener)
   }
 
-  private async load(kind: 'fresh' | 'further'): Promise<void> {
-    if (kind === 'fresh') this.generation++
-    const { generation } = this
-    const current = () => generation === this.generation
-    clearTimeout(this.retryTimer)
+  /** Reads the next page; if the list is stale, all that it shows instead. */
+  private async load(): Promise<void> {
+    const { generation, stale: again } = this
+    this.forgetTimers()
+    this.stale = false
     this.inFlight = true
     this.set({ loading: true })
-    try {
-      const page = await this.rules.fetch(kind === 'fresh' ? null : this.cursor)
-      if (!current()) return
-      this.inFlight = false
+    const answer = await this.read(again).catch(() => null)
+    if (generation !== this.generation) return
+    this.inFlight = false
+    if (answer) {
+      const before = again ? [] : (this.state.items ?? [])
+      this.cursor = answer.nextCursor
       this.retryIn = FIRST_RETRY_MS
-      this.stale = false
-      this.take(kind, page)
-    } catch {
-      if (!current()) return
-      this.inFlight = false
-      this.stale = kind === 'fresh'
+      this.set({
+        items: this.once([...before, ...answer.items]),
+        hasMore: answer.nextCursor !== null,
+        loading: false,
+        failing: false,
+      })
+      if (this.stale) this.refresh()
+    } else {
+      this.stale ||= again
       this.set({ loading: false, failing: true })
-      this.retryTimer = setTimeout(() => this.load(kind), this.retryIn)
+      this.retryTimer = setTimeout(() => this.load(), this.retryIn)
       this.retryIn = Math.min(this.retryIn * 2, LONGEST_RETRY_MS)
     }
   }
 
-  private take(kind: 'fresh' | 'further', page: Page<Item>): void {
-    const old = this.state.items ?? []
-    const kept = kind === 'fresh' ? keptTail(old, page, this.rules) : []
-    const items = kind === 'fresh' ? [...page.items, ...kept] : [...old, ...this.missingFrom(old, page.items)]
-    // With a kept tail, loading goes on after the old items.
-    if (!kept.length) this.cursor = page.nextCursor
-    this.set({ items, hasMore: this.cursor !== null, loading: false, failing: false })
+  private async read(again: boolean): Promise<Page<Item>> {
+    const wanted = again ? (this.state.items?.length ?? 0) : 0
+    const items: Item[] = []
+    let nextCursor = again ? null : this.cursor
+    do {
+      const page = await this.rules.fetch(nextCursor)
+      items.push(...page.items)
+      nextCursor = page.nextCursor
+    } while (nextCursor !== null && items.length < wanted)
+    return { items, nextCursor }
   }
 
-  private missingFrom(known: Item[], items: Item[]): Item[] {
-    const keys = new Set(known.map(this.rules.keyOf))
-    return items.filter((it) => !keys.has(this.rules.keyOf(it)))
+  /** A row that moved between two pages is in both. */
+  private once(items: Item[]): Item[] {
+    return [...new Map(items.map((it) => [this.rules.keyOf(it), it])).values()]
   }
 
   private setItems(change: (items: Item[]) => Item[]): void {
     if (this.state.items) this.set({ items: change(this.state.items) })
   }
 
+  private forgetTimers(): void {
+    clearTimeout(this.retryTimer)
+    clearTimeout(this.refreshTimer)
+    this.refreshTimer = undefined
+  }
+
   private set(change: Partial<ListState<Item>>): void {
     this.state = { ...this.state, ...change }
     for (const listener of [...this.listeners]) listener()
   }
-}
-
-/** What stays of the loaded items when their first page is read again. */
-function keptTail<Item>(
-  old: Item[],
-  page: Page<Item>,
-  { order, keyOf }: Pick<ListRules<Item>, 'order' | 'keyOf'>,
-): Item[] {
-  const last = page.items.at(-1)
-  if (!last || page.nextCursor === null) return []
-  const fresh = new Set(page.items.map(keyOf))
-  const place = old.findIndex((it) => keyOf(it) === keyOf(last))
-  const after = place < 0 ? old.filter((it) => order(it, last) > 0) : old.slice(place + 1)
-  return after.filter((it) => !fresh.has(keyOf(it)))
 }
 
 /** A list that starts again from nothing whenever `resetKey` changes. */

@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useState } from 'react'
+import { useEffect, useEffectEvent } from 'react'
 import type { HistoryItem } from '../../../shared/records/history'
 import { ravvel } from '../../kit/bridge'
 import { type Live, useLive } from '../../kit/live'
@@ -9,9 +9,6 @@ import { useFading } from '../../kit/use-fading'
 const PAGE_SIZE = 50
 const COPIED_MS = 1600
 const NO_PAGE: Page<HistoryItem> = { items: [], nextCursor: null }
-
-const newestFirst = (a: HistoryItem, b: HistoryItem) =>
-  b.createdAt - a.createdAt || (a.id < b.id ? 1 : a.id > b.id ? -1 : 0)
 
 /**
  * The dictations that the History screens share: the loaded list, the search, the open one and the row that was just
@@ -24,7 +21,6 @@ export function useHistory(scope: string | null, typed: string, openId: string |
     {
       fetch: async (cursor) =>
         scope ? ravvel.history.page({ limit: PAGE_SIZE, query, ...(cursor && { cursor }) }) : NO_PAGE,
-      order: newestFirst,
       keyOf: (item) => item.id,
     },
     key,
@@ -72,11 +68,10 @@ function useTotal(query: string, key: string): number | undefined {
 
 /** The open dictation may be older than everything that is loaded. */
 function useOpenItem(items: HistoryItem[] | null, id: string | null): HistoryItem | null {
-  const [fetched, setFetched] = useState<HistoryItem | null>(null)
-  const loaded = items?.find((it) => it.id === id) ?? null
-  const missing = id !== null && !loaded && fetched?.id !== id
-  useEffect(() => {
-    if (missing) ravvel.history.get(id).then(setFetched, () => {})
-  }, [id, missing])
-  return loaded ?? (fetched?.id === id ? fetched : null)
+  const fetched: Live<HistoryItem | null> = useLive(
+    async () => (id ? ravvel.history.get(id) : null),
+    { changes: [ravvel.history.onChanged] },
+    id ?? '',
+  )
+  return items?.find((it) => it.id === id) ?? fetched.value
 }

@@ -6,10 +6,7 @@ import { ravvel } from '../../kit/bridge'
 import { usePagedList } from '../../kit/paged-list'
 import { useApplied, useLastLoaded } from '../../kit/searched'
 
-/**
- * The main process ends a page with its group. Only the first page is read again after a change, though, and that may
- * have moved an item from one group to another.
- */
+/** The main process ends a page with its group, but people see the groups, and what a search found, at once. */
 const FEWEST_ROWS = 200
 
 /** The person's items as they are listed. `scope` says whose they are. */
@@ -33,8 +30,6 @@ export function useListenLibrary(
         } while (next && items.length < FEWEST_ROWS)
         return { items, nextCursor: next }
       },
-      // The main process orders them: a row may belong elsewhere from one moment to the next.
-      order: () => 0,
       keyOf: ({ id }) => id,
     },
     `${scope}:${localeTag()}:${query}`,

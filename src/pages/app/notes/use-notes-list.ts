@@ -33,8 +33,6 @@ export function useNotesList(account: string | null, typed: string, kind: NoteFi
         if (!cursor && current.current === key) setHead({ ...page, folders: byName(page.folders), scope })
         return { items: page.rows, nextCursor: page.nextCursor }
       },
-      // The main process orders them: a row keeps its place whatever happens to the note.
-      order: () => 0,
       keyOf: ({ id }) => id,
     },
     key,
