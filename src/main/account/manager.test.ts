@@ -98,9 +98,23 @@ it.each([
   [60 * MINUTE, 59 * MINUTE],
 ])('renews a token by itself a minute before its end: %i ms', async (life, wait) => {
   const timer = vi.spyOn(globalThis, 'setTimeout')
-  await signedIn({}, { life })
-  expect(timer).toHaveBeenCalledWith(expect.any(Function), wait)
+  const { state, asked } = await signedIn({}, { life })
+  const [renew] = timer.mock.calls.find(([, ms]) => ms === wait)!
   timer.mockRestore()
+  state.now += wait - 1
+  renew()
+  await expect.poll(asked).toEqual(['auth/refresh'])
+})
+
+it('tells of nothing when a renewal fails again, so that whoever then asks anew comes to an end', async () => {
+  const { account } = await signedIn({ refresh: [503], home: [200, {}] }, { life: 30 * SECOND })
+  const views: unknown[] = []
+  account.onChange((view) => {
+    views.push(view)
+    if (views.length < 9) void account.authed('GET', '/v1/home')
+  })
+  for (let call = 0; call < 3; call++) await account.authed('GET', '/v1/home')
+  expect(views).toHaveLength(1)
 })
 
 it('renews a refused token once, also for a call whose refusal comes late', async () => {

@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import { type LocalIds, Session, WORKSPACE_HEADER } from '@ravvel/contract/account'
 import { AccountFailure } from '@ravvel/contract/errors'
 import { t } from '../../shared/i18n'
@@ -69,6 +70,7 @@ export abstract class SessionKeeper {
   private renewedAt = Number.NEGATIVE_INFINITY
   private renewal: Promise<void> | null = null
   private timer: NodeJS.Timeout | undefined
+  private told: AccountView | null = null
   private readonly viewListeners = new Set<(view: AccountView) => void>()
   private readonly sessionListeners = new Set<(event: SessionEvent, info: SessionInfo | null) => void>()
   private readonly deletionListeners = new Set<(personId: string) => void>()
@@ -283,8 +285,11 @@ export abstract class SessionKeeper {
     this.schedule()
   }
 
+  /** Tells only what is new: whoever asks the service again at every change would otherwise never end. */
   protected emit(): void {
     const view = this.view()
+    if (isDeepStrictEqual(view, this.told)) return
+    this.told = view
     this.tell(this.viewListeners, (listener) => listener(view))
   }
 
@@ -337,7 +342,8 @@ export abstract class SessionKeeper {
     clearTimeout(this.timer)
     if (!this.session) return
     const wait = Math.max(1000, this.timeLeft(this.session) - REFRESH_MARGIN_MS)
-    this.timer = setTimeout(() => this.refresh().catch(() => {}), wait).unref()
+    // Timers may fire a moment early.
+    this.timer = setTimeout(() => this.refresh(true).catch(() => {}), wait).unref()
   }
 
   private async renew(refreshToken: string): Promise<void> {
