@@ -23,7 +23,7 @@ const LINK = '(?:and|but|so|otherwise|then)'
 
 /** Where a clause ends and another one begins that has a subject of its own. */
 const BREAK = new RegExp(
-  `(?:(?<!^\\p{Lu}\\p{L}+),|[;:]| [–-]) +(?=(?:${LINK},? )*${BEGINS})| +(?=(?:and|but|so|otherwise) (?:then )?${BEGINS})`,
+  `(?:(?<!^(?:\\p{Lu}\\p{L}*[.,]? )?\\p{Lu}\\p{L}+),|[;:]| [–-]) +(?=(?:${LINK},? )*${BEGINS})| +(?=(?:and|but|so|otherwise) (?:then )?${BEGINS})`,
   'u',
 )
 

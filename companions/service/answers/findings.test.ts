@@ -38,6 +38,24 @@ it.each([
   ['We still need to book a hotel.', 'Book a hotel (null)'],
   ['We should ask the neighbours first. | Good idea.', 'Ask the neighbours first (null)'],
   ['Okay. | I’ll send you my report when I’m back.', 'Send me their report when they are back (Tom)'],
+  ['Remember to call the bank.', 'Call the bank (null)'],
+  ['Hope will call the bank. | Thanks, Hope.', 'Call the bank (Hope)'],
+  [
+    'Anna, I’ll send you the plan. | Anyway, could you check it?',
+    'Send them the plan (You)',
+    'Check it (You)',
+  ],
+  // All others of a call are one voice.
+  ['Hi. | Could you send me your slides? Sure, tonight.', 'Send them their slides (Tom)'],
+  [
+    'Hi. | Could you send me the contract? I’ll sign it today.',
+    'Send them the contract (You)',
+    'Sign it today (Tom)',
+  ],
+  ['Hi. | Ben, can you ask your printer?', 'Ask their printer (Ben)'],
+  ['Hi. | Ben, can you ask your printer? | Sure.', 'Ask my printer (You)'],
+  ['Please check the contract. | I don’t think I will buy the piano.', 'Check the contract (Tom)'],
+  ['Please send me the list. | No, that’s perfect.', 'Send me the list (Tom)'],
   [
     'I’ll tell the kitchen, and could you order the cake? | Okay.',
     'Tell the kitchen (You)',
@@ -83,6 +101,12 @@ it.each([
   'Visitors will buy their tickets online.',
   'I don’t think he cares, and I have to pay the bill.',
   'May I send it tomorrow?',
+  'Nice to meet you. Happy to send you more. Delivery will take two weeks.',
+  'Price: pay by card',
+  'Task-based lists help.',
+  'And you will take a day off this week?',
+  'Anna, could you book the room? | I can’t, sorry.',
+  'Hi. | Could you book the room? No, I’m away.',
 ])('makes no task of %s', (said) => expect(tasks(said)).toEqual([]))
 
 it.each([
@@ -93,6 +117,8 @@ it.each([
   ['Seven for the signs. So we’ll go with the signs.', 'Go with the signs'],
   ['Then let’s move it to Friday. | Okay.', 'Move it to Friday'],
   ['Let’s talk again next Tuesday.', 'Talk again next Tuesday'],
+  ['We agreed to sign on Monday. | No objections.', 'Sign on Monday'],
+  ['We looked at the costs. We decided to wait for May.', 'Wait for May'],
 ])('finds what was decided: %s', (said, found) => expect(decisions(said)).toEqual([found]))
 
 it.each([
@@ -109,4 +135,6 @@ it.each([
   'We’ll start at nine, we decided that on the phone.',
   'Let’s move on to the next point. We’ll keep that in mind.',
   'Let’s cancel the trip. | No, wait.',
+  'The oven broke. We agreed to close for a week, and I cried.',
+  'Decision-making takes time.',
 ])('makes no decision of %s', (said) => expect(decisions(said)).toEqual([]))

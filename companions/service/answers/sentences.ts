@@ -63,7 +63,7 @@ const COMMON = new Set(
   us use very want was way we well were what when where which while who whose why will with without would yeah yes yet
   you your yours don't it's i'm i'll we'll we're that's let's can't didn't doesn't isn't you're they're i've we've
   tell ask asked anybody anyone everybody everyone somebody someone note notes meeting meetings talk talked discuss
-  discussed mention mentioned happen happened`.split(/\s+/),
+  discussed mention mentioned happen happened nobody perhaps`.split(/\s+/),
 )
 
 const ENDINGS = /(?:['’]s|ings?|edly|ed|es|s|ly|e)$/
