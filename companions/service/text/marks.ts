@@ -1,16 +1,19 @@
 import { inSentence } from './mended'
 import { capital, DETERMINERS, notNamed } from './rules'
 
+/** "The last bullet point", "a big question mark", "a brand new line of shoes" */
+const NOT_DESCRIBED = '(?<!\\b(?:last|first|second|third|big|brand) )'
+
 /** Marks that people say. The rarer meanings of these words lose. */
 const SAID: [words: string, mark: string][] = [
-  ['(?:new|next) paragraph', '\n\n'],
-  ['(?<!\\b(?:this|that) )(?:new|next) line', '\n'],
-  ['(?:new )?bullet point', '\n• '],
-  ['question mark', '?'],
-  ['exclamation (?:mark|point)', '!'],
-  ['comma', ','],
-  ['semi ?colon', ';'],
-  ['colon(?! (?:cancer|health|polyps?|screening|surgery)\\b)', ':'],
+  [`${NOT_DESCRIBED}(?:new|next) paragraph`, '\n\n'],
+  [`(?<!\\b(?:this|that) )${NOT_DESCRIBED}(?:new|next) line`, '\n'],
+  [`${NOT_DESCRIBED}(?:new )?bullet point`, '\n• '],
+  [`${NOT_DESCRIBED}question mark`, '?'],
+  [`${NOT_DESCRIBED}exclamation (?:mark|point)`, '!'],
+  ['comma(?![ -]separated)', ','],
+  ['semi ?colon(?![ -]separated)', ';'],
+  ['colon(?![ -]separated| (?:cancer|disease|health|polyps?|screening|surgery)\\b)', ':'],
   ['open quotes?', ' “'],
   ['(?:close quotes?|unquote)', '”'],
   // "A difficult period." is no mark, "See you then period." is.
@@ -31,10 +34,10 @@ const SPOKEN = SAID.map(([words, mark]) => ({
   ),
 }))
 
-/** "Um, I think": who thinks aloud doesn't want to read it. */
-const THINKING = /(?:, )?(?<![\p{L}'’-])([Uu][hm]+|[Ee]rm?|[Hh]m+)\b[,.…]* *(\p{L}?)/gu
-/** "I went to the the station" */
-const SAID_TWICE = /\b(a|an|and|i|in|is|it|of|the|to|we|you) \1\b/gi
+/** "Um, I think": who thinks aloud doesn't want to read it. "Uh-huh" says something. */
+const THINKING = /(?:, )?(?<![\p{L}'’-])([Uu][hm]+|[Ee]rm?|[Hh]m+)\b(?!-)[,.…]* *(\p{L}?)/gu
+/** "I went to the the station", but not "I told you you were right" and "check in in the morning". */
+const SAID_TWICE = /\b(an|and|i|of|the|we) \1\b/gi
 
 export function withSpokenMarks(text: string): string {
   const plain = text

@@ -3,17 +3,17 @@ import { capital } from './rules'
 
 /** Words that speech models write as books did a hundred years ago. */
 const OLD: [RegExp, string][] = [
-  [/\b(to)-(day|morrow|night)\b/gi, '$1$2'],
+  [/(?<!-)\b(to)-(day|morrow|night)\b/gi, '$1$2'],
   [/\b(good)-(bye)\b/gi, '$1$2'],
-  [/\b(some) (one)\b(?! (?:hundred|thousand|million)\b)/gi, '$1$2'],
+  [/\b(any|every|some) (one)\b(?!-| (?:of|time|thing|day|person|hundred|thousand|million)\b)/gi, '$1$2'],
 ]
 
 /** Names of letters, which models take for words: "Usb". */
 const LETTERS =
   'api asap atm bbc ceo cfo cpu cto dna dvd faq fbi gps gpu html https http json mri nasa nato pdf sdk sms sql ssd tv url usb vip vpn xml'
-/** Alone, and not in an address: "monday.com". */
+/** Alone, and not in an address: "monday.com", "https://". */
 const standing = (words: string[], flags: string) =>
-  new RegExp(`(?<![\\w./@-])(${words.join('|')})(?=s?\\b(?![./@]\\w))`, flags)
+  new RegExp(`(?<![\\w./@-])(${words.join('|')})(?=s?\\b(?![./@]\\w|://))`, flags)
 const IN_LETTERS = standing(LETTERS.split(' '), 'gi')
 const SMALL_DATES = standing(
   DAYS_AND_MONTHS.map((name) => name.toLowerCase()),

@@ -1,0 +1,24 @@
+import { expect, it } from 'vitest'
+import { format, phrasesOf } from './format'
+
+const written = (said: string) => format(phrasesOf(said))
+
+it.each([
+  'The day-to-day work has some one-time costs.',
+  'Any one of you can come, every one of them.',
+  'I told you you were right. Check in in the morning.',
+  'Uh-huh, that works.',
+  'Change the last bullet point on slide four.',
+  'There is a big question mark over the budget.',
+  'She launched a brand new line of shoes.',
+  'Send comma-separated lists to https://example.org/url.',
+])('leaves "%s" as it was said', (said) => {
+  expect(written(said)).toBe(said)
+})
+
+it.each([
+  ['Any one can come, every one is here.', 'Anyone can come, everyone is here.'],
+  ['Milk comma bread, at last, new line, eggs.', 'Milk, bread, at last\nEggs.'],
+])('takes "%s" for what it means', (said, text) => {
+  expect(written(said)).toBe(text)
+})
