@@ -3,7 +3,7 @@ import { type Decision, decisionsIn, questionsIn, type Task, tasksIn } from './f
 import { lookUp, WHEN } from './lookup'
 import { plain, quoted } from './quoted'
 import { retold, THEIR_WORDS_TO_THEM, WORDS_AMONG_OTHERS } from './retold'
-import { isSmallTalk, mostTelling, type Sentence, subjectsOf } from './sentences'
+import { isQuestion, isSmallTalk, mostTelling, type Sentence, subjectsOf } from './sentences'
 import { UNTITLED } from './topic'
 
 /** A text that questions are asked about: a talk, a note, or something to read. */
@@ -128,7 +128,7 @@ function telling<S extends Sentence>(readings: Reading<S>[], count: number): Poi
     const found = new Set<Sentence>(
       [...tasksIn(sentences), ...decisionsIn(sentences)].map(({ said }) => said),
     )
-    const rest = sentences.filter((it) => !found.has(it) && !it.text.endsWith('?'))
+    const rest = sentences.filter((it) => !found.has(it) && !isQuestion(it))
     return mostTelling(rest, most).map((said) => ({ text: quoted(said), said }))
   })
 }

@@ -71,6 +71,18 @@ describe('a question about a talk', () => {
     expect(answer(question, [{ title: null, sentences }]).answer).toBe(found)
   })
 
+  it.each([
+    ['预算是多少？', 'Tom: 新网站的预算是五万元。'],
+    ['谁负责设计？', 'You: 谁负责设计？ – Tom: 李明负责设计。'],
+    ['家賃はいくらですか？', 'Tom: 倉庫の家賃は月に八十万円です。'],
+  ])('is answered where words have no blanks between them: %s', (question, found) => {
+    const sentences = [
+      ...said('You', '大家好。', '谁负责设计？'),
+      ...said('Tom', '李明负责设计。', '新网站的预算是五万元。', '倉庫の家賃は月に八十万円です。'),
+    ]
+    expect(answer(question, [{ title: null, sentences }]).answer).toBe(found)
+  })
+
   it('is drafted as a mail that puts nobody’s words into another’s mouth', () => {
     const talk = (other: string) => [
       {

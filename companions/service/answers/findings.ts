@@ -3,7 +3,7 @@ import { capital } from '../text/rules'
 import { type Claim, claimsIn } from './clauses'
 import { ERRAND, FAVOUR, ONCE, ONE_THING, READY, WORK } from './errands'
 import { OWN_WORDS_IN_NOTES, retold, THEIR_WORDS_IN_NOTES, WORDS_AMONG_OTHERS } from './retold'
-import { type Sentence, subjectsOf } from './sentences'
+import { isQuestion, type Sentence, subjectsOf, wordsIn } from './sentences'
 
 /** Something that a person took on, or was asked to do. */
 export interface Task<S extends Sentence = Sentence> {
@@ -196,14 +196,14 @@ function taskIn(
     const { name = listener, task } = said.exec(clause)?.groups ?? {}
     if (!task || (only === 'dated' && !isDated) || (only === 'agreed' && !isAgreed)) continue
     if ((only === 'called' && !listener) || (owner === 'named' && !isName(name!))) continue
-    const isAsked = owner === 'listener' && !clause.startsWith('You')
-    if (isAsked || !isQuestion(words)) return { owner, name, task }
+    const isRequest = owner === 'listener' && !clause.startsWith('You')
+    if (isRequest || !isAsked(words)) return { owner, name, task }
   }
   return null
 }
 
 /** "Then I'll send it, okay?" asks nothing. */
-const isQuestion = (claim: string): boolean =>
+const isAsked = (claim: string): boolean =>
   claim.endsWith('?') && !/[, ](?:okay|ok|right|all right)\?$/i.test(claim)
 
 /** What has its capital within a sentence, too. */
@@ -230,7 +230,7 @@ export function decisionsIn<S extends Sentence>(sentences: S[]): Decision<S>[] {
     if (REFUSED.test(replyTo(sentences, at))) return []
     return claimsIn(said.text).flatMap((claim): Decision<S>[] => {
       const words = decisionIn(claim)
-      return words && !isQuestion(claim.words)
+      return words && !isAsked(claim.words)
         ? [{ text: asNote(words, said.speaker, amongOthers), words, said }]
         : []
     })
@@ -253,8 +253,10 @@ function decisionIn({ words, isDated }: Claim): string | null {
 /** Questions that nobody is asked to act on. */
 export const questionsIn = <S extends Sentence>(sentences: S[]): S[] =>
   sentences.filter(
-    ({ text }) =>
-      text.endsWith('?') && text.split(' ').length > 4 && tasksIn([{ text, source: null }]).length === 0,
+    (it) =>
+      isQuestion(it) &&
+      wordsIn(it.text).length > 4 &&
+      tasksIn([{ text: it.text, source: null }]).length === 0,
   )
 
 function withoutRepeats<T extends { text: string }>(found: T[]): T[] {

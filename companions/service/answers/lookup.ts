@@ -1,4 +1,4 @@
-import { type Sentence, subjectsOf } from './sentences'
+import { isQuestion, type Sentence, subjectsOf, wordsIn } from './sentences'
 
 const DAYS = 'monday|tuesday|wednesday|thursday|friday|saturday|sunday'
 const MONTHS = 'january|february|march|april|june|july|august|september|october|november|december'
@@ -33,7 +33,6 @@ const WANTED: Wanted[] = [
 ]
 const wantedBy = (question: string): Wanted | undefined => WANTED.find(({ asked }) => asked.test(question))
 
-const isQuestion = ({ text }: Sentence): boolean => text.endsWith('?')
 const GOES_ON = /^(?:It|They|He|She)\b/
 
 /** Each sentence; a question only with its reply; and what goes on about "it" once more with what it is about. */
@@ -54,10 +53,8 @@ function fits([first, ...rest]: Sentence[], wanted: Wanted): boolean {
 }
 
 /** Who speaks of whom changes between a talk and a question about it. */
-const wordsIn = (text: string): string[] =>
-  (text.toLowerCase().match(/[\p{L}\p{N}]+/gu) ?? []).map((word) =>
-    /^(?:i|we|you|he|she|they)$/.test(word) ? 'you' : word,
-  )
+const wordsAlike = (text: string): string[] =>
+  wordsIn(text).map((word) => (/^(?:i|we|you|he|she|they)$/.test(word) ? 'you' : word))
 
 /** A text that shares less with the question is about something else; of little words it has to be nearly all. */
 const ENOUGH = 0.4
@@ -69,7 +66,7 @@ const MOST = 4
 /** Finds the passages that are about what a question is about; a rare word tells more than a frequent one. */
 export function lookUp<S extends Sentence>(question: string, talks: S[][]): S[][] {
   const bySubject = subjectsOf(question).length > 0
-  const read = bySubject ? subjectsOf : wordsIn
+  const read = bySubject ? subjectsOf : wordsAlike
   const asked = [...new Set(read(question))]
   const passages = talks
     .flatMap(passagesIn)

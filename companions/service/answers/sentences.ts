@@ -53,6 +53,8 @@ function endsAt(before: string, gap: string, after: string, isSmall: boolean): b
 export const sentencesIn = (text: string): string[] =>
   spansIn(text).map(({ start, end }) => text.slice(start, end))
 
+export const isQuestion = ({ text }: Sentence): boolean => /[?？]$/.test(text)
+
 const COMMON = new Set(
   `a about after again all also am an and any are as at back be because been before being but by can could did do does
   doing done down each even every few for from get gets getting give go goes going gone good got had has have having
@@ -72,9 +74,19 @@ const ENDINGS = /(?:['’]s|ings?|edly|ed|es|s|ly|e)$/
 const stemOf = (word: string): string =>
   word.length > 4 ? word.replace(ENDINGS, (ending) => (word.length - ending.length < 3 ? ending : '')) : word
 
+/** Chinese and Japanese set no blanks between their words. */
+const UNSPACED = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/u
+const segmenter = new Intl.Segmenter('ja', { granularity: 'word' })
+
+/** The words of a text, in small letters. */
+export const wordsIn = (text: string): string[] =>
+  (text.toLowerCase().match(/[\p{L}\p{N}]+(?:['’.,][\p{L}\p{N}]+)*/gu) ?? []).flatMap((word) =>
+    UNSPACED.test(word) ? Array.from(segmenter.segment(word), ({ segment }) => segment) : word,
+  )
+
 /** What a text is about: its words without the little ones, in their common form. */
 export const subjectsOf = (text: string): string[] =>
-  (text.toLowerCase().match(/[\p{L}\p{N}]+(?:['’.,][\p{L}\p{N}]+)*/gu) ?? [])
+  wordsIn(text)
     .filter((word) => !COMMON.has(word.replace('’', "'")))
     .map(stemOf)
 

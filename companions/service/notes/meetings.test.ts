@@ -207,6 +207,14 @@ describe('a write-up', () => {
     expect(writeup.title).toBe('Prices')
   })
 
+  it.each([
+    ['我们决定三月四日上线。', '> 新网站的预算是五万元。'],
+    ['So können wir das nicht verschicken.', '> Wir legen den Start auf den 3. Mai und sagen es allen.'],
+  ])('keeps what was said in other languages: %s', (...talk) => {
+    const texts = upOf(talk).lines.map(({ text }) => text)
+    expect(texts).toEqual(['Key points', ...talk.map((said) => said.replace('> ', ''))])
+  })
+
   it('says who spoke of themselves', () => {
     const { lines } = upOf(['The trip costs forty dollars.', '> I was in Rome on Monday.'])
     expect(lines.map(({ text }) => text)).toEqual([

@@ -2,7 +2,14 @@ import type { EnhancedLine, EnhanceTemplateId, TranscriptLine, Writeup } from '@
 import { lineText } from '@ravvel/markdown'
 import { decisionsIn, questionsIn, tasksIn } from '../answers/findings'
 import { plain, quoted } from '../answers/quoted'
-import { isSmallTalk, mostTelling, type Sentence, sentencesIn, subjectsOf } from '../answers/sentences'
+import {
+  isQuestion,
+  isSmallTalk,
+  mostTelling,
+  type Sentence,
+  sentencesIn,
+  subjectsOf,
+} from '../answers/sentences'
 import { topicOf, UNTITLED } from '../answers/topic'
 import { capital } from '../text/rules'
 
@@ -249,7 +256,7 @@ function sectionsFor(kind: Template, said: Said[], used: Set<Sentence>): Map<Sec
   return new Map(
     choosing.map((section) => {
       const { heading, about, most, named, prose } = section
-      const open = said.filter((it) => !used.has(it) && !it.text.endsWith('?') && !isSmallTalk(it.text))
+      const open = said.filter((it) => !used.has(it) && !isQuestion(it) && !isSmallTalk(it.text))
       if (kind === 'general' && lengthOf(said) > LONG_MS) return [section, byTopic(open, most)]
       const chosen = about
         ? open.filter(({ text }) => isAbout(text, about) && subjectsOf(text).length > 1).slice(0, most)
