@@ -2,7 +2,7 @@ import { capital } from '../text/rules'
 import { type Decision, decisionsIn, questionsIn, type Task, tasksIn } from './findings'
 import { lookUp, WHEN } from './lookup'
 import { plain, quoted } from './quoted'
-import { retold, THEIR_WORDS_TO_THEM, WORDS_AMONG_OTHERS } from './retold'
+import { retold, THEIR_WORDS_IN_NOTES, THEIR_WORDS_TO_THEM, WORDS_AMONG_OTHERS } from './retold'
 import { isQuestion, isSmallTalk, mostTelling, type Sentence, subjectsOf } from './sentences'
 import { UNTITLED } from './topic'
 
@@ -12,6 +12,10 @@ export interface Reading<S extends Sentence = Sentence> {
   sentences: S[]
   /** Tasks that the person ticked off. */
   done?: string[]
+  /** Whose note it is, where somebody else reads it. */
+  writer?: string
+  /** So many others are known to have been invited. */
+  others?: number
   /** An article or a book: what it decides or demands is no task of its reader. */
   published?: boolean
 }
@@ -56,7 +60,7 @@ const WAYS: [asked: RegExp, way: Way][] = [
   [/\bsound smart\b|\bwhat (?:can|could|should) i say\b/i, clever],
   [/\b(?:suggest|which|what) questions\b|\bwhat (?:can|could|should) i ask\b/i, questionsToAsk],
   [
-    /\bmy (?:action items?|tasks?|to-?dos?|next steps?)\b|\bdid i (?:promise|agree|commit|say i)\b|\bdo i (?:have|need) to\b/i,
+    /\bmy (?:action items?|tasks?|to-?dos?|next steps?)\b|\bdid i (?:promise|agree|commit|say i)\b|^what (?:else )?do i (?:have|need) to\b/i,
     mine,
   ],
   [
@@ -64,7 +68,11 @@ const WAYS: [asked: RegExp, way: Way][] = [
     ofSomebody,
   ],
   [/\b(?:still open|open (?:points|questions|items)|unresolved|unanswered|outstanding)\b/i, open],
-  [/\baction items?\b|\bnext steps?\b|\btasks?\b|\bto-?dos?\b/i, everybodys],
+  // "Todos los clientes" are all of them.
+  [
+    /\baction items?\b|\bnext steps?\b|\btasks?\b|\bto-dos?\b|^todos?(?: list)?\W*$|\b(?:all|any|list|open|our|show|the|their|there|what|which) todos?\b/i,
+    everybodys,
+  ],
   [
     /^(?!when|who|why|how|where)(?:.*\b)?(?:decide|decided|decisions?|agree on|agreed on|conclusions?)\b/i,
     decided,
@@ -108,11 +116,13 @@ function written<S extends Sentence>(
 /** The transcript's own words for a voice that nobody has named. */
 const isUnnamed = (owner: string): boolean => /^(?:Them|Speaker \d+)$/.test(owner)
 
-const ownerOf = ({ owner }: Task) => (owner ? ` (${owner})` : '')
-
 const tasksOf = <S extends Sentence>(readings: Reading<S>[]): Task<S>[] =>
-  readings.flatMap(({ sentences, published, done = [] }) =>
-    published ? [] : tasksIn(sentences).filter(({ text }) => !done.includes(text)),
+  readings.flatMap(({ sentences, published, done = [], writer = 'You' }) =>
+    published
+      ? []
+      : tasksIn(sentences)
+          .filter(({ text }) => !done.includes(text))
+          .map((task) => (task.owner === 'You' ? { ...task, owner: writer } : task)),
   )
 
 const decisionsOf = <S extends Sentence>(readings: Reading<S>[]): Decision<S>[] =>
@@ -136,19 +146,27 @@ function telling<S extends Sentence>(readings: Reading<S>[], count: number): Poi
 const decisionPoints = <S extends Sentence>(readings: Reading<S>[]): Point<S>[] =>
   decisionsOf(readings).map(({ text, said }) => ({ text: `Decided: ${lower(text)}`, said }))
 
+/** Whoever reads another's note doesn't know who "Speaker 2" is: it may be themselves. */
 const taskPoints = <S extends Sentence>(readings: Reading<S>[]): Point<S>[] =>
-  tasksOf(readings).map((task) => ({ text: task.text + ownerOf(task), said: task.said }))
+  readings.flatMap((reading) =>
+    tasksOf([reading]).map(({ text, owner, said }) => {
+      const isKnown = owner && !(reading.writer && isUnnamed(owner))
+      return { text: isKnown ? `${text} (${owner})` : text, said }
+    }),
+  )
 
 function mine<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
+  // Which of its people reads another's note, nobody can tell.
+  if (readings.every(({ writer }) => writer)) return everybodys(readings)
   const points = tasksOf(readings).filter(({ owner }) => owner === 'You')
-  return { lead: 'You took these on:', points, none: 'You didn’t promise anything that I can find.' }
+  return { lead: 'You took these on:', points, none: 'I can’t find anything that you promised.' }
 }
 
 function everybodys<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
   return {
     lead: 'Action items:',
     points: taskPoints(readings),
-    none: 'Nobody took anything on that I can find.',
+    none: 'I can’t find any action items.',
   }
 }
 
@@ -161,8 +179,12 @@ function ofSomebody<S extends Sentence>(readings: Reading<S>[], question: string
   const isTheirs = (owner: string | null) =>
     others ? owner !== 'You' && owner !== null : owner?.toLowerCase() === name.toLowerCase()
   const points = tasksOf(readings).filter(({ owner }) => isTheirs(owner))
-  const shown = others ? 'They' : capital(name)
-  return { lead: `${shown} agreed to:`, points, none: `${shown} didn’t agree to anything that I can find.` }
+  const shown = others ? 'they' : capital(name)
+  return {
+    lead: `${capital(shown)} agreed to:`,
+    points,
+    none: `I can’t find anything that ${shown} agreed to.`,
+  }
 }
 
 /** What a decision was about, after the word for it: "on the logo", "to sell the car". */
@@ -343,7 +365,11 @@ export function followUp<S extends Sentence>(readings: Reading<S>[], from = ''):
       : []
   const speakers = new Set(sentencesOf(readings).flatMap(({ speaker }) => speaker ?? []))
   const others = [...speakers].filter((speaker) => speaker !== 'You' && !isUnnamed(speaker))
-  const readers = speakers.has('You') ? THEIR_WORDS_TO_THEM : WORDS_AMONG_OTHERS
+  const isToSeveral =
+    readings.some(({ others = 1 }) => others > 1) ||
+    // One of the others asked another one.
+    tasks.some(({ owner, said, amongOthers }) => amongOthers && owner === said.speaker)
+  const readers = isToSeveral ? THEIR_WORDS_IN_NOTES : THEIR_WORDS_TO_THEM
   const title = titleOf(readings)
   return {
     subject: title ? `Follow-up: ${title}` : 'Follow-up on our meeting',
@@ -360,7 +386,7 @@ export function followUp<S extends Sentence>(readings: Reading<S>[], from = ''):
       ),
       ...block(
         'Next steps:',
-        tasks.map((task) => stepFor(task, toOthers(task, readers))),
+        tasks.map((task) => stepFor(task, toOthers(task, readers), isToSeveral)),
       ),
       'Please tell me if I missed anything.',
       `Best regards${from && `\n${from}`}`,
@@ -380,12 +406,13 @@ const withoutUnnamed = <S extends Sentence>(reading: Reading<S>): Reading<S> => 
 })
 
 /** A finding as the others read or hear it, in whose words it may have been said. */
-const toOthers = ({ words, said }: Task | Decision, readers = THEIR_WORDS_TO_THEM): string =>
-  (isOthers(said) ? retold(words, readers) : words).replace(/[.?!]+$/, '')
+const toOthers = ({ words, said, amongOthers }: Task | Decision, readers = THEIR_WORDS_TO_THEM): string =>
+  (isOthers(said) ? retold(words, amongOthers ? WORDS_AMONG_OTHERS : readers) : words).replace(/[.?!]+$/, '')
 
-function stepFor({ owner }: Task, what: string): string {
+function stepFor({ owner }: Task, what: string, isToSeveral: boolean): string {
   if (owner === 'You') return `I will ${lower(what)}`
-  return `${owner === null ? 'We' : isUnnamed(owner) ? 'You' : owner}: ${lower(what)}`
+  if (owner && isUnnamed(owner)) return isToSeveral ? capital(what) : `You: ${lower(what)}`
+  return `${owner ?? 'We'}: ${lower(what)}`
 }
 
 function asMail<S extends Sentence>(readings: Reading<S>[]): Draft<S> {

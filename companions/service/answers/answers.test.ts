@@ -59,6 +59,8 @@ describe('a question about a talk', () => {
     ['When does Maria arrive?', 'Tom: Maria has a new car. She arrives on Sunday.'],
     ['What do they use?', 'You: What do you use at the moment? – Tom: Mostly paper.'],
     ['Who wrote the e-mail?', 'Tom: Maria wrote the e-mail.'],
+    ['Do I have to pay the rent?', 'Tom: You don’t need to pay the rent.'],
+    ['¿Qué han pedido todos los clientes?', 'Tom: Los clientes han pedido vino.'],
   ])('is answered by what is about it: %s', (question, found) => {
     const sentences = [
       ...said('You', 'What do you use at the moment?'),
@@ -66,6 +68,7 @@ describe('a question about a talk', () => {
       ...said('You', 'What if we move the release to Friday?'),
       ...said('Tom', 'That would help.', 'Can you print the notes of the release?'),
       ...said('You', 'I can do that tomorrow.'),
+      ...said('Tom', 'You don’t need to pay the rent.', 'Los clientes han pedido vino.'),
       ...said('Tom', 'Maria has a new car.', 'She arrives on Sunday.', 'Maria wrote the e-mail.'),
     ]
     expect(answer(question, [{ title: null, sentences }]).answer).toBe(found)
@@ -105,7 +108,12 @@ describe('a question about a talk', () => {
     expect(named).toContain('- Send you our old server')
     expect(named).toContain('- Tom: call me when you are back')
     expect(named).not.toContain('before we come')
-    expect(followUp(talk('Speaker 2')).body).not.toContain('sick')
+    const unnamed = talk('Speaker 2')
+    expect(followUp(unnamed).body).not.toContain('sick')
+    expect(followUp(unnamed).body).toContain('- You: call me when you are back')
+    const toSeveral = ['- Call me when they are back', '- Send them the keys']
+    unnamed[0]!.sentences.push(...said('Speaker 2', 'Could you send me the keys?', 'Sure.'))
+    for (const step of toSeveral) expect(followUp(unnamed).body).toContain(step)
   })
 
   it('is not answered out of thin air', () => {

@@ -38,6 +38,8 @@ it.each([
   ['We still need to book a hotel.', 'Book a hotel (null)'],
   ['We should ask the neighbours first. | Good idea.', 'Ask the neighbours first (null)'],
   ['Okay. | I’ll send you my report when I’m back.', 'Send me their report when they are back (Tom)'],
+  ['To-do: llamar a Marta', 'Llamar a Marta (null)'],
+  ['Todo: Angebot schicken', 'Angebot schicken (null)'],
   ['Remember to call the bank.', 'Call the bank (null)'],
   ['Hope will call the bank. | Thanks, Hope.', 'Call the bank (Hope)'],
   [
@@ -104,6 +106,7 @@ it.each([
   'Nice to meet you. Happy to send you more. Delivery will take two weeks.',
   'Price: pay by card',
   'Task-based lists help.',
+  'Todo: está listo para el lunes.',
   'And you will take a day off this week?',
   'Anna, could you book the room? | I can’t, sorry.',
   'Hi. | Could you book the room? No, I’m away.',

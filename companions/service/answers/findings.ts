@@ -5,24 +5,22 @@ import { ERRAND, FAVOUR, ONCE, ONE_THING, READY, WORK } from './errands'
 import { OWN_WORDS_IN_NOTES, retold, THEIR_WORDS_IN_NOTES, WORDS_AMONG_OTHERS } from './retold'
 import { isQuestion, type Sentence, subjectsOf, wordsIn } from './sentences'
 
-/** Something that a person took on, or was asked to do. */
-export interface Task<S extends Sentence = Sentence> {
+interface Finding<S extends Sentence> {
   text: string
   /** In the speaker's own words, without what led to it. */
   words: string
-  /** "You", another speaker, or a name that was said; null when it was nobody in particular. */
-  owner: string | null
   said: S
-  /** Asked of somebody else than the reader: its "you" is neither. */
+  /** Said to somebody else than the reader: its "you" are others, too. */
   amongOthers: boolean
 }
 
-export interface Decision<S extends Sentence = Sentence> {
-  text: string
-  /** In the speaker's own words. */
-  words: string
-  said: S
+/** Something that a person took on, or was asked to do. */
+export interface Task<S extends Sentence = Sentence> extends Finding<S> {
+  /** "You", another speaker, or a name that was said; null when it was nobody in particular. */
+  owner: string | null
 }
+
+export type Decision<S extends Sentence = Sentence> = Finding<S>
 
 type Owner = 'speaker' | 'listener' | 'named' | 'nobody'
 
@@ -148,7 +146,7 @@ export function tasksIn<S extends Sentence>(sentences: S[]): Task<S>[] {
   const names = namesIn(sentences)
   const tasks = sentences.flatMap((said, at): Task<S>[] => {
     const reply = replyTo(sentences, at)
-    if (REFUSED.test(reply)) return []
+    if (REFUSED.test(reply) || (/^todos?\s*:/i.test(said.text) && isSpanish(sentences))) return []
     const isAgreed = said.speaker === undefined || AGREED.test(reply)
     return claimsIn(said.text).flatMap((claim): Task<S>[] => {
       const found = taskIn(claim, said.text, isAgreed, names)
@@ -168,6 +166,14 @@ export function tasksIn<S extends Sentence>(sentences: S[]): Task<S>[] {
     })
   })
   return withoutRepeats(tasks)
+}
+
+const SPANISH = new Set('con del el es está las los para por una y'.split(' '))
+
+/** Where "Todo: está listo" says that all is ready. */
+function isSpanish(sentences: Sentence[]): boolean {
+  const words = sentences.flatMap(({ text }) => wordsIn(text))
+  return words.filter((word) => SPANISH.has(word)).length > words.length / 16
 }
 
 /** Whoever takes a request on, or was called by name, or else the only one who can be meant. */
@@ -231,7 +237,7 @@ export function decisionsIn<S extends Sentence>(sentences: S[]): Decision<S>[] {
     return claimsIn(said.text).flatMap((claim): Decision<S>[] => {
       const words = decisionIn(claim)
       return words && !isAsked(claim.words)
-        ? [{ text: asNote(words, said.speaker, amongOthers), words, said }]
+        ? [{ text: asNote(words, said.speaker, amongOthers), words, said, amongOthers }]
         : []
     })
   })

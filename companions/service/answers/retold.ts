@@ -29,6 +29,10 @@ export const THEIR_WORDS_IN_NOTES: Readers = { speaker: THEM, listener: ME }
 export const THEIR_WORDS_TO_THEM: Readers = { speaker: YOU, listener: ME }
 /** For a reader who wasn't there. */
 export const WORDS_AMONG_OTHERS: Readers = { speaker: THEM, listener: THEM }
+/** For somebody else who reads the speaker's notes. */
+export const wordsOf = (name: string): Readers => ({
+  speaker: { ...THEM, object: name, whose: `${name}’s`, own: `${name}’s` },
+})
 
 const SPEAKER = /^(?:I|me|my|mine|myself)\b/i
 const WORDS =

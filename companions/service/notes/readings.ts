@@ -3,11 +3,13 @@ import type { EnhancedLine, TranscriptLine } from '@ravvel/contract/notes'
 import { lineText } from '@ravvel/markdown'
 import { personOf } from '../accounts/me'
 import type { Reading } from '../answers/answer'
+import { retold, wordsOf } from '../answers/retold'
 import { type Sentence, sentencesIn } from '../answers/sentences'
 import type { Service } from '../service'
 import { type Held, held, seenIn } from '../sync/rows'
 import { type MeetingRow, startOf, transcriptOf, writeupOf } from './meetings'
 import { renamed } from './voices'
+import { ACTION_ITEMS, DECISIONS } from './writeup'
 
 /** Where a sentence stands: in a note, and at a time of its recording when it was said. */
 export interface Place {
@@ -27,6 +29,10 @@ export interface Note {
   lines: EnhancedLine[]
   /** The tasks that are ticked off. */
   done: string[]
+  /** The owner's name, for anybody else. */
+  writer?: string
+  /** How many others are known to have been invited. */
+  others: number
 }
 
 export function readingOf({
@@ -34,11 +40,15 @@ export function readingOf({
   transcript,
   text,
   done,
+  writer,
+  others,
 }: Omit<Note, 'folderId' | 'lines'>): NoteReading {
   const written = text.split('\n').flatMap((line) => sentencesIn(lineText(line.replace(MARKS, ''))))
   return {
     title: note.title,
     done,
+    writer,
+    others,
     sentences: [
       ...written.map((text) => ({ text, source: { note } })),
       ...transcript.flatMap((line) =>
@@ -65,6 +75,7 @@ function noteOf(service: Service, meeting: MeetingRow): Note {
     ...synced,
     transcript: recorded.transcript.length > 0 ? recorded.transcript : synced.transcript,
     lines: synced.lines.length > 0 ? synced.lines : recorded.lines,
+    others: Math.max(synced.others, recorded.others),
   }
 }
 
@@ -80,8 +91,27 @@ function withOwner(service: Service, note: Note, ownerId: string): Note {
   return {
     ...note,
     transcript: note.transcript.map((line) => (line.speaker === 'You' ? { ...line, label: name } : line)),
-    lines: note.lines.map((line) => ({ ...line, text: renamed(line.text, 'You', name) })),
+    lines: linesFor(note.lines, name),
+    writer: name,
   }
+}
+
+/** The write-up for others than its owner, who is its "You". */
+function linesFor(lines: EnhancedLine[], owner: string): EnhancedLine[] {
+  let heading = ''
+  return lines.map((line) => {
+    if (line.kind === 'heading') heading = line.text
+    const isFinding = line.kind !== 'heading' && (heading === DECISIONS || heading === ACTION_ITEMS)
+    const text = isFinding ? findingFor(line.text, owner) : line.text
+    return { ...line, text: renamed(text, 'You', owner) }
+  })
+}
+
+/** "Send me the list (Speaker 2)" as "Send Anna the list": whoever reads it may be that speaker. */
+function findingFor(text: string, owner: string): string {
+  if (text.endsWith(' (You)')) return text
+  const [, found = '', context = ''] = /^(.*?)(: “.*)?(?: \((?:Them|Speaker \d+)\))?$/s.exec(text) ?? []
+  return retold(found, wordsOf(owner)) + context
 }
 
 /**
@@ -112,6 +142,10 @@ const recordedNote = (service: Service, meeting: MeetingRow): Note => ({
     startedAt: meeting.started_at,
   },
   folderId: null,
+  others: service.db.get<{ count: number }>(
+    'SELECT count(*) AS count FROM guest WHERE meeting_id = ?',
+    meeting.id,
+  )!.count,
   transcript: transcriptOf(service, meeting),
   text: meeting.typed,
   lines: JSON.parse(meeting.lines ?? '[]'),
@@ -129,6 +163,7 @@ interface Envelope {
   ticked?: number[]
   enhancedLines?: EnhancedLine[]
   writeup?: { actionItems?: { text?: string }[] } | null
+  calendarEvent?: { attendees?: { self?: boolean }[] }
 }
 
 function syncedNote({ id, row }: Held): Note {
@@ -143,6 +178,7 @@ function syncedNote({ id, row }: Held): Note {
     text: [envelope?.typed, envelope?.writeup ? '' : body_text].find(isText) ?? '',
     lines: listIn(envelope?.enhancedLines).filter((line) => isText(line?.text)),
     done: listIn(envelope?.ticked).flatMap((at) => items[at]?.text ?? []),
+    others: listIn(envelope?.calendarEvent?.attendees).filter((it) => !it?.self).length,
   }
 }
 

@@ -197,7 +197,8 @@ it('tells colleagues in their own words what is shared with them', async () => {
   expect(await anna.call('POST /v1/notes/ask', promised, inTeam)).toMatchObject({
     sources: [{ quote: talk }],
   })
-  expect(await bob.call('POST /v1/notes/ask', promised, inTeam)).toMatchObject({ sources: [] })
+  const { answer } = await bob.call<AskAcrossAnswer>('POST /v1/notes/ask', promised, inTeam)
+  expect(answer).toBe('Action items:\n\n- Send the budget to Tom (anna)')
 
   await meetings.push(anna, 'note', id, { ...note, deleted_at: service.now() }, team.id)
   expect((await seen(url)).status).toBe(404)
@@ -209,12 +210,12 @@ describe('the guests’ mail', () => {
     { email: 'Eve@example.com' },
     { email: 'anna@example.com' },
   ]
-  const finished = async () => {
+  const finished = async (talk = TALK) => {
     // Time passes here, and with it her last sign-in.
     anna = await meetings.service.signIn('anna@example.com')
-    const id = await meetings.record(anna, TALK)
+    const id = await meetings.record(anna, talk)
     await anna.call(`POST /v1/notes/${id}/finish`, {
-      chunkCount: 3,
+      chunkCount: talk.length,
       typedNotes: '',
       endedAt: meetings.service.now(),
       attendees: guests,
@@ -240,6 +241,27 @@ describe('the guests’ mail', () => {
     expect((await seen(link)).html).toContain('fourth of March')
     expect(await state('/links-off', 'POST')).toMatchObject({ status: 'sent', linksOn: false })
     expect((await seen(link)).status).toBe(404)
+  })
+
+  it('tells whose the tasks are as its readers know each other', async () => {
+    const { id, state } = await finished([
+      'Could you send me the list by Friday?',
+      '> Sure. Please call my boss.',
+      'I’ll call him tonight.',
+    ])
+    const { body } = await anna.call<FollowUpEmailResponse>(`POST /v1/notes/${id}/follow-up-email`, {})
+    expect(body).toContain('- Send me the list by Friday\n- I will call')
+    meetings.service.pass(11 * 60_000)
+    await state()
+    const [, mail] = meetings.mails.at(-1)!
+    expect(mail).toContain('- Send anna the list by Friday\n- Call their boss (anna)')
+    const response = await fetch(`${/http\S+/.exec(mail)![0]}/ask`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify({ question: 'What do I have to do?' }),
+    })
+    const { answer } = (await response.json()) as AskAnswer
+    expect(answer).toMatch(/^Action items:\n\n- Send them the list by Friday\n- Call their boss \(anna\)/)
   })
 
   it.each([

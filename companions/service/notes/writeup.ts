@@ -49,6 +49,10 @@ interface Section {
   prose?: boolean
 }
 
+/** The headings of what is told in the words of the note's owner. */
+export const DECISIONS = 'Decisions'
+export const ACTION_ITEMS = 'Action items'
+
 type Finding = 'decisions' | 'tasks' | 'questions'
 
 /** What each kind of meeting is read for, in the order in which it is written. */
@@ -152,10 +156,7 @@ const SECTIONS: Record<Template, (Section | Finding)[]> = {
 
 /** What tells the kind of meeting when nobody chose one. */
 const SIGNS: [Template, RegExp][] = [
-  [
-    'standup',
-    /\b(?:stand-?up|blocked|blockers?|sprint|tickets?|yesterday,? (?:I|we)|(?:I|we)\b.* yesterday)\b/i,
-  ],
+  ['standup', /\b(?:stand-?up|blocked|blockers?|sprint|yesterday,? (?:I|we)|(?:I|we)\b.* yesterday)\b/i],
   ['sales', /\b(?:pricing|price|demo|trial|contract|license|proposal|quote|discount|your team)\b/i],
   ['one_on_one', /\b(?:one on one|feedback|career|promotion|workload|how are you feeling)\b/i],
 ]
@@ -190,11 +191,11 @@ export function writeUp({ transcript, typed, title, template, attendees }: Mater
   const sections = sectionsFor(kind, said, used)
   const found: Record<Finding, EnhancedLine[]> = {
     decisions: under(
-      'Decisions',
+      DECISIONS,
       decisions.map(({ text, said }) => bullet(text, sourceOf(said))),
     ),
     tasks: under(
-      'Action items',
+      ACTION_ITEMS,
       tasks.map(({ text, owner, said }) => bullet(owner ? `${text} (${owner})` : text, sourceOf(said))),
     ),
     questions: under(
