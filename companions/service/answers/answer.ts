@@ -1,6 +1,7 @@
 import { capital } from '../text/rules'
 import { type Decision, decisionsIn, questionsIn, type Task, tasksIn } from './findings'
 import { lookUp, WHEN } from './lookup'
+import { inEnglish } from './offered'
 import { plain, quoted } from './quoted'
 import { retold, THEIR_WORDS_IN_NOTES, THEIR_WORDS_TO_THEM, WORDS_AMONG_OTHERS } from './retold'
 import { isQuestion, isSmallTalk, mostTelling, type Sentence, subjectsOf } from './sentences'
@@ -64,7 +65,7 @@ const WAYS: [asked: RegExp, way: Way][] = [
     mine,
   ],
   [
-    /\bdid (?<who>\p{L}[\p{L} ]*?\d*) (?:agree|promise|commit|offer|say (?:he|she|they) would|want) ?(?:to do|to)?\b/iu,
+    /\bdid (?<who>\p{L}[\p{L} .’'-]*?\d*) (?:agree|promise|commit|offer|say (?:he|she|they) would|want) ?(?:to do|to)?\b/iu,
     ofSomebody,
   ],
   [/\b(?:still open|open (?:points|questions|items)|unresolved|unanswered|outstanding)\b/i, open],
@@ -87,8 +88,9 @@ const WAYS: [asked: RegExp, way: Way][] = [
 
 /** Answers a question from the readings alone. */
 export function answer<S extends Sentence>(question: string, readings: Reading<S>[]): Answer<S> {
-  const way = WAYS.find(([asked]) => asked.test(question))?.[1] ?? lookedUp
-  return written(way(readings, question), readings)
+  const asked = inEnglish(question)
+  const way = WAYS.find(([way]) => way.test(asked))?.[1] ?? lookedUp
+  return written(way(readings, asked), readings)
 }
 
 /** The few sentences that say most about a text. */
@@ -171,8 +173,9 @@ function everybodys<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
 }
 
 function ofSomebody<S extends Sentence>(readings: Reading<S>[], question: string): Draft<S> {
-  const who = /\bdid (?<who>\p{L}[\p{L} ]*?\d*) (?:agree|promise|commit|offer|say|want)\b/iu.exec(question)
-    ?.groups?.who
+  const who = /\bdid (?<who>\p{L}[\p{L} .’'-]*?\d*) (?:agree|promise|commit|offer|say|want)\b/iu.exec(
+    question,
+  )?.groups?.who
   const name = who ?? ''
   if (/^(?:we|everybody|everyone|people)$/i.test(name)) return decided(readings, question)
   const others = /^(?:they|them|he|she|the other side|the others)$/i.test(name)

@@ -29,6 +29,7 @@ describe('a question about a talk', () => {
     ['List my action items', ['Book the room for the meeting', 'Send them the budget by Friday']],
     ['What did Tom agree to do?', ['Ask their boss about it']],
     ['What did Anna agree to do?', ['Prepare the slides']],
+    ['¿Qué se comprometió a hacer Anna?', ['Prepare the slides']],
     ['List the action items', ['(You)', 'Prepare the slides (Anna)', 'Ask their boss about it (Tom)']],
     ['What is still open?', ['Prepare the slides (Anna)', 'What happens if the server breaks']],
     ['What is still open with my customers?', ['Prepare the slides (Anna)']],

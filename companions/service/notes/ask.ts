@@ -8,6 +8,7 @@ import {
   type TranscriptLine,
 } from '@ravvel/contract/notes'
 import { answer } from '../answers/answer'
+import { inEnglish } from '../answers/offered'
 import { periodIn } from '../answers/period'
 import type { Sentence } from '../answers/sentences'
 import type { Area } from '../service'
@@ -42,7 +43,9 @@ export const ask: Area = (service) => {
   service.route(
     'POST /v1/notes/ask',
     { body: AskAcrossQuestion, answer: AskAcrossAnswer },
-    async ({ body: { question, timeZone, folderId }, caller }) => {
+    async ({ body, caller }) => {
+      const { timeZone, folderId } = body
+      const question = inEnglish(body.question)
       const all = await notesFor(service, caller.workspaceId, caller.person.id)
       const filed = folderId ? all.filter((note) => note.folderId === folderId) : all
       const period = periodIn(question, service.now(), timeZone)

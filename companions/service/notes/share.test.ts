@@ -194,9 +194,11 @@ it('tells colleagues in their own words what is shared with them', async () => {
   })
   await meetings.push(anna, 'note', id, { ...note, transcript, visibility: 'shared' }, team.id)
   const promised = { question: 'What did I promise to do?' }
-  expect(await anna.call('POST /v1/notes/ask', promised, inTeam)).toMatchObject({
-    sources: [{ quote: talk }],
-  })
+  for (const question of [promised.question, 'Was habe ich diese Woche zugesagt?'])
+    expect(await anna.call('POST /v1/notes/ask', { question }, inTeam)).toMatchObject({
+      answer: expect.stringMatching(/^You took these on:/),
+      sources: [{ quote: talk }],
+    })
   const { answer } = await bob.call<AskAcrossAnswer>('POST /v1/notes/ask', promised, inTeam)
   expect(answer).toBe('Action items:\n\n- Send the budget to Tom (anna)')
 
