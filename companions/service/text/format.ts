@@ -28,7 +28,7 @@ export function format(
     : raw
   // What ends a letter is no part of the list before it.
   const laidOut = kind === 'email' ? asLetter(written) : written
-  const listed = (isEnglish ? asEnglishList(laidOut) : asList(laidOut)).replace(
+  const listed = (isEnglish ? asEnglishList(laidOut) : asList(laidOut, languageOf(phrases))).replace(
     /^((?:•|- \[ \]) .*)\.$/gm,
     '$1',
   )

@@ -1,65 +1,104 @@
+import { goesOn } from '@ravvel/contract/abbreviations'
 import { capital } from './rules'
 
 /** How letters begin and end in the languages of the interface. */
 const GREETINGS = [
-  'Hi|Hello|Hey|Dear|Good (?:morning|afternoon|evening)',
-  'Hallo|Liebe[rs]?|Sehr geehrte[rs]?|Guten (?:Morgen|Tag|Abend)',
+  'Hi|Hello|Hey|Good (?:morning|afternoon|evening)',
+  // "Lieber Montag" tells a day.
+  'Hallo|Liebe[rs]?(?! \\p{L}+(?:tag|woch)(?!\\p{L}))|Guten (?:Morgen|Tag|Abend)',
   'Bonjour|Bonsoir|Salut|Ch(?:er|ère)s?',
-  'Hola|Estimad[oa]s?|Querid[oa]s?|Buen[oa]s (?:días|tardes|noches)',
-  'Olá|Oi|Prezad[oa]s?|Car[oaie]|Bom dia|Boa (?:tarde|noite)',
+  'Hola|Querid[oa]s?|Buen[oa]s (?:días|tardes|noches)',
+  'Olá|Oi|Car[oaie]|Bom dia|Boa (?:tarde|noite)',
   'Ciao|Salve|Buon(?:giorno|asera)|Gentile',
-  'Hoi|Dag|Beste|Geachte|Goede(?:morgen|middag|navond)',
-  'Cześć|Witaj|Dzień dobry|Drog[ai]|Szanown[ya]',
+  'Hoi|Dag|Beste|Goede(?:morgen|middag|navond)',
+  'Cześć|Witaj|Dzień dobry|Drog[ai]',
 ].join('|')
-const FAREWELLS = [
-  '(?:Best|Kind|Warm) regards|Regards|Best wishes|Best|Many thanks|Thanks|Thank you|Yours sincerely|Cheers',
-  'Danke(?: dir| Ihnen)?|Vielen Dank|(?:Viele|Liebe|Beste|Schöne) Grüße|Mit freundlichen Grüßen|Gruß',
-  'Merci|Cordialement|Bien à (?:vous|toi)|Amicalement|À bientôt',
-  'Gracias|Muchas gracias|(?:Un )?saludos?|Un abrazo|Atentamente',
-  'Obrigad[oa]|Abraços?|Atenciosamente|Até logo',
-  'Grazie|Grazie mille|(?:Cordiali )?saluti|A presto',
-  'Bedankt|Dank je|(?:Met vriendelijke )?groeten?|Groetjes',
-  'Dzięki|Dziękuję|Pozdrawiam|Z poważaniem',
+/** Nothing but a letter begins with these, whoever is meant. */
+const FORMAL_GREETINGS = 'Dear|Sehr geehrte[rs]?|Estimad[oa]s?|Prezad[oa]s?|Geachte|Szanown[aiy]'
+/** Who is greeted without a name, or before it: "Hallo zusammen", "Gentile signora Rossi". */
+const GREETED = [
+  'there|all|everyone|everybody|both|team|folks|guys|friends|and',
+  'zusammen|alle|allerseits|ihr|und',
+  'à tous|tout le monde|les amis|ami|amie|et',
+  'a tod[oa]s|equipo|chic[oa]s|amig[oa]s?|señor(?:a|as|es)?|y',
+  'pessoal|gente|senhor(?:a|as|es)?',
+  'a tutti|ragazzi|amic[aio]|signor[aei]?|e',
+  "allemaal|iedereen|collega[’']s|meneer|mevrouw|en",
+  'wszystkim|pani?|i',
+].join('|')
+const REGARDS = [
+  '(?:Best|Kind|Warm) regards|Regards|Best wishes|Yours sincerely',
+  '(?:Viele|Liebe|Beste|Schöne) Grüße|Mit freundlichen Grüßen|Gruß',
+  'Cordialement|Bien à (?:vous|toi)|Amicalement|À bientôt',
+  'Saludos?|Un (?:saludo|abrazo)|Atentamente',
+  'Abraços?|Atenciosamente|Até logo',
+  'Cordiali saluti|Saluti|A presto',
+  'Met vriendelijke groet(?:en)?|Groet(?:en|jes)?',
+  'Pozdrawiam|Z poważaniem',
+].join('|')
+/** People also say these to somebody, as in "Danke, Herr Müller." */
+const THANKS = [
+  'Best|Many thanks|Thanks|Thank you|Cheers',
+  'Danke(?: dir| Ihnen)?|Vielen Dank',
+  'Merci',
+  'Muchas gracias|Gracias',
+  'Obrigad[oa]',
+  'Grazie(?: mille)?',
+  'Bedankt|Dank je',
+  'Dzięki|Dziękuję',
 ].join('|')
 
 const GREETING = new RegExp(
-  `^((?:${GREETINGS})),?((?: [\\p{L}’'.-]+){0,2} [\\p{L}’'-]+)([,.!]) +(?=\\p{L})`,
+  `^(?!(?:${REGARDS})[^\\p{L}])(?:(?<formal>(?:${FORMAL_GREETINGS})(?: [\\p{L}’'.-]+){1,4})|(?<hello>${GREETINGS}),?(?<who>(?: (?:(?:${GREETED})(?![\\p{L}’'-])|\\p{Lu}[\\p{L}’'.-]*)){1,4}))(?<end>[,.!]) +(?=\\p{L})`,
   'u',
 )
-const SIGNED = new RegExp(`(?<!\\s)\\s+(${FAREWELLS})[,.!] (\\p{Lu}[\\p{L}’'-]+)[.!]?$`, 'u')
-/** As it is heard, without a comma or a name: only these are sure to be meant so, but not in "No, thank you." */
+/** "I have sent it. Thanks, Alex.", but not "No, thank you." */
+const FAREWELL = new RegExp(
+  `(?<!\\b(?:no|yes|fine|good|great|okay|well)(?=,))(?<end>[.,!?…])\\s+(?:(?<regards>${REGARDS})|(?<thanks>${THANKS}))(?<mark>[,.!]?)(?<name>(?: (?!(?:${REGARDS}))[\\p{L}’'-]+){0,3})[.!]?$`,
+  'iu',
+)
+const NAME = /^\p{Lu}[\p{L}’'-]*(?: (?:[\p{L}’'-]+ )?\p{Lu}[\p{L}’'-]*)?$/u
+/** Without a name, only these are sure to be meant so. */
 const PLAIN =
-  /(?<!\b(?:no|yes|fine|good|great|okay|well))([.,?!])\s+(thanks|thank you|cheers|many thanks|best wishes|(?:best|kind|warm) regards|yours sincerely)[,.]?(?: (\p{L}[\p{L}’'-]+))?[.!]?$/iu
+  /^(?:thanks|thank you|cheers|many thanks|best wishes|(?:best|kind|warm) regards|yours sincerely)$/i
 
-const CHINESE_OR_JAPANESE_GREETING = /^([^，、。！]{0,12}(?:你好|您好|さん|様)[，、！])(?=\S)/u
-const CHINESE_OR_JAPANESE_FAREWELL =
-  /(?<=[。！？])((?:谢谢|謝謝|祝好|ありがとうございます|ありがとう|よろしくお願いします)[，、。])([^，、。！？]{1,12})[。]?$/u
+const CHINESE_GREETING = /^([^，、。！]{0,12}(?:你好|您好)[，！])(?=\S)/u
+/** "田中さん、", but neither "今日は田中さん、山田さんと" nor "同様、". */
+const JAPANESE_GREETING =
+  /^((?!同様)[\p{sc=Han}\p{sc=Katakana}ー]{1,12}(?:さん|様)[、！])(?=\S)(?![^。]{0,12}(?:さん|様))/u
+const CHINESE_FAREWELL = /(?<=[。！？])(祝好[，、。！])([^，、。！？]{1,12})[。]?$/u
 
 /** A greeting stands on a line of its own, and so does a farewell with its name. */
 export function asLetter(text: string): string {
   const greeted = text
-    .replace(
-      GREETING,
-      (_, greeting: string, name: string, end: string) => `${greeting}${name}${end === '!' ? '!' : ','}\n\n`,
-    )
-    .replace(CHINESE_OR_JAPANESE_GREETING, '$1\n\n')
+    .replace(GREETING, (whole, ...found) => {
+      const { formal, hello, who, end } = found.at(-1) as Record<string, string | undefined>
+      const greeting = formal ?? `${hello}${who}`
+      // "Dear Mr. Jones is late" greets nobody.
+      if (end === '.' && goesOn(`${greeting}.`, text.slice(whole.length))) return whole
+      return `${greeting}${end === '!' ? '!' : ','}\n\n`
+    })
+    .replace(CHINESE_GREETING, '$1\n\n')
+    .replace(JAPANESE_GREETING, '$1\n\n')
   const greeting = greeted === text ? '' : greeted.slice(0, greeted.indexOf('\n'))
   const signed = greeted
-    .replace(SIGNED, (whole, farewell: string, name: string) =>
-      greeting.includes(name) ? whole : `\n\n${farewell},\n${name}`,
-    )
-    .replace(PLAIN, (whole, end: string, farewell: string, name?: string) =>
-      name && greeting.includes(name)
-        ? whole
-        : `${end.replace(',', '.')}\n\n${capital(farewell.toLowerCase())},${name ? `\n${capital(name)}` : ''}`,
-    )
-    .replace(CHINESE_OR_JAPANESE_FAREWELL, '\n\n$1\n$2')
+    .replace(FAREWELL, (whole, ...found) => {
+      const { end, regards, thanks, mark, name } = found.at(-1) as Record<string, string>
+      const farewell = regards ?? thanks!
+      const isSure = PLAIN.test(farewell)
+      const by = name!.trim()
+      const isSigned = regards ? mark || isSure : mark === ',' && !by.includes(' ')
+      const isMeant = by ? isSigned && NAME.test(by) && !greeting.includes(by) : isSure
+      if (!isMeant) return whole
+      return `${end!.replace(',', '.')}\n\n${capital(farewell)},${by && `\n${by}`}`
+    })
+    .replace(CHINESE_FAREWELL, '\n\n$1\n$2')
   return signed.replace(/(?<=\n\n)\p{Ll}(?!\p{Ll}*\p{Lu})/gu, (letter) => letter.toUpperCase())
 }
 
-const GREETING_LINE = new RegExp(`^(?:${GREETINGS})(?: [\\p{L}.’'-]+){0,3}[,.!]?$`, 'u')
+const GREETING_LINE = new RegExp(`^(?:${FORMAL_GREETINGS}|${GREETINGS})(?: [\\p{L}.’'-]+){0,3}[,.!]?$`, 'u')
 const FAREWELL_LINE = new RegExp(
-  `^(?:${FAREWELLS})(?: (?:again|so much|very much|in advance|all))?(?:,? \\p{Lu}[\\p{L}’'-]+)?[,.!]?$`,
+  `^(?:${REGARDS}|${THANKS})(?: (?:again|so much|very much|in advance|all))?(?:,? \\p{Lu}[\\p{L}’'-]+)?[,.!]?$`,
   'u',
 )
 

@@ -1,41 +1,49 @@
 import { capital, DETERMINERS } from './rules'
 
-/** What announces tasks, in the languages of the interface. */
-const TASKS = [
-  'to[ -]?dos?|things? to do|tasks',
-  'zu erledigen|zu tun|Aufgaben',
-  'à faire|tâches',
-  'por hacer|pendientes?|tareas',
-  'a fazer|pendências|tarefas',
-  'da fare|attività',
-  'te doen|taken',
-  'do zrobienia|zadania',
-].join('|')
-const ASIAN_TASKS = '待办|待辦|要做|任务|任務|やること|タスク|할 일'
-const AND = 'and|und|et|y|e|en|i'
+/** What announces tasks in a language, and what stands before the last of them. */
+const LANGUAGES: Record<string, { tasks: string; and?: string }> = {
+  en: { tasks: "to[ -]?do(?:s|'s)?|things? to do|tasks", and: 'and' },
+  de: { tasks: 'to[ -]?dos?|zu erledigen|zu tun|Aufgaben', and: 'und' },
+  fr: { tasks: 'to[ -]?do|à faire|tâches', and: 'et' },
+  // "Todo" is a word of these two, and "to do" are words of Polish.
+  es: { tasks: 'to-do|por hacer|pendientes?|tareas', and: 'y|e' },
+  pt: { tasks: 'to-do|a fazer|pendências|tarefas', and: 'e' },
+  it: { tasks: 'to[ -]?do|da fare|attività', and: 'e|ed' },
+  nl: { tasks: 'to[ -]?do|te doen|taken', and: 'en' },
+  pl: { tasks: 'to-?do|do zrobienia|zadania', and: 'i' },
+  zh: { tasks: 'to-?do|待办|待辦|要做|任务|任務' },
+  ja: { tasks: 'to-?do|やること|タスク' },
+  ko: { tasks: 'to-?do|할 일' },
+}
+const ANY_AND = Object.values(LANGUAGES)
+  .flatMap(({ and }) => and ?? [])
+  .join('|')
 const COUNTS = ['two', 'three', 'four', 'five', 'six']
 
 /** "To do today: write to Anna, call Tom and book a table." */
-const ANNOUNCED = /(?<=^|\n|[.?!。？！])([^\n.?!。？！:：]*)[:：]([^\n:：]+?)(?:[.。](?=\s|$)|$)/gu
-const IS_TASKS = new RegExp(`(?<!\\p{L})(?:${TASKS})(?!\\p{L})|${ASIAN_TASKS}`, 'iu')
+const ANNOUNCED = /(?<=^|\n|[.?!。？！])([^\n.?!。？！:：]*)[:：]([^\n:：]+?)(?:\.(?=\s|$)|。|$)/gu
 const IS_COUNTED = new RegExp(`^\\s*(?:the )?(${COUNTS.join('|')}) \\p{L}+s\\b`, 'iu')
-const LAST_AND = new RegExp(`^(.+?) (?:${AND}) (.+)$`, 'iu')
-const FIRST_AND = new RegExp(`^(?:${AND}) `, 'iu')
 
 /** Lists that people announce, and those that they count. */
-export const asList = (text: string): string =>
-  announced(counted(text))
+export const asList = (text: string, language: string): string =>
+  announced(counted(text), language)
     .replace(/(?<=\n) +/g, '')
     .replace(/\n{3,}/g, '\n\n')
 
 /** Lists of an English text, whose announcements are seldom heard with a colon. */
-export const asEnglishList = (text: string): string => asList(text.replace(LEAD, toLead))
+export function asEnglishList(text: string): string {
+  const led = text.replace(LEAD, toLead)
+  return asList(announced(led, 'en') === led ? text : led, 'en')
+}
 
-function announced(text: string): string {
+function announced(text: string, language: string): string {
+  const { tasks, and } = LANGUAGES[language] ?? LANGUAGES.en!
+  // Chinese and Japanese put no blanks between words.
+  const isTasks = new RegExp(and ? `(?<!\\p{L})(?:${tasks})(?!\\p{L})` : tasks, 'iu')
   return text.replace(ANNOUNCED, (whole, lead: string, rest: string, at: number) => {
-    const items = itemsIn(rest)
+    const items = itemsIn(rest, and)
     const count = COUNTS.indexOf(IS_COUNTED.exec(lead)?.[1]?.toLowerCase() ?? '') + 2
-    const mark = IS_TASKS.test(lead) ? '- [ ] ' : count > 1 && count === items.length ? '• ' : null
+    const mark = isTasks.test(lead) ? '- [ ] ' : count > 1 && count === items.length ? '• ' : null
     if (!mark || items.length < 2) return whole
     const isLast = at + whole.length === text.length
     const list = items.map((item) => mark + capital(item)).join('\n')
@@ -44,11 +52,12 @@ function announced(text: string): string {
 }
 
 /** What a sentence counts up: "milk, bread and eggs". */
-export function itemsIn(text: string): string[] {
+export function itemsIn(text: string, and = ANY_AND): string[] {
   const parts = text.split(/[,，、]/).map((part) => part.trim())
   const last = parts.pop()!
-  const [, before, after] = FIRST_AND.test(last) ? [] : (LAST_AND.exec(last) ?? [])
-  return [...parts, ...(before && after ? [before, after] : [last.replace(FIRST_AND, '')])].filter(Boolean)
+  const [, before, after] = new RegExp(`^(?!(?:${and}) )(.+?) (?:${and}) (.+)$`, 'iu').exec(last) ?? []
+  const ends = before && after ? [before, after] : [last.replace(new RegExp(`^(?:${and}) `, 'iu'), '')]
+  return [...parts, ...ends].filter(Boolean)
 }
 
 /** With these, people tell what is to be done. */
@@ -57,7 +66,7 @@ const DOING =
 
 /** "To do today", "two things before Friday", but not "to do this well". */
 const LEAD = new RegExp(
-  `(^|\\n|[.?!,] )((?:(?:my |the )?(?:to[ -]?do(?= (?:after|at|before|by|for|in|next|on|the|this (?:afternoon|evening|month|morning|week)|today|tomorrow|tonight|until)\\b|[,.]|-?list)|tasks|things to do)|(?:the )?(?:${COUNTS.join('|')}) (?:things|points|tasks))(?: [\\w’'-]+){0,7}?)[,.]? (?:(?:and )?(?<!\\b(?:${DETERMINERS}|to) )(?=(?:${DOING})\\b))([^\\n]*)`,
+  `(^|\\n|[.?!,] )((?:(?:my |the )?(?:to[ -]?do(?= (?:after|at|before|by|for|in|next|on|the|this (?:afternoon|evening|month|morning|week)|today|tomorrow|tonight|until)\\b|[,.:]|-?list)|tasks|things to do)|(?:the )?(?:${COUNTS.join('|')}) (?:things|points|tasks))(?: [\\w’'-]+){0,7}?)[,.:]? (?:(?:and )?(?<!\\b(?:${DETERMINERS}|to|that|can|should|I|you) )(?=(?:${DOING})\\b))([^\\n]*)`,
   'iu',
 )
 

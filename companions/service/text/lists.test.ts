@@ -1,0 +1,21 @@
+import { expect, it } from 'vitest'
+import { asEnglishList, asList } from './lists'
+
+it.each([
+  ['en', 'To do: book a room, tell Anna what I need.', '- [ ] Book a room\n- [ ] Tell Anna what I need'],
+  ['en', 'To do: Call Tom. Write to Anna.', '- [ ] Call Tom\n- [ ] Write to Anna'],
+  ['it', 'Da fare: chiamare Anna, pagare i fornitori.', '- [ ] Chiamare Anna\n- [ ] Pagare i fornitori'],
+  ['ja', 'やること：牛乳を買う、電話する。では、また。', '- [ ] 牛乳を買う\n- [ ] 電話する\n\nでは、また。'],
+])('lists the tasks of a text in "%s": %s', (language, said, tasks) => {
+  const list = language === 'en' ? asEnglishList(said) : asList(said, language)
+  expect(list.slice(list.indexOf('\n') + 1)).toBe(tasks)
+})
+
+it.each([
+  ['en', 'The three things you should bring are a towel, a hat and some water.'],
+  ['en', 'The two points you make are good, add them to the list.'],
+  ['es', 'Hola a todos: mañana no hay reunión, nos vemos el lunes.'],
+  ['pl', 'Wyślij to do Anny: ona czeka, a Tomek nie.'],
+])('leaves a sentence in "%s" as it was said: %s', (language, said) => {
+  expect(language === 'en' ? asEnglishList(said) : asList(said, language)).toBe(said)
+})
