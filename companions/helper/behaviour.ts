@@ -121,6 +121,19 @@ export function behaves(open: () => Promise<Bench>): {
     expect(await box.written).toBe('Hi Ada. Thank you. See you soon.')
   })
 
+  it('puts a word in place of another that was selected with its blank', async () => {
+    const box = await showBox('Appointment')
+    await helper.call('insert', { text: 'We meet on Tuesday in Paris.' })
+    await desktop.run('xdotool', 'key', 'Home', 'ctrl+Right', 'ctrl+Right', 'ctrl+Right', 'ctrl+shift+Right')
+    await until('the selection', async () =>
+      expect(await helper.call('selection')).toMatchObject({
+        text: expect.stringMatching(/^ Tuesday$|^Tuesday $/),
+      }),
+    )
+    await helper.call('insert', { text: 'Wednesday', submit: true })
+    expect(await box.written).toBe('We meet on Wednesday in Paris.')
+  })
+
   it('keeps Escape from the dialog that the person dictates into', async () => {
     const box = await showBox('Kept')
     await helper.call('insert', { text: 'still here' })
@@ -161,11 +174,10 @@ export function behaves(open: () => Promise<Bench>): {
 
   it('waits for an application that hangs, because the text lands once it goes on', async () => {
     const box = await showBox('Busy')
-    // Until somebody types, the last text counts as standing here: a closed window's number may have come back.
-    await desktop.run('xdotool', 'key', 'BackSpace')
+    await helper.call('insert', { text: 'Thank you.' })
     box.hang(5000)
-    expect(await helper.call('insert', { text: 'once', submit: true })).toMatchObject({ read: true })
-    expect(await box.written).toBe('once')
+    expect(await helper.call('insert', { text: 'See you soon.', submit: true })).toMatchObject({ read: true })
+    expect(await box.written).toBe('Thank you. See you soon.')
   })
 
   it('types what it is told to type, whatever the keyboard has keys for', async () => {

@@ -157,7 +157,7 @@ describe.skipIf(missing.length > 0)('the helper on X11', () => {
     expect(await box.written).toBe('two')
   })
 
-  it('reads a long selection, however busy the computer is', async () => {
+  it('reads a long selection, however busy the computer is, and keeps a dictation apart from a long text', async () => {
     const text = 'once upon a time\n'.repeat(20_000)
     const book = join(desktop.folder, 'book.txt')
     writeFileSync(book, text)
@@ -173,6 +173,13 @@ describe.skipIf(missing.length > 0)('the helper on X11', () => {
     const work = () => execFileSync('sleep', ['0.1'])
     display.onEvent(({ name }) => name === 'SelectionNotify' && setImmediate(work))
     expect(await selections.readText('PRIMARY')).toBe(text)
+
+    await desktop.run('xdotool', 'key', 'ctrl+Home')
+    expect(await helper.call('insert', { text: 'Hi Ada.' })).toMatchObject({ read: true })
+    await until('the text, apart from the next word', async () => {
+      await desktop.run('xdotool', 'key', 'ctrl+shift+Home')
+      expect(await selections.readText('PRIMARY')).toBe('Hi Ada. ')
+    })
   })
 
   it('has GNOME fetch a text before a window is told to paste it', async () => {
@@ -298,6 +305,15 @@ describe.skipIf(missing.length > 0)('the helper on X11', () => {
     await until('the text', async () =>
       expect(await focus()).toMatchObject(endOf('Dear Ada,\nsee you at nine')),
     )
+    await desktop.run('xdotool', 'key', 'ctrl+Home', 'shift+Down')
+    await until('the whole line', async () =>
+      expect(await focus()).toMatchObject({ text: { selected: 'Dear Ada,\n' } }),
+    )
+    await helper.call('insert', { text: 'Hi Bob,' })
+    await desktop.run('xdotool', 'key', 'ctrl+End')
+    await until('the other line', async () =>
+      expect(await focus()).toMatchObject(endOf('Hi Bob,\nsee you at nine')),
+    )
 
     await desktop.run('xdotool', 'key', 'shift+Tab')
     await until('the password field', async () => expect(await focus()).toMatchObject({ secure: true }))
@@ -308,7 +324,7 @@ describe.skipIf(missing.length > 0)('the helper on X11', () => {
     await until('no field', async () => expect(await focus()).toMatchObject({ textField: false }))
     expect(await helper.call('insert', { text: 'nowhere' })).toMatchObject({ read: false })
     await desktop.run('xdotool', 'key', 'ctrl+a')
-    const text = expect.stringMatching(/^New mail\s+Dear Ada,\s+see you at nine/)
+    const text = expect.stringMatching(/^New mail\s+Hi Bob,\s+see you at nine/)
     expect(await helper.call('selection')).toMatchObject({ text, editable: false })
   })
 

@@ -134,6 +134,8 @@ export interface Field {
   readonly secure: boolean
   /** Fails for a text that is too long to be read again and again. */
   content(): Promise<Content>
+  /** Of a text that is too long for that, only what stands near the cursor. */
+  around(): Promise<Content>
   /** The address of the web page around the field. */
   url(): Promise<string | undefined>
   isInPage(): Promise<boolean>

@@ -256,6 +256,9 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
       expect(await focus()).toMatchObject({ text: { before: 'See you so', selected: 'on', after: '' } }),
     )
     expect(await helper.call('selection')).toMatchObject({ text: 'on', editable: true })
+    await press('End')
+    await helper.call('insert', { text: 'Bye.' })
+    expect(await focus()).toMatchObject({ text: { before: 'See you soon Bye.' } })
     await windows.ask('close', { title })
   })
 

@@ -13,6 +13,8 @@ const EMBEDDED = '\uFFFC'
 
 const MOST_CHARACTERS = 100_000
 const MOST_PIECES = 200
+/** So much of a long text is near the cursor. */
+const NEAR = 100
 
 /** What has the keyboard focus, as its application describes it on the accessibility bus. */
 export class DescribedField implements Field {
@@ -25,13 +27,32 @@ export class DescribedField implements Field {
     readonly secure: boolean,
   ) {}
 
+  private length(): Promise<number> {
+    return this.bus.property(this.object, TEXT, 'CharacterCount')
+  }
+
   async content(): Promise<Content> {
-    const length = await this.bus.property<number>(this.object, TEXT, 'CharacterCount')
+    const length = await this.length()
     if (length > MOST_CHARACTERS) throw new Error('the text is too long')
     const { characters, from, to } = await this.read(this.object, true, length)
     const part = (start: number, end?: number) => characters.slice(start, end).join('')
     if (from < 0) return { before: part(0), selected: '', after: '' }
     return { before: part(0, from), selected: part(from, to), after: part(to) }
+  }
+
+  async around(): Promise<Content> {
+    const length = await this.length()
+    if (length <= MOST_CHARACTERS) return this.content()
+    const { from, to } = await this.rangeOf(this.object)
+    if (from < 0) throw new Error('the cursor is nowhere')
+    const part = (start: number, end: number) =>
+      this.bus.ask<string>(this.object, TEXT, 'GetText', Math.max(0, start), Math.min(end, length))
+    const [before, selected, after] = await Promise.all([
+      part(from - NEAR, from),
+      part(from, to),
+      part(to, to + NEAR),
+    ])
+    return { before, selected, after }
   }
 
   async url(): Promise<string | undefined> {
@@ -58,7 +79,7 @@ export class DescribedField implements Field {
   private async read(object: Reference, hasCursor: boolean, length = -1): Promise<Piece> {
     const [text, range] = await Promise.all([
       this.bus.ask<string>(object, TEXT, 'GetText', 0, length),
-      hasCursor ? this.rangeOf(object) : { from: -1, to: -1 },
+      hasCursor ? this.rangeOf(object) : { from: -1, to: -1, cursor: -1 },
     ])
     const own = [...text]
     if (!text.includes(EMBEDDED)) return { characters: own, ...range }
@@ -84,18 +105,19 @@ export class DescribedField implements Field {
       at < 0 ? -1 : (starts[at] ?? characters.length) + Math.max(0, within)
     const from = place(range.from, inner[range.from]?.from)
     if (range.from === range.to) return { characters, from, to: from }
-    const end = inner[last]?.to ?? -1
+    // Where the end of a paragraph is selected, too, the cursor stands before the next one.
+    const end = range.cursor === range.to ? -1 : (inner[last]?.to ?? -1)
     return { characters, from, to: end < 0 ? place(range.to) : place(last, end) }
   }
 
-  private async rangeOf(object: Reference): Promise<{ from: number; to: number }> {
-    const [caret, selections] = await Promise.all([
+  private async rangeOf(object: Reference): Promise<{ from: number; to: number; cursor: number }> {
+    const [cursor, selections] = await Promise.all([
       this.bus.property<number>(object, TEXT, 'CaretOffset'),
       this.bus.ask<number>(object, TEXT, 'GetNSelections'),
     ])
-    if (selections === 0) return { from: caret, to: caret }
+    if (selections === 0) return { from: cursor, to: cursor, cursor }
     const [from, to] = await this.bus.ask<[number, number]>(object, TEXT, 'GetSelection', 0)
-    return { from, to }
+    return { from, to, cursor }
   }
 
   private async embeddedIn(object: Reference): Promise<Reference[]> {

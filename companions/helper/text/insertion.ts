@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { HelperCommands } from '@ravvel/contract/helper'
 import { Refusal } from '../lines'
 import type { Contents, Desktop, Field, Window } from '../system'
-import { apart } from './spacing'
+import { apart, fitted } from './spacing'
 
 /** How long a busy application may take to ask for the text that it has been told to paste. */
 const READ_MS = 2000
@@ -132,13 +132,11 @@ export class Inserter {
     const place = `${window.id} ${window.app?.pid}`
     this.last = { text, window: place, strokes }
     if (selectAll) return text
-    // Terminals don't tell what stands before the cursor: the last text, unless the person has typed since.
+    const around = await field?.around().catch(() => null)
+    if (around) return fitted(text, around)
+    // Terminals and busy programs don't tell what stands there: the last text, unless the person has typed since.
     const isUntouched = last?.window === place && last.strokes === strokes
-    if (!field) return `${isUntouched ? apart(last.text, text) : ''}${text}`
-    const around = await field.content().catch(() => null)
-    // What replaces a selection stands where that stood.
-    if (!around || around.selected) return text
-    return `${apart(around.before, text)}${text}${apart(text, around.after)}`
+    return `${isUntouched ? apart(last.text, text) : ''}${text}`
   }
 
   /** Inserts in one way or another and measures the field around it, before Return can empty it. */

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { apart } from './spacing'
+import { apart, fitted } from './spacing'
 
 it.each([
   ['Thank you.', 'See you soon.', ' '],
@@ -16,4 +16,18 @@ it.each([
   ['谢谢', '你', ''],
 ])('keeps %j and %j apart with %j', (before, after, space) => {
   expect(apart(before, after)).toBe(space)
+})
+
+it.each([
+  ['We meet on[ Tuesday] in Paris.', 'Wednesday', 'We meet on Wednesday in Paris.'],
+  ['We meet on [Tuesday ]in Paris.', 'Wednesday', 'We meet on Wednesday in Paris.'],
+  ['Eggs\n[Milk\n]Bread', 'Butter', 'Eggs\nButter\nBread'],
+  ['Eggs\n[Milk\n]Bread', 'Butter\n\n', 'Eggs\nButter\n\nBread'],
+  ['Eggs\n[\n]Bread', 'Milk', 'Eggs\nMilk\nBread'],
+  ['meet on[ ]Tuesday', 'next', 'meet on next Tuesday'],
+  ['real[ism]', 'ity', 'reality'],
+  ['Thank you.[]', 'See you soon.', 'Thank you. See you soon.'],
+])('makes of %j and %j %j', (field, text, whole) => {
+  const [before, selected, after] = field.split(/[[\]]/) as [string, string, string]
+  expect(before + fitted(text, { before, selected, after }) + after).toBe(whole)
 })

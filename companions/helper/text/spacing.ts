@@ -1,3 +1,5 @@
+import type { Content } from '../system'
+
 /** Languages that are written without spaces between their words. */
 const UNSPACED =
   '\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\p{Script=Thai}\\p{Script=Lao}\\p{Script=Khmer}'
@@ -8,3 +10,12 @@ const BEGINS_WORD = new RegExp(`^(?![${UNSPACED}])[\\p{L}\\p{N}("“«¿¡]`, 'u
 /** Answers what has to stand between two texts so that their words don't run together: a space or nothing. */
 export const apart = (before: string, after: string): string =>
   ENDS_WORD.test(before) && BEGINS_WORD.test(after) ? ' ' : ''
+
+/** Answers a text with the white space that it needs at a field's cursor, or in place of what is selected there. */
+export function fitted(text: string, { before, selected, after }: Content): string {
+  if (!selected) return `${apart(before, text)}${text}${apart(text, after)}`
+  // Whoever selects a word or a line by its keys takes the blank beside it along, or the line's end.
+  const behind = selected.slice(selected.trimEnd().length)
+  const ahead = behind === selected ? apart(before, text) : selected.slice(0, -selected.trimStart().length)
+  return `${/^\s/.test(text) ? '' : ahead}${text}${/\s$/.test(text) ? '' : behind}`
+}

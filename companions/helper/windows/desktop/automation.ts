@@ -18,7 +18,7 @@ const ELEMENT_AT = { id: 4, pattern: 14, kind: 21, isPassword: 35 }
 const VALUE_AT = { text: 4 }
 const TEXT_AT = { selection: 5, document: 7 }
 const LIST_AT = { count: 3, item: 4 }
-const RANGE_AT = { clone: 3, attribute: 9, text: 12, moveEndpoint: 15 }
+const RANGE_AT = { clone: 3, attribute: 9, text: 12, moveByUnit: 14, moveEndpoint: 15 }
 
 /** What an element can do: the number of it, and the table of functions that does it. */
 const VALUE = [10_002, guid('a94cd8b1-0844-4cd6-9d2d-640537ab39e9')]
@@ -30,6 +30,10 @@ const DOCUMENT = 50_030
 
 const START = 0
 const END = 1
+
+const BY_CHARACTER = 0
+/** So many characters are near the cursor. */
+const NEAR = 100
 
 /** A program that hangs must not hold up a dictation. */
 const ANSWER_MS = 400
@@ -95,6 +99,10 @@ class DescribedField implements Field {
     return inTime(() => this.read())
   }
 
+  around(): Promise<Content> {
+    return inTime(() => this.readNear())
+  }
+
   url(): Promise<string | undefined> {
     return inTime(() => this.pageAddress())
   }
@@ -113,6 +121,29 @@ class DescribedField implements Field {
       return textOf(part)
     }
     return { before: await cut(END, START), selected: await textOf(selection), after: await cut(START, END) }
+  }
+
+  private async readNear(): Promise<Content> {
+    const selection = await selectionOf(this.pattern!)
+    if (!selection) return this.read()
+    const beside = async (side: number, characters: number) => {
+      const part = await selection.getAside(RANGE_AT.clone, '')
+      await part.callAside(RANGE_AT.moveEndpoint, 'int void* int', 1 - side, selection.address, side)
+      await part.callAside(
+        RANGE_AT.moveByUnit,
+        'int int int void*',
+        side,
+        BY_CHARACTER,
+        characters,
+        Buffer.alloc(4),
+      )
+      return textOf(part)
+    }
+    return {
+      before: await beside(START, -NEAR),
+      selected: await textOf(selection),
+      after: await beside(END, NEAR),
+    }
   }
 
   /** A page is a document that has an address for its value; a letter in an office program has none. */

@@ -44,8 +44,17 @@ export class EditField implements Field {
   }
 
   async content(): Promise<Content> {
-    const length = await this.ask(GET_LENGTH, null, null)
-    if (length > MOST_CHARACTERS) throw new Error('the text is too long')
+    if ((await this.length()) > MOST_CHARACTERS) throw new Error('the text is too long')
+    return this.around()
+  }
+
+  private length(): Promise<number> {
+    return this.ask(GET_LENGTH, null, null)
+  }
+
+  /** Such a field hands out its text from the beginning only. */
+  async around(): Promise<Content> {
+    const length = await this.length()
     const text = Buffer.alloc(2 * length + 2)
     const units = await this.ask(GET_TEXT, length + 1, text)
     const from = Buffer.alloc(4)

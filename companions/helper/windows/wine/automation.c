@@ -80,6 +80,13 @@ ANSWERS(words, int most, BSTR *out) {
   free(all);
   return S_OK;
 }
+ANSWERS(moveByUnit, int moved, int unit, int count, int *done) {
+  int *end = moved ? &it->to : &it->from;
+  int length = SendMessageW(it->field, WM_GETTEXTLENGTH, 0, 0);
+  *done = max(-*end, min(count, length - *end));
+  *end += *done;
+  return S_OK;
+}
 ANSWERS(moveEndpoint, int moved, Thing *other, int to) {
   *(moved ? &it->to : &it->from) = to ? other->to : other->from;
   return S_OK;
@@ -102,6 +109,6 @@ __declspec(dllexport) HRESULT DllGetClassObject(REFCLSID class, REFIID wanted, v
   address[4] = title;
   text[5] = selection, text[7] = document;
   list[3] = length, list[4] = item;
-  range[3] = clone, range[9] = attribute, range[12] = words, range[15] = moveEndpoint;
+  range[3] = clone, range[9] = attribute, range[12] = words, range[14] = moveByUnit, range[15] = moveEndpoint;
   return make(factory, 0, 0, 0, (Thing **)out);
 }
