@@ -163,13 +163,16 @@ export function behaves(open: () => Promise<Bench>): {
     expect(await box.written).toBe('e')
   })
 
-  it('gives the person their own copy back after a paste', async () => {
+  it('gives the person their own copy back after a paste, and at once when they paste themselves', async () => {
     const box = await showBox('Note')
     await bench.copy('my own copy')
     await until('the copy', async () => expect(await bench.clipboard()).toBe('my own copy'))
     expect(await helper.call('insert', { text: 'dictated' })).toMatchObject({ read: true })
     await until('the copy to come back', async () => expect(await bench.clipboard()).toBe('my own copy'))
-    box.close()
+    await helper.call('insert', { text: 'again:' })
+    await desktop.run('xdotool', 'keydown', 'Control_L', 'sleep', '0.1', 'key', 'v', 'keyup', 'Control_L')
+    await desktop.run('xdotool', 'key', 'Return')
+    expect(await box.written).toBe('dictated again:my own copy')
   })
 
   it('waits for an application that hangs, because the text lands once it goes on', async () => {

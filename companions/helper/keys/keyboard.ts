@@ -19,6 +19,9 @@ import { PressedKeys } from './pressed'
 /** Pressed and let go alone, these open a menu or the desktop's overview, which would take the focus away. */
 const OPENS_MENU: Key[] = ['leftAlt', 'rightAlt', 'leftSuper', 'rightSuper']
 
+/** Nobody pastes without one of these. */
+const PASTE_KEYS: Key[] = ['leftCtrl', 'rightCtrl', 'leftShift', 'rightShift']
+
 /** Hears every key of the desktop and tells the application what the person means by them. */
 export class Keyboard {
   /** How often the person may have moved the cursor: by any key but a modifier, or by a click. */
@@ -37,6 +40,7 @@ export class Keyboard {
   /** Undefined until the layout is known. */
   private altGrLetters: AltGrLetters | null | undefined
   private readonly front: FrontWindow
+  private readonly pasteListeners = new Set<() => void>()
 
   constructor(
     private readonly keys: Keys,
@@ -101,6 +105,13 @@ export class Keyboard {
     })
   }
 
+  /** Tells when the person presses a key that pasting begins with; at once when one is down. */
+  onPasteKey(listener: () => void): () => void {
+    this.pasteListeners.add(listener)
+    if (this.state.held.some((key) => PASTE_KEYS.includes(key))) queueMicrotask(listener)
+    return () => this.pasteListeners.delete(listener)
+  }
+
   private readonly listener: KeyListener = {
     key: (code, key, down) => {
       for (const isDown of this.pressed.hear(code, down, performance.now())) this.move(key, isDown)
@@ -127,6 +138,7 @@ export class Keyboard {
 
   private move(key: Key, down: boolean): void {
     if (down && typeof key === 'number') this.strokes++
+    if (down && PASTE_KEYS.includes(key)) for (const tell of this.pasteListeners) tell()
     if (key === ESCAPE) this.escape(down)
     if (this.isRecording) {
       if (typeof key === 'string') this.say('key', { name: key, down })

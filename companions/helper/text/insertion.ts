@@ -1,5 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { HelperCommands } from '@ravvel/contract/helper'
+import type { Keyboard } from '../keys/keyboard'
 import { Refusal } from '../lines'
 import type { Contents, Desktop, Field, Window } from '../system'
 import { apart, fitted } from './spacing'
@@ -31,19 +32,19 @@ export class Inserter {
   /** What the person had copied, if anything, while the clipboard holds what we paste. */
   private kept: Contents | null = null
   private pasted: Contents | null = null
-  private givingBack: NodeJS.Timeout | undefined
+  private stopGivingBack = () => {}
   /** What was inserted last, and how many keys the person had struck by then. */
   private last: { text: string; window: string; strokes: number } | null = null
   private inserted: Promise<unknown> = Promise.resolve()
 
   constructor(
     private readonly desktop: Desktop,
-    private readonly keyboard: { readonly strokes: number },
+    private readonly keyboard: Pick<Keyboard, 'strokes' | 'onPasteKey'>,
   ) {}
 
   /** Leaves the text on the clipboard for the person to paste. */
   async copy(text: string): Promise<Outcome> {
-    clearTimeout(this.givingBack)
+    this.stopGivingBack()
     this.kept = null
     const { clipboard } = this.desktop
     await clipboard.offer(clipboard.contentsOf(text))
@@ -93,7 +94,7 @@ export class Inserter {
       read = isPasted && (await reading) && !target.ignoresText
       return read
     })
-    this.giveBack(contents)
+    this.giveBack(contents, landed.verified === true)
     return { route: 'paste', read, ...landed }
   }
 
@@ -176,7 +177,7 @@ export class Inserter {
 
   private async offer(contents: Contents, into: Window): Promise<void> {
     const { clipboard } = this.desktop
-    clearTimeout(this.givingBack)
+    this.stopGivingBack()
     // Between two pastes the person may have copied something else.
     if (!this.pasted || !clipboard.offers(this.pasted)) this.kept = (await clipboard.keep()) ?? new Map()
     this.pasted = contents
@@ -218,10 +219,14 @@ export class Inserter {
     return (await desktop.frontWindowId()) === target.id && !(await desktop.isResponding(target))
   }
 
-  /** Returns what the person had copied, unless something else has been copied since. */
-  private giveBack(contents: Contents): void {
+  /**
+   * Returns what the person had copied, unless something else has been copied since. Once the field shows our text,
+   * that is as soon as they may be about to paste.
+   */
+  private giveBack(contents: Contents, isShown: boolean): void {
     const { clipboard } = this.desktop
-    this.givingBack = setTimeout(async () => {
+    const give = async () => {
+      this.stopGivingBack()
       let isBusy = false
       if (this.kept && clipboard.offers(contents)) {
         await clipboard.offer(this.kept).catch(() => {
@@ -230,9 +235,15 @@ export class Inserter {
       }
       // A paste that has begun since then gives it back itself.
       if (this.pasted !== contents) return
-      if (isBusy) this.giveBack(contents)
+      if (isBusy) this.giveBack(contents, isShown)
       else this.kept = null
-    }, GIVE_BACK_MS)
+    }
+    const timer = setTimeout(give, GIVE_BACK_MS)
+    const stopListening = isShown ? this.keyboard.onPasteKey(give) : () => {}
+    this.stopGivingBack = () => {
+      clearTimeout(timer)
+      stopListening()
+    }
   }
 }
 
