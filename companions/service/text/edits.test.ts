@@ -36,6 +36,15 @@ it.each([
   ['Clean it up.', 'It  is late.', 'It is late.'],
   ['Fix the capitals.', 'we meet at 10 a.m. in town. i’m late.', 'We meet at 10 a.m. in town. I’m late.'],
   ['Remove the exclamation marks.', 'Hi Tom!\n\nReally?! Great!! a != b', 'Hi Tom,\n\nReally? Great. a != b'],
+  ['Change twenty dollars to thirty dollars.', 'It is $20, not $20.50.', 'It is $30, not $20.50.'],
+  ['Change two thirty to three thirty.', 'We meet at 2:30.', 'We meet at 3:30.'],
+  ['Change 2:30 to 3:30.', 'We meet at 2:30.', 'We meet at 3:30.'],
+  ['Replace one eighty with two hundred.', 'I weigh one eighty.', 'I weigh 200.'],
+  ['Remove the second sentence.', 'One is here. Two is late. Three waits.', 'One is here. Three waits.'],
+  ['Delete the word blue.', 'The blue car is blue. Blue is nice.', 'The car is. Is nice.'],
+  ['Remove the name Anna, please.', 'Tom, Anna, Eva came.', 'Tom, Eva came.'],
+  ['Add a comma after Paris.', 'In Paris we met.', 'In Paris, we met.'],
+  ['Add a full stop after the word Paris.', 'I like Paris we met there.', 'I like Paris. We met there.'],
   ['Change it to upper case.', 'See https://a.org/b now.', 'SEE https://a.org/b NOW.'],
 ])('%s', (instruction, text, result) => {
   const answer = edited(text, instruction)
@@ -70,6 +79,7 @@ it.each([
   ['Replace Bob with Tim and make it shorter.', MAIL, /^I found nothing/],
   ['Make it friendly but professional.', MAIL, /^I found nothing/],
   ['Make it a list.', 'Tom and Anna are late.', /^I found nothing/],
+  ['Add a comma after Paris.', 'Paris or Paris?', /^I found nothing/],
   ['Shorter.', 'I think so. It’s not just a really old car. Thank you very much.', /^I found nothing/],
   ['Clean it up.', 'if (a) {\n  return  b\n}', /^I found nothing/],
   ['All lowercase, please.', 'see you', /^Nothing needed/],

@@ -1,9 +1,12 @@
+import { withDigits } from '@ravvel/contract/numbers'
 import { literally } from '@ravvel/contract/patterns'
 import { asking, CHANGES, type Change, inOrder, type KnownChange, POLITELY, plain } from './changes'
 import { inOneParagraph, inParagraphs, listed, withCapitalStarts, withoutSentence } from './layout'
 import { BEGINS_TASK } from './lists'
+import { markNamed } from './marks'
 import { properNames } from './names'
 import { capital } from './rules'
+import { spelledToday } from './spellings'
 
 export interface Edited {
   text: string
@@ -36,16 +39,11 @@ const OF_IT = '(?: (?:out )?of (?:it|this|that|these|them))?'
 
 /** What can be done to a selected text, but not to all that one dictates. */
 const EDITS: KnownChange[] = [
-  {
-    asked: asking(`${DELETE} the (?:last|final) sentence`),
-    change: (text) => withoutSentence(text, 'last'),
-    isNeeded: true,
-  },
-  {
-    asked: asking(`${DELETE} the first sentence`),
-    change: (text) => withoutSentence(text, 'first'),
-    isNeeded: true,
-  },
+  ...['first', 'second', 'third', 'fourth', 'fifth', 'last|final'].map((which, index, all) => ({
+    asked: asking(`${DELETE} the (?:${which}) sentence`),
+    change: (text: string) => withoutSentence(text, index < all.length - 1 ? index : -1),
+    isNeeded: true as const,
+  })),
   {
     asked: asking(
       `(?:make )?(?:an? )?(?:numbered(?: list| points)?|(?:numbered )?steps)${OF_IT}|number (?:it|this|these|them)`,
@@ -73,7 +71,7 @@ function tidied(text: string): string {
 
 const JOINT = /[,.;]+ (?:(?:and|then|but|also) )*| (?:(?:and|then|but|also) )+/g
 const HAS_VERB =
-  /^(?:make|keep|write|turn|put|change|replace|delete|remove|drop|cut|shorten|use|fix|number|swap)\b/
+  /^(?:add|make|keep|write|turn|put|change|replace|delete|remove|drop|cut|shorten|use|fix|number|swap)\b/
 
 const knownIn = (asked: string): Change | undefined => {
   const words = plain(asked)
@@ -88,12 +86,38 @@ function stepsIn(asked: string): Change[] | null {
     const [first, rest] = [asked.slice(0, index), asked.slice(index + joint.length)]
     const known = knownIn(first)
     // "Replace long with short and formal" doesn't ask for a formal text.
-    const step = known ?? (HAS_VERB.test(plain(rest)) ? replacementIn(first) : null)
+    const step = known ?? (HAS_VERB.test(plain(rest)) ? wordingIn(first) : null)
     const others = step && stepsIn(rest)
     if (others) return [step, ...others]
   }
-  const replacement = replacementIn(asked)
-  return replacement && [replacement]
+  const wording = wordingIn(asked)
+  return wording && [wording]
+}
+
+/** What is asked for single words of a text. */
+function wordingIn(asked: string): Change | null {
+  const words = asked.replace(POLITELY, '').replace(POLITE_END, '')
+  const change = replacementIn(words) ?? deletionIn(words) ?? markIn(words)
+  return change && { change: (text) => asWritten(text, change), isNeeded: true }
+}
+
+/** Words as they were said, in the way in which a text has them. */
+type Reading = (said: string) => string
+
+/** "Two thirty" is written "2:30", "nineteen ninety" "1990", and "twenty dollars" "$20". */
+const READINGS: Reading[] = [
+  (said) => spelledToday(withDigits(`at ${said}`)).slice('at '.length),
+  (said) => spelledToday(withDigits(`in ${said}`)).slice('in '.length),
+  (said) => said,
+]
+
+/** The first reading that finds something counts; the text itself is never rewritten. */
+function asWritten(text: string, change: (text: string, reading: Reading) => string): string {
+  for (const reading of READINGS) {
+    const result = change(text, reading)
+    if (result !== text) return result
+  }
+  return text
 }
 
 /** "Replace" is often heard as "replaced". */
@@ -108,27 +132,70 @@ const QUOTES = /^["“”‘’']|["“”‘’']$/g
 
 /** What says more than a word and the one for it: "the date", "it", "Friday because Tom is ill", "another day". */
 const UNCLEAR =
-  /[,;:]|^(?:it|this|that|them|these|those|everything|all|every|each|any|with|by|to|for)\b|\b(?:because|if|when|unless|but|except|instead|with|to|not|in the|different|another|something|better|correct|same)\b/i
+  /[,;:](?!\d)|^(?:it|this|that|them|these|those|everything|all|every|each|any|with|by|to|for)\b|\b(?:because|if|when|unless|but|except|instead|with|to|not|in the|different|another|something|better|correct|same)\b/i
 const NAMED = /^(?:the|an?|my|our|your|his|her|their) /i
 
-function replacementIn(asked: string): Change | null {
-  const words = asked.replace(POLITELY, '').replace(POLITE_END, '')
-  const found = REPLACE.map((pattern) => pattern.exec(words)?.groups).find(Boolean)
-  const [old, other] = [found?.old, found?.other].map((it) =>
-    it?.replace(QUOTES, '').replace(/\.\p{L}$/u, '$&.'),
-  )
+const clean = (words: string | undefined): string | undefined =>
+  words?.replace(QUOTES, '').replace(/\.\p{L}$/u, '$&.')
+
+type Wording = ((text: string, reading: Reading) => string) | null
+
+function replacementIn(asked: string): Wording {
+  const found = REPLACE.map((pattern) => pattern.exec(asked)?.groups).find(Boolean)
+  const [old, other] = [clean(found?.old), clean(found?.other)]
   if (!old || !other || UNCLEAR.test(old) || UNCLEAR.test(other)) return null
   if (NAMED.test(old) && !NAMED.test(other)) return null
-  const [, added] = other.split(/ and /)
+  const [, added] = withDigits(other).split(/ and /)
   if (added && (added.includes(' ') || BEGINS_TASK.test(added))) return null
-  return { change: (text) => replaced(text, old, properNames(other)), isNeeded: true }
+  return (text, reading) => replaced(text, reading(old), properNames(reading(other)))
 }
 
-const BEGINNING = /(?:^|[.?!]["”’)]*\s+|\n\s*(?:[•*-] |\d+\. )?)$/
+/** "Delete the word blue": "Delete Tom" may mean more than his name. */
+function deletionIn(asked: string): Wording {
+  const found = new RegExp(`^${DELETE} the (?:words?|name|phrase) (.+)$`, 'i').exec(asked)
+  const old = clean(found?.[1])
+  if (!old || (old.includes(' ') && UNCLEAR.test(old))) return null
+  return (text, reading) => without(text, reading(old))
+}
 
-function replaced(text: string, old: string, other: string): string {
-  const pattern = new RegExp(`(?<![\\p{L}\\p{N}])${literally(old)}(?![\\p{L}\\p{N}])`, 'giu')
-  return text.replace(pattern, (found, at: number) =>
-    /^\p{Lu}/u.test(found) && BEGINNING.test(text.slice(Math.max(0, at - 8), at)) ? capital(other) : other,
+/** "Add a comma after Paris" */
+function markIn(asked: string): Wording {
+  const found = /^(?:add|put|insert) an? (.+?) after (?:the (?:word|name) )?(.+)$/i.exec(asked)
+  const [mark, word] = [found && markNamed(found[1]!), clean(found?.[2])]
+  if (!mark || mark !== mark.trim() || !word || UNCLEAR.test(word)) return null
+  return (text, reading) => marked(text, mark, reading(word))
+}
+
+/** "20" stands neither in "2024" nor in "$20.50". */
+const standing = (words: string): string =>
+  `(?<![\\p{L}\\p{N}]|\\d[.,:])${literally(words)}(?![\\p{L}\\p{N}]|[.,:]\\d)`
+
+const BEGINNING = /(?:^|[.?!]["”’)]*\s+|\n\s*(?:[•*-] |\d+\. )?)$/
+const isFirst = (text: string, at: number): boolean => BEGINNING.test(text.slice(Math.max(0, at - 8), at))
+
+const replaced = (text: string, old: string, other: string): string =>
+  text.replace(new RegExp(standing(old), 'giu'), (found, at: number) =>
+    /^\p{Lu}/u.test(found) && isFirst(text, at) ? capital(other) : other,
+  )
+
+/** Closes the gap; a sentence begins with the next word. */
+const without = (text: string, old: string): string =>
+  text
+    .replace(new RegExp(`${standing(old)} +(\\S+)`, 'giu'), (found, next: string, at: number) =>
+      isFirst(text, at) ? capital(next) : found,
+    )
+    .replace(new RegExp(`,? ${standing(old)}(?=,)| ${standing(old)}`, 'giu'), '')
+
+/** Only where there is one such place. What ends a sentence takes the place of another mark. */
+function marked(text: string, mark: string, word: string): string {
+  const [place, another] = text.matchAll(new RegExp(standing(word), 'giu'))
+  if (!place || another) return text
+  const end = place.index + place[0].length
+  const [before, after] = [text.slice(0, end), text.slice(end)]
+  if (!/[.?!]/.test(mark)) return /^[.,;:?!]/.test(after) ? text : before + mark + after
+  return (
+    before +
+    mark +
+    after.replace(/^[.,;:?!]?( *)(\S*)/, (_, blank: string, next: string) => blank + capital(next))
   )
 }

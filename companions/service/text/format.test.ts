@@ -192,6 +192,8 @@ it.each([' ', ',', '.', ' ,', '\n', 'the '])(
       'one paragraph',
       'friendlier',
       'delete the last sentence',
+      'delete the word see',
+      'add a comma after see',
       'no exclamation marks',
     ]) {
       for (const text of texts) {

@@ -59,13 +59,15 @@ export const inParagraphs = (text: string): string =>
     ? text
     : rewritten(text, bodyOf(text), asItIs, (blank) => (/\n\s*\n/.test(blank) ? blank : '\n\n'))
 
-/** Without its first or last sentence; a text that has only one keeps it. */
-export function withoutSentence(text: string, which: 'first' | 'last'): string {
+/** Without one of its sentences, the last of which is number -1; a text that has only one keeps it. */
+export function withoutSentence(text: string, which: number): string {
   const body = bodyOf(text)
-  if (body.length < 2) return text
-  const [from, to] =
-    which === 'first' ? [body[0]!.start, body[1]!.start] : [body.at(-2)!.end, body.at(-1)!.end]
-  return text.slice(0, from) + text.slice(to)
+  const sentence = body.at(which)
+  if (body.length < 2 || !sentence) return text
+  const before = body[body.indexOf(sentence) - 1]
+  return before
+    ? text.slice(0, before.end) + text.slice(sentence.end)
+    : text.slice(0, sentence.start) + text.slice(body[1]!.start)
 }
 
 const HAS_POINTS = /^[^\S\n]*(?:[•*-]|\d{1,2}[.)]) \S/m

@@ -20,6 +20,10 @@ const SAID: [words: string, mark: string][] = [
   [`(?<!\\b(?:${DETERMINERS}|this|that) (?:[\\w-]+ ){0,2})(?:full stop|period)(?=[,.?!]|$)`, '.'],
 ]
 
+/** The mark that has this name: "question mark". */
+export const markNamed = (name: string): string | undefined =>
+  SAID.find(([words]) => new RegExp(`^${words}$`, 'i').test(name))?.[1]
+
 /** Models join words that they take for one: "milk-bullet-point". */
 const MARKS = ' ,.;:?!-'
 
