@@ -107,7 +107,8 @@ export function inOrder(wished: Change[]): Change[] {
 const exceptAddresses = (text: string, change: (word: string) => string): string =>
   text.replace(/\S+/g, (word) => (/:\/\/|^www\.|@/.test(word) ? word : change(word)))
 
-function withoutExclamations(text: string): string {
+function withoutExclamations(said: string): string {
+  const text = said.replaceAll('¡', '')
   const greeting = /^[^\n]{1,60}!(?=\n)/.exec(text)?.[0]
   const greeted =
     greeting && isGreeting(greeting) ? greeting.replace(/!$/, ',') + text.slice(greeting.length) : text

@@ -159,6 +159,10 @@ it.each([
     'Many thanks for the report. Thanks to Tom we’re done, thanks.',
     'Many thanks for the report. Thanks to Tom we are done, thanks.',
   ],
+  [
+    'Why didn’t management tell us? Aren’t dogs allowed? Don’t wait.',
+    'Why didn’t management tell us? Aren’t dogs allowed? Do not wait.',
+  ],
   ['Thanks for the report. Thanks a lot!', 'Thank you for the report. Thank you very much!'],
   [
     'The Hi-Fi shop can’t open. He says Hi.\nHi Tom, it won’t.',

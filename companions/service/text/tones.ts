@@ -9,17 +9,18 @@ const START = '(?<=^|\\n|[.?!] )'
 const VERBS =
   '[Dd]o|[Dd]oes|[Dd]id|[Ii]s|[Aa]re|[Ww]as|[Ww]ere|[Hh]as|[Hh]ave|[Hh]ad|[Cc]ould|[Ss]hould|[Ww]ould|[Mm]ust|[Nn]eed'
 const NOT = new RegExp(`\\b([Cc]a|[Ww]o|${VERBS})n['’]t\\b`, 'g')
-/** "Why don't we", "Isn't Friday better?": before its subject the short form is the only one. */
+/** "Why don't we", "Why didn't management tell us?": before its subject the short form is the only one. */
 const SUBJECT = /^ (?:I|you|he|she|it|we|they)\b/
-const SUBJECT_OF_QUESTION =
-  /^ (?:there|this|that|these|those|the|an?|my|your|his|her|its|our|their|\p{Lu}\p{L}*)\b/u
 const ASKS = /(?:^|[^\p{L}\p{N}'’ ]\s*|\b(?:wh(?:at|en|ere|ich|o|y)|how|and|but|so|or) )$/iu
+const IS_ASKED = /^[^.!?\n]*\?/
+/** No question goes on for longer. */
+const QUESTION = 400
 
 const withLongNot = (text: string): string =>
   text.replace(NOT, (short, verb: string, at: number) => {
-    const after = text.slice(at + short.length, at + short.length + 20)
-    const isAsked = SUBJECT_OF_QUESTION.test(after) && ASKS.test(text.slice(Math.max(0, at - 8), at))
-    if (SUBJECT.test(after) || isAsked) return short
+    const after = text.slice(at + short.length, at + short.length + QUESTION)
+    if (SUBJECT.test(after) || (ASKS.test(text.slice(Math.max(0, at - 8), at)) && IS_ASKED.test(after)))
+      return short
     if (/^ca$/i.test(verb)) return `${verb}nnot`
     return /^wo$/i.test(verb) ? `${verb.replace('o', 'ill')} not` : `${verb} not`
   })

@@ -59,4 +59,5 @@ it.each([
 
 it('makes no English of other languages', () => {
   expect(asWished('Hi Anna, bis morgen!', 'formal, no exclamation marks', false)).toBe('Hi Anna, bis morgen.')
+  expect(asWished('¡Hola Ana!\n\n¡Ven ya!', 'no exclamation marks', false)).toBe('Hola Ana,\n\nVen ya.')
 })
