@@ -51,11 +51,12 @@ export function dictationCalls(file: DataFile): Required<DictationCalls> {
     sumDictations: (scope, { limit, from = 0, before }) =>
       db
         .all(
-          `SELECT app_name, app_bundle_id, style_kind, count(*) AS dictations, sum(word_count) AS words,
-             sum(duration_ms) AS duration_ms, sum(word_count * is_timed) AS timed_words,
-             sum(duration_ms * is_timed) AS timed_ms
+          `SELECT app_name, app_bundle_id, style_kind, count(*) AS dictations, sum(is_imported) AS imported,
+             sum(word_count) AS words, sum(duration_ms) AS duration_ms,
+             sum(word_count * is_timed) AS timed_words, sum(duration_ms * is_timed) AS timed_ms
            FROM (
              SELECT app_name, app_bundle_id, style_kind, word_count, duration_ms,
+               device_id LIKE 'imported:%' AS is_imported,
                word_count > 0 AND duration_ms >= ${SHORTEST_TIMED_MS} AS is_timed
              FROM dictation WHERE ${SHOWN} AND place >= ? AND place < ? ORDER BY place DESC LIMIT ?
            ) GROUP BY app_name, app_bundle_id, style_kind ORDER BY dictations DESC`,

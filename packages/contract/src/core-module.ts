@@ -92,6 +92,8 @@ export interface DictationSums {
   appBundleId: string | null
   styleKind: string | null
   dictations: number
+  /** How many of them were taken over from another application. */
+  imported?: number
   words: number
   durationMs: number
   /** Of those alone that are long enough to tell how fast somebody speaks. */

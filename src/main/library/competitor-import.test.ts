@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { CoreModule } from '@ravvel/contract/core-module'
 import { beforeEach, describe, expect, test } from 'vitest'
 import * as core from '../../../companions/core'
+import { computeInsights } from '../../shared/home/insights'
 import { StoreHub } from '../store/hub'
 import {
   type CompetitorImportDeps,
@@ -79,6 +80,13 @@ test('a picked folder is shown, then imported, and a second import adds nothing'
     { formatted: 'Later', createdAt: 1_772_400_000_000, deviceId: 'imported:wispr_flow' },
     { formatted: 'First, then', durationMs: 1200, createdAt: Date.parse('2026-03-01T09:30:00Z') },
   ])
+  // No application is known of them, as of those from a phone.
+  const saved = { totalMs: 0, sinceMs: null, last7DaysMs: 0, streakDays: 0, days: [] }
+  const sums = store.sumDictations({ limit: 9 })!
+  expect(computeInsights({ now: 0, saved, sums, dictionaryCount: 0, hasPhone: true })).toMatchObject({
+    dictationCount: 2,
+    mobileSharePct: 0,
+  })
   expect(await service().run(request)).toMatchObject({
     wordsImported: 0,
     snippetsImported: 0,

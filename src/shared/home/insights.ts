@@ -35,7 +35,7 @@ export function computeInsights({
   const totalWords = Math.max(addDays('words'), add('words'))
   const totalDictationMs = add('durationMs')
   const counted = add('dictations')
-  const mobile = sums.filter(isMobile).reduce((total, it) => total + it.dictations, 0)
+  const mobile = sums.filter(isMobile).reduce((total, it) => total + it.dictations - (it.imported ?? 0), 0)
   const mobileSharePct = hasPhone && counted > 0 ? Math.round((mobile / counted) * 100) : 0
   const active = saved.days.filter(isActive)
   const streakDays = Math.max(0, saved.streakDays)
