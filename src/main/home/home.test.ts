@@ -75,6 +75,14 @@ it('counts the plain History when neither the core module nor the service can', 
   expect(await home.insights()).toMatchObject({ wpm: 260, totalWords: 100, streakDays: 1 })
 })
 
+it('counts in History what it holds, not what the service still remembers', async () => {
+  const deleted = { id: '', formatted: 'Gone', raw: '', durationMs: 0, createdAt: 0 }
+  const summary = summaryOf(Array(21).fill(deleted), [], 1, 0)
+  const { home, said } = openHome({ '/v1/home/summary': async () => summary })
+  Object.assign(said, { formatted: 'Hello there.', durationMs: 20_000 })
+  expect(await home.view()).toMatchObject({ stats: { all: { dictationCount: 21 } }, historyCount: 1 })
+})
+
 it('counts a dictation that saved no time before the service has heard of it', async () => {
   const { home, said } = openHome({ '/v1/home/summary': async () => summaryOf([], [], 1, 0) })
   Object.assign(said, { formatted: 'Hello there.', durationMs: 20_000 })
@@ -138,6 +146,24 @@ it('waits once for a silent service, and takes its late answer', async () => {
   now = 30
   void figures.get('amy', ask)
   expect(ask).toHaveBeenCalledTimes(2)
+})
+
+it('keeps a range that is picked while the service still tells of the one before', async () => {
+  let answer = () => {}
+  const summary = { ...summaryOf([], [], 1, 0), preferredRange: 'week' }
+  const { home, state } = openHome({
+    '/v1/home/summary': () =>
+      new Promise((resolve) => {
+        answer = () => resolve(summary)
+      }),
+  })
+  const view = home.view()
+  await expect.poll(() => state.asked).toContain('/v1/home/summary')
+  await home.setTimeRange('month')
+  answer()
+  expect((await view).preferredRange).toBe('month')
+  state.now += 20_000
+  expect((await home.view()).preferredRange).toBe('month')
 })
 
 it('keeps a picked range, here and for the other devices', async () => {

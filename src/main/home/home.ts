@@ -85,7 +85,7 @@ export class Home {
           decodeStoredRange(stored) ??
           summary.preferredRange,
       },
-      hasHistory: (await store.list(1)).length > 0,
+      historyCount: local.dictationCount,
       wordsInLibrary: store.wordCount(),
       hasPhone: hasMobileDevice,
       milestoneSeen,
@@ -143,9 +143,12 @@ export class Home {
     }
     const query = new URLSearchParams({ tzOffsetMinutes: String(utcOffsetMinutes(now)) })
     if (workspace) query.set('workspaceId', workspace)
-    return this.remote.get(`${person} ${workspace}`, () =>
-      this.deps.service.json({ path: `/v1/home/summary?${query}` }, HomeSummaryResponse),
-    )
+    return this.remote.get(`${person} ${workspace}`, async () => {
+      const { pick } = this
+      const summary = await this.deps.service.json({ path: `/v1/home/summary?${query}` }, HomeSummaryResponse)
+      // What was picked meanwhile is newer than the answer.
+      return this.pick && this.pick !== pick ? { ...summary, preferredRange: this.pick.range } : summary
+    })
   }
 
   /** What the person was listening to last. */

@@ -4,13 +4,16 @@ import type { Parts } from './parts'
 
 /** A sign-in opens what is the person's; a sign-out closes it. */
 export function followSession(parts: Parts): void {
-  const { account, notes, sync, personal, store, dictation, setupSteps, microphoneTest, home } = parts
+  const { account, notes, sync, personal, settings, store, dictation, setupSteps, microphoneTest, home } =
+    parts
   const { broadcast } = parts.windows
 
   async function begin(info: SessionInfo | null): Promise<void> {
     notes.store.open(info?.personId ?? account.person()?.personId ?? null)
     // The move of old notes needs the person's own file.
     if (info) personal.startSync(info)
+    // What other computers have written up until now is no news here.
+    if (settings.get().notesSeenAt === 0) settings.set({ notesSeenAt: Date.now() })
     void dictation.resumePending()
     if (notes.store.migrate() > 0) sync.poke()
     notes.meeting.resume()

@@ -27,6 +27,7 @@ it('names a part that is read before it is built', () => {
 describe('a sign-out while a meeting is being recorded', () => {
   it('closes the notes once the recording is kept, and never those of the next person', async () => {
     const opened: Array<string | null> = []
+    const settings = { notesSeenAt: 0 }
     let keepRecording = () => {}
     let person: string | null = 'amy'
     let tell: (event: string, info: object | null) => void = () => {}
@@ -59,6 +60,7 @@ describe('a sign-out while a meeting is being recorded', () => {
       },
       sync: { stop: async () => {}, poke: nothing },
       personal: { startSync: nothing },
+      settings: { get: () => settings, set: (patch: object) => Object.assign(settings, patch) },
       store: { signOut: nothing },
       dictation: { endSession: nothing, resumePending: nothing },
       setupSteps: { dispose: async () => {} },
@@ -80,6 +82,8 @@ describe('a sign-out while a meeting is being recorded', () => {
     keepRecording()
     await vi.waitFor(() => expect(opened.at(-1)).toBe('ben'))
     expect(opened).not.toContain(null)
+    // Notes that were written up before the first sign-in are no news.
+    expect(settings.notesSeenAt).toBeGreaterThan(0)
   })
 })
 

@@ -91,6 +91,7 @@ function busyHome(now: number): HomeView {
       currentStreakDays: 4,
       longestStreakDays: 17,
     },
+    historyCount: 1842,
     preferredRange: 'week',
     notesOutcome: {
       line: '12 meetings',
@@ -136,6 +137,7 @@ function newHome(now: number): HomeView {
     saved: null,
     timeSaved: { ...nothing, sinceMs: null, typingWpm: 40, listenRate: 1 },
     stats: { ...silence, currentStreakDays: 0, longestStreakDays: 0 },
+    historyCount: 0,
     preferredRange: 'all',
     notesOutcome: empty('No meeting notes yet', 'Record your next meeting'),
     listenOutcome: empty('Nothing listened yet', 'Add an article to hear it'),

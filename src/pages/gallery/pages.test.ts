@@ -355,6 +355,27 @@ test('a row is one Tab stop; arrow keys reach its buttons and the others, and it
   await page.close()
 })
 
+test('a range that is picked while Home is read again stays, and what was read shows', async () => {
+  const page = await gallery.open('show=app&page=home')
+  const month = page.locator('[data-test="home-range-month"]')
+  await month.waitFor()
+  await page.evaluate(() => {
+    const { answers, push } = window.fake
+    const { homeGet } = answers
+    answers.homeGet = async () => {
+      const home = await homeGet!()
+      await new Promise((done) => setTimeout(done, 1000))
+      return { ...home, greeting: 'Well said' }
+    }
+    push('historyChanged')
+  })
+  await expect.poll(async () => (await calls(page, 'homeGet')).length).toBe(2)
+  await month.click()
+  await page.getByText('Well said').waitFor()
+  expect(await month.getAttribute('aria-selected')).toBe('true')
+  await page.close()
+})
+
 test('History that stays open overnight renames its days', async () => {
   const page = await gallery.open('show=app&page=home')
   await page.clock.install()

@@ -19,8 +19,8 @@ export interface HomeViewInput {
   hotkey: string
   saved: CoreTimeSaved
   summary: HomeSummaryResponse
-  /** Whether History holds anything. */
-  hasHistory: boolean
+  /** How many dictations History holds. */
+  historyCount: number
   wordsInLibrary: number
   hasPhone: boolean
   milestoneSeen: number
@@ -31,7 +31,7 @@ export interface HomeViewInput {
 
 /** Turns what is known of the person's work into what Home draws. */
 export function homeView(input: HomeViewInput): HomeViewWithoutMeeting {
-  const { now, saved, summary, hasPhone } = input
+  const { now, saved, summary, historyCount, hasPhone } = input
   const { timeSaved, stats, notes, listen } = summary
   const totalMs = timeSaved.all.totalMs
   const sinceMs = timeSaved.sinceMs ?? saved.sinceMs ?? null
@@ -39,7 +39,7 @@ export function homeView(input: HomeViewInput): HomeViewWithoutMeeting {
     saved.days.reduce((sum, day) => sum + Math.max(0, day[field]), 0)
   const dictations = Math.max(summary.dictationCount, stats.all.dictationCount, add('dictations'))
   const words = Math.max(stats.all.words, summary.dictationWords, add('words'))
-  const dictated = dictations > 0 || saved.totalMs > 0 || input.hasHistory
+  const dictated = dictations > 0 || saved.totalMs > 0 || historyCount > 0
   const isFirstRun = !dictated && !hasHomeActivity(summary)
   const next = isFirstRun ? null : nextThing({ ...input, totalSavedMs: totalMs })
   const figure = savedFigure(totalMs)
@@ -57,6 +57,7 @@ export function homeView(input: HomeViewInput): HomeViewWithoutMeeting {
         : null,
     timeSaved: { ...timeSaved, sinceMs },
     stats,
+    historyCount,
     preferredRange: summary.preferredRange,
     notesOutcome: formatNotesOutcome(notes),
     listenOutcome: formatListenOutcome(listen),

@@ -110,6 +110,8 @@ export interface HomeView {
   saved: (SavedFigure & { since: string; pulse: string | null }) | null
   timeSaved: HomeTimeSavedWindows
   stats: HomeStatsWindows
+  /** How many dictations History holds; what was deleted still counts as said and as time saved. */
+  historyCount: number
   /** The range that the person chose last, on any device. */
   preferredRange: HomeTimeRange
   notesOutcome: HomeOutcome

@@ -109,7 +109,7 @@ export function HomePage(newest: Props) {
           <Panels test="home-bento">
             {[...panels, layout.stepCard && step(layout.stepCard, panels.length === 0)].filter(Boolean)}
           </Panels>
-          <JumpTiles {...{ view, insights, layout, go }} />
+          <JumpTiles {...{ view, layout, go }} />
           {mobile}
           {(view.dictated || hasWhere) && (
             <div className="home-grid" style={gridColumns(hasWhere && view.dictated ? 2 : 1)}>
@@ -149,11 +149,14 @@ function useTimeRange(preferred: HomeTimeRange | undefined, onPick: (range: Home
   const [range, setRange] = useState(() => preferred ?? parseHomeTimeRange(readStored(RANGE_KEY)))
   const [seen, setSeen] = useState(preferred)
   const take = (next: HomeTimeRange) => {
-    setSeen(next)
     setRange(next)
     writeStored(RANGE_KEY, next)
   }
-  if (preferred && preferred !== seen) take(preferred)
+  // An answer that was on its way when the person picked says once more what was seen before.
+  if (preferred && preferred !== seen) {
+    setSeen(preferred)
+    take(preferred)
+  }
   const pick = (next: HomeTimeRange) => {
     take(next)
     onPick(next)

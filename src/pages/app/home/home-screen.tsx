@@ -104,10 +104,7 @@ export function HomeScreen({ app, place }: ScreenProps<HomePlace>) {
           teamNudge={settings.value?.hotkeyNotice === 'pending' ? null : app.teamNudge}
           me={app.account}
           onAccount={() => app.go('settings', 'account')}
-          onTimeRangeChange={(range) => {
-            home.take({ ...view, preferredRange: range })
-            ravvel.home.setTimeRange(range).catch(() => {})
-          }}
+          onTimeRangeChange={(range) => void ravvel.home.setTimeRange(range).then(home.again, () => {})}
           onShare={insights ? () => setSharing(true) : undefined}
           shortcuts={
             <ShortcutsCard

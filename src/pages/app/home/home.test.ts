@@ -35,6 +35,7 @@ const home = (change: Partial<HomeView>): HomeView => ({
   saved: null,
   timeSaved: timeSaved(5, 5, 5),
   stats,
+  historyCount: 0,
   preferredRange: 'all',
   notesOutcome: outcome,
   listenOutcome: outcome,

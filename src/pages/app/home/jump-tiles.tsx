@@ -3,7 +3,7 @@ import type { ReactNode } from 'react'
 import { formatHomeDuration } from '../../../shared/home/durations'
 import { homeEmptyAlsoItems } from '../../../shared/home/outcomes'
 import { t } from '../../../shared/i18n'
-import type { HomeView, InsightsView } from '../../../shared/records/home'
+import type { HomeView } from '../../../shared/records/home'
 import { BrandMark } from '../../kit/brand'
 import { Icon, type IconName } from '../../kit/icons'
 import { columns } from './grid'
@@ -39,20 +39,17 @@ function JumpTile({ test, icon, pillar, title, line, lineTest, meta, onOpen }: T
 
 interface Props {
   view: HomeView
-  insights: InsightsView | null
   layout: Layout
   go: HomeGo
 }
 
 /** The ways to the other products, each with what came of it. */
-export function JumpTiles({ view, insights, layout, go }: Props) {
+export function JumpTiles({ view, layout, go }: Props) {
   const tiles = [
     layout.savedTile && <SavedTile key="saved" view={view} go={go} />,
     layout.notesTile && <NotesTile key="notes" view={view} onOpen={() => go.notes()} />,
     layout.listenTile && <ListenTile key="listen" view={view} onOpen={() => go.listen()} />,
-    view.dictated && (
-      <HistoryTile key="history" view={view} insights={insights} onOpen={() => go.history()} />
-    ),
+    view.dictated && <HistoryTile key="history" count={view.historyCount} onOpen={() => go.history()} />,
   ].filter(Boolean)
   return (
     <nav className="home-grid" aria-label={t('home.jumps.aria')} style={columns(Math.min(3, tiles.length))}>
@@ -108,8 +105,7 @@ function ListenTile({ view, onOpen }: { view: HomeView; onOpen: () => void }) {
   )
 }
 
-function HistoryTile({ view, insights, onOpen }: Omit<Props, 'layout' | 'go'> & { onOpen: () => void }) {
-  const count = view.stats.all.dictationCount || insights?.dictationCount || 0
+function HistoryTile({ count, onOpen }: { count: number; onOpen: () => void }) {
   return (
     <JumpTile
       test="home-jump-history"
