@@ -89,6 +89,8 @@ export class Updater {
   /** What stays true while a check or a download comes and goes. */
   private stable: Update = this.current
   private lastCheckAt: number | null = null
+  /** The person asked for a check, and none has succeeded since. */
+  private isAwaited = false
   private pending = { critical: false, notes: [] as string[] }
   private engine: UpdateEngine | null = null
   private periodic: NodeJS.Timeout | undefined
@@ -117,8 +119,7 @@ export class Updater {
     if (appStore || state === 'installing') return
     if (!this.engine && !this.configure()) return
     if (!manual && (state === 'ready' || state === 'downloading')) return
-    // The error on screen gives way to the check.
-    if (manual && this.failureCount >= SHOWN_FROM_FAILURE) this.set(this.stable)
+    this.isAwaited ||= manual
     try {
       const found = await this.engine!.checkForUpdates()
       // How the download goes is told by events.
@@ -206,6 +207,7 @@ export class Updater {
 
   private answered(): void {
     this.failureCount = 0
+    this.isAwaited = false
     clearTimeout(this.retry)
   }
 
@@ -255,12 +257,13 @@ export class Updater {
     }
   }
 
-  /** The first failures change nothing that the person sees. */
+  /** The first failures change nothing that the person sees, unless they asked. */
   private countFailure(line: string, unsigned: boolean): void {
     const failures = ++this.failureCount
     this.deps.log(`updates: failure ${failures} in a row: ${line}`)
     const message = t(unsigned ? 'main.update.unsignedError' : 'main.update.serverError')
-    this.set(failures >= SHOWN_FROM_FAILURE ? { state: 'error', message, failures } : this.stable)
+    const isShown = this.isAwaited || failures >= SHOWN_FROM_FAILURE
+    this.set(isShown ? { state: 'error', message, failures } : this.stable)
     clearTimeout(this.retry)
     this.retry = setTimeout(() => void this.check(), retryDelayMs(failures)).unref()
   }

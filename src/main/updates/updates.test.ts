@@ -64,6 +64,28 @@ describe('Updater', () => {
     updater.stop()
   })
 
+  it('shows the first failure of a check that the person asked for, until one succeeds', async () => {
+    let isOnline = true
+    const engine = engineWith((it) => {
+      if (isOnline) it.emit('update-not-available', record)
+      else it.emit('error', new Error('net::ERR_INTERNET_DISCONNECTED'))
+    })
+    const { updater } = updaterWith(engine)
+    updater.start()
+    isOnline = false
+    await updater.check(true)
+    expect(updater.current).toMatchObject({ state: 'error', failures: 1 })
+    await vi.advanceTimersByTimeAsync(MINUTE)
+    expect(updater.current).toMatchObject({ state: 'error', failures: 2 })
+    isOnline = true
+    await vi.advanceTimersByTimeAsync(5 * MINUTE)
+    expect(updater.current).toMatchObject({ state: 'none' })
+    isOnline = false
+    await updater.check()
+    expect(updater.current).toMatchObject({ state: 'none' })
+    updater.stop()
+  })
+
   it('downloads, stays ready whatever comes, and goes back to ready when installing fails', async () => {
     const engine = engineWith((it) => {
       it.emit('update-available', record)
