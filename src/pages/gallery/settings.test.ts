@@ -391,5 +391,11 @@ test('without a network every page still stands, and says what it couldn’t rea
     await by(page, `page-${name}`).getByText(sentence).waitFor()
     await by(page, 'back').click()
   }
+  await by(page, 'set-about').click()
+  await page.evaluate(() => {
+    window.fake.answers.calendarGet = () => new Promise(() => {})
+  })
+  await by(page, 'back').click()
+  await by(page, 'set-sources').getByText('None connected').waitFor()
   await page.close()
 })

@@ -107,7 +107,7 @@ function useShownSettings(
     microphones,
     platform: ravvel.platform,
     tools: connectedTools(tools?.connections ?? []).length,
-    calendars: Number(calendar?.ok && calendar.connected) + Number(apple?.status === 'authorized'),
+    calendars: [calendar?.ok && calendar.connected, apple?.status === 'authorized'].filter(Boolean).length,
     voice: voices?.voices.find(({ id }) => id === voices.current)?.name ?? null,
   }
 }
