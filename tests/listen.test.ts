@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ListenChunkTimings } from '@ravvel/contract/listen'
@@ -200,4 +200,12 @@ it('sound that can’t be had says why, and plays from the same word once it can
   await press('listen-play-retry')
   await until('the next words', async () => expect(await marked()).toBeGreaterThan(word + 1))
   expect(await app.eval('app', `document.querySelector('[data-test="listen-play-error"]')`)).toBe(null)
+})
+
+it('a PDF that is opened with the application and can’t be read says so', async () => {
+  const path = join(dataDir, 'broken.pdf')
+  writeFileSync(path, '%PDF-1.7 and nothing else')
+  await app.inMain(`electron.app.emit('open-file', { preventDefault() {} }, ${JSON.stringify(path)})`)
+  const shown = `document.querySelector('[data-test="listen-list-error"]')?.textContent`
+  expect(await app.waitFor('app', shown)).toMatch(/PDF/)
 })

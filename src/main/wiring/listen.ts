@@ -7,7 +7,7 @@ import type { ReadingChunk } from '../../shared/records/bar'
 import type { ListenPlayback } from '../../shared/records/listen'
 import { type ListenEngine, openListen } from '../listen/engine'
 import { registerListenProtocol } from '../listen/listen-scheme'
-import { sentenceOf } from '../listen/sentences'
+import { fileSentenceOf } from '../listen/sentences'
 import {
   buildListenItems,
   copiedLinkOf,
@@ -83,11 +83,12 @@ export async function openPdf(parts: Parts, path: string): Promise<void> {
   if (!isSignedIn(parts)) return open()
   try {
     const name = basename(path) || 'Document.pdf'
-    const { id } = await library.add(async () => api.addPdf(await readFile(path), name, voices.current()))
+    const { id } = await library.add(async () => api.addFile(await readFile(path), name, voices.current()))
     open(id)
   } catch (error) {
-    log(`opening a PDF failed: ${sentenceOf(error)}`)
-    open()
+    const sentence = fileSentenceOf(error)
+    log(`opening a PDF failed: ${sentence}`)
+    open(`refused:${sentence}`)
   }
 }
 

@@ -31,6 +31,7 @@ test.each([
   ['listen', 'add', { item: null, addToListen: 1 }],
   ['listen', 'play:i1', { item: 'i1', autoplay: true }],
   ['listen', 'i1', { item: 'i1', autoplay: false }],
+  ['listen', 'refused:Damaged:\nsorry.', { item: null, error: 'Damaged:\nsorry.' }],
   ['settings', 'shortcuts', { sub: 'shortcuts' }],
   ['settings', null, { sub: null }],
   ['history', 'd2', { dictation: 'd2' }],

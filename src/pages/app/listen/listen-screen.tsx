@@ -22,7 +22,7 @@ import { useOpened } from './use-opened'
 /** The library, or the one item that is open. The sleep timer runs on from item to item. */
 export function ListenScreen({ app, place, move }: ScreenProps<ListenPlace>) {
   const [typed, setTyped] = useState('')
-  const [error, setError] = useState<string | null>(null)
+  const setError = (error: string | null) => move({ error })
   const [sleep, setSleep] = useState<SleepSetting>(null)
   const library = useListenLibrary(scopeOf(app.account), typed, setError)
   const opened = useOpened(place.item)
@@ -53,7 +53,7 @@ export function ListenScreen({ app, place, move }: ScreenProps<ListenPlace>) {
           library={library}
           typed={typed}
           onType={setTyped}
-          error={error}
+          error={place.error}
           onError={setError}
           onOpen={open}
           onRename={rename}

@@ -7,14 +7,21 @@ export interface ListenPlace {
   autoplay: boolean
   /** Counts the requests for the dialog that adds something; the screen sets it back once it has opened it. */
   addToListen: number
+  /** Why the last thing that was asked for didn't come about. */
+  error: string | null
 }
 
-/** A link names an item, with `play:` before it one to play at once; `add` asks for something new. */
+/**
+ * A link names an item, with `play:` before it one to play at once; `add` asks for something new. After `refused:` it
+ * says why a file that was opened with the application isn't here.
+ */
 export const listenPlace: PlaceRules<ListenPlace> = {
-  start: { item: null, autoplay: false, addToListen: 0 },
+  start: { item: null, autoplay: false, addToListen: 0, error: null },
   enter({ addToListen }, link) {
-    if (link === 'add') return { item: null, autoplay: false, addToListen: addToListen + 1 }
-    const autoplay = link?.startsWith('play:') ?? false
-    return { item: autoplay ? link!.slice('play:'.length) : link, autoplay, addToListen }
+    const none = { item: null, autoplay: false, addToListen, error: null }
+    if (link === 'add') return { ...none, addToListen: addToListen + 1 }
+    const [, what, rest] = link?.match(/^(play|refused):(.*)/s) ?? []
+    if (what === 'refused') return { ...none, error: rest! }
+    return { ...none, item: rest ?? link, autoplay: what === 'play' }
   },
 }
