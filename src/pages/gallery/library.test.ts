@@ -64,6 +64,20 @@ test('5,000 words stand there soon, and are searched', async () => {
   await expect.poll(() => test$(page, 'word-row').count()).toBe(1)
   await page.keyboard.press('Enter')
   await page.getByRole('dialog').waitFor()
+  await page.keyboard.press('Escape')
+
+  const refresh = test$(page, 'refresh-btn')
+  await page.evaluate(() => {
+    const { answers } = window.fake
+    const get = answers.libraryGet!
+    answers.libraryGet = async () => {
+      await new Promise((resolve) => setTimeout(resolve, 1000))
+      return get()
+    }
+  })
+  await refresh.click()
+  await expect.poll(() => refresh.getAttribute('aria-busy')).toBe('true')
+  await expect.poll(() => refresh.getAttribute('aria-busy'), { timeout: 5000 }).toBe('false')
 })
 
 test('what can’t be taken is said, and nothing is saved over instructions that couldn’t be read', async () => {

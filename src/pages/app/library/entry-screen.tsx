@@ -86,7 +86,7 @@ declare global {
 
 /** The dictionary or the snippets: one list, with its scopes, its search and what explains it. */
 export function EntryScreen<Item extends Entry>({ app, kind, row, dialog: drawDialog, tray }: Props<Item>) {
-  const { view, isRead, reload } = useLibrary()
+  const { view, isRead, refreshing, reload } = useLibrary()
   const [scope, setScope] = useState<Scope>('all')
   const [source, setSource] = useState<SourceFilter>('all')
   const [sort, setSort] = useState<Sort>('az')
@@ -244,6 +244,7 @@ export function EntryScreen<Item extends Entry>({ app, kind, row, dialog: drawDi
               onSort={setSort}
               onQuery={setQuery}
               searchLabel={texts.search}
+              refreshing={refreshing}
               onRefresh={reload}
             />
             {!solo && all.length > 0 && (

@@ -32,6 +32,7 @@ interface ScopeBarProps {
   query: string
   onQuery: (query: string) => void
   searchLabel: string
+  refreshing: boolean
   onRefresh: () => void
 }
 
@@ -75,6 +76,7 @@ export function LibraryScopeBar(props: ScopeBarProps) {
         icon="refresh"
         label={t('library.common.refresh')}
         test="refresh-btn"
+        aria-busy={props.refreshing}
         onClick={props.onRefresh}
       />
     </div>
