@@ -100,7 +100,7 @@ export function accountAnswers(deps: AccountChannelDeps) {
         }
         const name = `Ravvel data ${new Date().toISOString().slice(0, 10)}.json`
         const file = await chooseExportFile(t('main.account.exportTitle'), name)
-        if (!file) return refused(t('main.export.cancelled'))
+        if (!file) return { ...refused(t('main.export.cancelled')), cancelled: true as const }
         replaceFile(file, JSON.stringify(data, null, 2))
         return { ok: true as const, message: t('main.account.exportDone') }
       }),

@@ -61,7 +61,7 @@ export async function exportAll(deps: LibraryFilesDeps): Promise<Result<{ path: 
   }
   const name = `Ravvel export ${everything.exportedAt.slice(0, 10)}.json`
   const path = await chooseExportFile(t('main.export.dataTitle'), name)
-  if (!path) return { ok: false, message: t('main.export.cancelled') }
+  if (!path) return { ok: false, message: t('main.export.cancelled'), cancelled: true }
   await replaceLongFile(path, jsonPieces(everything))
   return { ok: true, path, count: history.length }
 }
@@ -89,7 +89,7 @@ export async function importWords(deps: LibraryFilesDeps): Promise<Result<{ coun
   const { store, parseWords, chooseImportFile, libraryChanged, log } = deps
   const job = store.longJob()
   const path = await chooseImportFile()
-  if (!path) return { ok: false, message: t('main.import.cancelled') }
+  if (!path) return { ok: false, message: t('main.import.cancelled'), cancelled: true }
   if (!job) return { ok: false, message: t('main.import.storeUnavailable') }
   const words = parseWords(textOf(await readFile(path)), /\.csv$/i.test(path))
   let count = 0

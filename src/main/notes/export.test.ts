@@ -58,6 +58,7 @@ it('writes what the file’s ending says, for its owner only', async () => {
   expect(await written('chosen without an ending', 'docx')).toBe('Word: Plan')
   expect(await written('offline.docx')).toMatch(/Word file/)
   expect(await written('')).toBe('Nothing was exported.')
+  expect(await exportNote(deps, 'n1')).toMatchObject({ cancelled: true })
   expect(await exportNote(deps, 'gone')).toEqual({ ok: false, message: 'This note is gone.' })
   expect(wanted.slice(1, 3)).toEqual(['Plan undefined', 'Plan docx'])
 })

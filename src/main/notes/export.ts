@@ -34,7 +34,7 @@ export async function exportNote(
     said.length > 0 ? ['', `## ${t('main.notes.transcriptHeading')}`, '', said.join('\n\n')] : []
   const text = `${[body, ...transcript].join('\n')}\n`
   const path = await deps.chooseFile(fileNameOf(title), format)
-  if (!path) return { ok: false, message: t('main.export.cancelled') }
+  if (!path) return { ok: false, message: t('main.export.cancelled'), cancelled: true }
 
   const ending = extname(path).slice(1).toLowerCase() || format
   let content: string | Uint8Array = text

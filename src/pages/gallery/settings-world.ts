@@ -103,7 +103,7 @@ function dataAnswers(): Answers {
   return {
     settingsTraining: () => ({ training: true, pendingOptOut: false, unavailable: false }),
     dataImportWords: () => ({ ok: true, count: 42 }),
-    dataExport: () => ({ ok: false, message: t('main.export.cancelled') }),
+    dataExport: () => ({ ok: false, message: t('main.export.cancelled'), cancelled: true }),
     dataDeleteHistory: () => ({ ok: true, count: 60 }),
     competitorImportDetect: () => ({
       sources: [{ ...found, ...counts }],

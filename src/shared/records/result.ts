@@ -4,4 +4,6 @@ export type Result<Extra = unknown> = ({ ok: true } & Extra) | Refusal
 export interface Refusal {
   ok: false
   message: string
+  /** The person thought better of it, as by closing a file dialog: nothing went wrong. */
+  cancelled?: true
 }

@@ -1,6 +1,7 @@
 import './workspace-dialogs.css'
 import { useState } from 'react'
 import { t } from '../../../shared/i18n'
+import type { Result } from '../../../shared/records/result'
 import type { JoinAnswer } from '../../../shared/records/workspace'
 import { ravvel } from '../../kit/bridge'
 import { Button, Field } from '../../kit/controls'
@@ -106,8 +107,7 @@ function NewWorkspaceDialog({ onClose, onCreated }: NewProps) {
 }
 
 async function create(name: string) {
-  const answer: { ok: true; id?: string } | { ok: false; message: string } =
-    await ravvel.workspace.create(name)
+  const answer: Result<{ id?: string }> = await ravvel.workspace.create(name)
   if (!answer.ok) return answer
   if (!answer.id) throw new Error('The new workspace has no id')
   return { ok: true as const, id: answer.id, name }

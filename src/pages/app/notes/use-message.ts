@@ -54,7 +54,7 @@ export function useMessages(about: string | null): Messages {
     async attempt(change, failure) {
       const answer = await change.catch((): Refusal => ({ ok: false, message: failure }))
       if (answer.ok) return answer
-      say({ text: answer.message || failure, ok: false })
+      say({ text: answer.message || failure, ok: answer.cancelled === true })
       return null
     },
   }

@@ -1,6 +1,5 @@
 import { useState } from 'react'
-import { t } from '../../../shared/i18n'
-import type { Result } from '../../../shared/records/result'
+import type { Refusal, Result } from '../../../shared/records/result'
 
 /** How something that the person asked for has ended. */
 interface Outcome {
@@ -35,19 +34,15 @@ export function useActions(): Actions {
       if (busy.includes(name)) return null
       setBusy((all) => [...all, name])
       setOutcome(null)
-      const answer = await act().catch(() => ({ ok: false as const, message: failure }))
+      const answer = await act().catch((): Refusal => ({ ok: false, message: failure }))
       setBusy((all) => all.filter((it) => it !== name))
       if (answer.ok) return answer
-      const sentence = answer.message || failure
-      setOutcome({ sentence, failed: !CANCELLED.some((key) => t(key) === sentence) })
+      setOutcome({ sentence: answer.message || failure, failed: !answer.cancelled })
       return null
     },
     say: (sentence) => setOutcome({ sentence, failed: false }),
   }
 }
-
-/** People who close a file dialog hear that nothing was done, but nothing went wrong. */
-const CANCELLED = ['main.export.cancelled', 'main.import.cancelled'] as const
 
 export const OutcomeLine = ({ of: { outcome }, test }: { of: Actions; test: string }) => (
   <p
