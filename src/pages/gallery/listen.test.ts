@@ -274,6 +274,28 @@ test('pages before the first chapter are nobody’s, and the next chapter is the
   await page.locator('[data-test="listen-play"][title="Pause"]').waitFor()
 })
 
+test('a file without headings tells of no chapters, and its panel opens with the bookmarks', async () => {
+  const page = await library()
+  await page.evaluate(() => {
+    const { answers } = window.fake
+    const whole = answers.listenOpen!
+    answers.listenOpen = async (...args) => {
+      const answer = await whole(...args)
+      return answer.ok && answer.book ? { ...answer, book: { ...answer.book, chapters: [] } } : answer
+    }
+  })
+  await open(page, 'l-1')
+  const bar = test$(page, 'listen-book-bar')
+  expect(await bar.locator('small').allTextContents()).toEqual(['50%'])
+  expect(await bar.getByRole('button').allTextContents()).toEqual(['Contents', 'Bookmark', 'Sleep'])
+  await test$(page, 'listen-sleep').click()
+  expect(await page.getByRole('menuitemradio').count()).toBe(4)
+  await page.keyboard.press('Escape')
+  await test$(page, 'listen-contents').click()
+  await test$(page, 'listen-bookmarks').waitFor()
+  expect(await page.getByRole('tab').allTextContents()).toEqual(['Bookmarks', 'Search'])
+})
+
 test('the end of what is known so far of a book isn’t its end: it goes on once more has been read', async () => {
   const page = await library()
   await page.evaluate(() => {

@@ -32,8 +32,11 @@ const SAID_MS = 1600
 /** Farther into a chapter than this, going back means to its own beginning. */
 const BEGUN_CHARS = 200
 
-export function BookBar({ book, itemId, position, sleep, onSleep, onJump, onBookmark }: Props) {
+/** A file without headings has no chapters, and nothing here speaks of any then. */
+export function BookBar({ book, itemId, position, sleep: set, onSleep, onJump, onBookmark }: Props) {
   const { title, chars, chapters } = book
+  const hasChapters = chapters.length > 0
+  const sleep = set === 'chapter' && !hasChapters ? null : set
   const [panel, setPanel] = useState<'contents' | 'sleep' | null>(null)
   const [saved, showSaved] = useFading<boolean>(SAID_MS)
   const [marksRead, setMarksRead] = useState(0)
@@ -41,7 +44,7 @@ export function BookBar({ book, itemId, position, sleep, onSleep, onJump, onBook
   const toggle = (which: typeof panel) => setPanel(panel === which ? null : which)
   const current = listenSectionAt(chapters, position)
   const next = chapterAfter(chapters, position)
-  const heard = chars > 0 ? Math.min(1, position / chars) : 0
+  const percent = formatPercent(chars > 0 ? Math.min(1, position / chars) : 0)
 
   async function bookmark() {
     showSaved(await onBookmark())
@@ -57,26 +60,28 @@ export function BookBar({ book, itemId, position, sleep, onSleep, onJump, onBook
           {chapters[current]?.title || title}
         </strong>
         <small>
-          {t('listen.book.chapterMeta', {
-            percent: formatPercent(heard),
-            current: current + 1,
-            total: chapters.length,
-          })}
+          {hasChapters
+            ? t('listen.book.chapterMeta', { percent, current: current + 1, total: chapters.length })
+            : percent}
         </small>
       </div>
-      <IconButton
-        icon="chevronLeft"
-        label={t('listen.book.prevChapter')}
-        test="listen-chapter-back"
-        onClick={() => onJump(chapterBefore(chapters, position))}
-      />
-      <IconButton
-        icon="chevronRight"
-        label={t('listen.book.nextChapter')}
-        test="listen-chapter-next"
-        disabled={!next}
-        onClick={() => next && onJump(next.start)}
-      />
+      {hasChapters && (
+        <>
+          <IconButton
+            icon="chevronLeft"
+            label={t('listen.book.prevChapter')}
+            test="listen-chapter-back"
+            onClick={() => onJump(chapterBefore(chapters, position))}
+          />
+          <IconButton
+            icon="chevronRight"
+            label={t('listen.book.nextChapter')}
+            test="listen-chapter-next"
+            disabled={!next}
+            onClick={() => next && onJump(next.start)}
+          />
+        </>
+      )}
       <Button
         small
         look="quiet"
@@ -117,6 +122,7 @@ export function BookBar({ book, itemId, position, sleep, onSleep, onJump, onBook
           trigger={sleepButton}
           setting={sleep}
           onChange={onSleep}
+          hasChapters={hasChapters}
           test="listen-sleep"
           onClose={() => setPanel(null)}
         />
@@ -175,7 +181,9 @@ interface PanelProps {
 
 /** Stays while it is closed, and with it what was searched for. */
 function ContentsPanel({ hidden, book, itemId, position, marksRead, onClose, onJump }: PanelProps) {
-  const [tab, setTab] = useState<(typeof TABS)[number]>('chapters')
+  const tabs = TABS.filter((it) => it !== 'chapters' || book.chapters.length > 0)
+  const [picked, pick] = useState<(typeof TABS)[number] | null>(null)
+  const tab = picked ?? tabs[0]
   const [found, setFound] = useState<Found>({ query: '', hits: null })
   if (hidden) return null
   return (
@@ -186,14 +194,14 @@ function ContentsPanel({ hidden, book, itemId, position, marksRead, onClose, onJ
       data-test="listen-contents-panel"
     >
       <div className="contents-tabs" role="tablist">
-        {TABS.map((it) => (
+        {tabs.map((it) => (
           <button
             key={it}
             type="button"
             role="tab"
             aria-selected={it === tab}
             data-test={`listen-tab-${it}`}
-            onClick={() => setTab(it)}
+            onClick={() => pick(it)}
           >
             {t(`listen.book.tab.${it}`)}
           </button>

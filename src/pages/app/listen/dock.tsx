@@ -205,7 +205,7 @@ function SleepTimerMenu({ setting, onChange }: SleepProps) {
           trigger={trigger}
           setting={setting}
           onChange={onChange}
-          choices={SLEEP_CHOICES.filter(([, choice]) => choice !== 'chapter')}
+          hasChapters={false}
           test="listen-dock-sleep"
           onClose={() => setOpen(false)}
         />
@@ -216,19 +216,12 @@ function SleepTimerMenu({ setting, onChange }: SleepProps) {
 
 interface SleepMenuProps extends SleepProps {
   trigger: React.RefObject<HTMLElement | null>
-  choices?: typeof SLEEP_CHOICES
+  hasChapters: boolean
   test: string
   onClose: () => void
 }
 
-export function SleepMenu({
-  trigger,
-  setting,
-  onChange,
-  choices = SLEEP_CHOICES,
-  test,
-  onClose,
-}: SleepMenuProps) {
+export function SleepMenu({ trigger, setting, onChange, hasChapters, test, onClose }: SleepMenuProps) {
   const choose = (next: SleepSetting) => () => {
     onClose()
     onChange(next)
@@ -236,7 +229,7 @@ export function SleepMenu({
   const chosen = setting === 'chapter' ? t('listen.book.sleep.chapter') : setting?.label
   return (
     <Menu trigger={trigger} label={t('listen.book.sleepTitle')} onClose={onClose}>
-      {choices.map(([text, minutes]) => (
+      {SLEEP_CHOICES.filter(([, it]) => it !== 'chapter' || hasChapters).map(([text, minutes]) => (
         <MenuItem
           key={text}
           checked={t(text) === chosen}

@@ -92,9 +92,10 @@ export function useMediaControls(
   playback: Playback,
   playing: boolean,
   { title, artist }: { title: string; artist: string },
-  chapters: Chapters | undefined,
+  chapters: Chapters | null,
 ): void {
   const session = navigator.mediaSession
+  const hasChapters = chapters !== null
   const step = useEffectEvent((which: keyof Chapters) => chapters?.[which]())
   useEffect(() => {
     const actions: Array<[MediaSessionAction, () => void]> = [
@@ -103,18 +104,24 @@ export function useMediaControls(
       ['seekbackward', () => playback.skip(-15)],
       ['seekforward', () => playback.skip(15)],
     ]
-    if (chapters) actions.push(['nexttrack', () => step('next')], ['previoustrack', () => step('previous')])
+    if (hasChapters) {
+      actions.push(['nexttrack', () => step('next')], ['previoustrack', () => step('previous')])
+    }
     for (const [action, act] of actions) session.setActionHandler(action, act)
     return () => {
       for (const [action] of actions) session.setActionHandler(action, null)
-      session.metadata = null
-      session.playbackState = 'none'
     }
-  }, [playback])
+  }, [playback, hasChapters])
   useEffect(() => {
     session.metadata = new MediaMetadata({ title, artist, album: 'Ravvel' })
+    return () => {
+      session.metadata = null
+    }
   }, [title, artist])
   useEffect(() => {
     session.playbackState = playing ? 'playing' : 'paused'
+    return () => {
+      session.playbackState = 'none'
+    }
   }, [playing])
 }

@@ -44,13 +44,15 @@ export function Listening(props: ListeningProps) {
     playback,
     heard.playing,
     { title: entry.title, artist: source },
-    book && {
-      next: () => {
-        const next = chapterAfter(book.chapters, place)
-        if (next) jump(next.start, true)
-      },
-      previous: () => jump(chapterBefore(book.chapters, place), true),
-    },
+    book?.chapters.length
+      ? {
+          next: () => {
+            const next = chapterAfter(book.chapters, place)
+            if (next) jump(next.start, true)
+          },
+          previous: () => jump(chapterBefore(book.chapters, place), true),
+        }
+      : null,
   )
 
   async function bookmark(): Promise<boolean> {
