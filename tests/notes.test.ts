@@ -66,6 +66,10 @@ describe.skipIf(missing.length > 0)('a meeting', () => {
     await press('note-more')
     await press('note-pause')
     await shows('note-paused')
+    // Whoever comes back must find it paused, as nothing more is heard of it.
+    await run.app.openApp('settings')
+    await run.app.waitFor('app', `!document.querySelector('[data-test="note-dock"]')`)
+    await run.app.openApp('notes', { id: (await run.ask<string>('notes.current'))! })
     await press('note-resume')
     await expect
       .poll(async () => (await run.note((await run.ask('notes.current'))!))?.transcript.length, PATIENCE)

@@ -286,6 +286,7 @@ export const BRIDGE = {
     silenceApp: invoke('notesSilenceApp'),
     onChanged: on('notesChanged'),
     onSave: onBare('notesSave'),
+    live: invoke('notesLive'),
     onLive: on('notesLive'),
     onDetected: on('notesDetected'),
     onEnhanceEvent: on('notesEnhanceEvent'),

@@ -550,6 +550,7 @@ export interface Invokes {
   notesCancelAutoStop(): void
   notesConfirmStillHere(): void
   notesAutoStopped(): AutoStoppedInfo | null
+  notesLive(): MeetingLiveState | null
   notesDismissAutoStopped(id?: string): void
   notesResumeAutoStopped(id: string): Result<{ id: string }>
   /** Answers when the write-up is there; it comes line by line as `notesEnhanceEvent`. */

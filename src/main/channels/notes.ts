@@ -181,6 +181,7 @@ export function notesAnswers(deps: NotesChannelDeps) {
       return note && uploads.hasLeftOut(note) ? { ...note, problem: t('notes.writing.partLeftOut') } : note
     },
     notesCurrent: () => meeting.current,
+    notesLive: () => meeting.liveState,
 
     async notesStart(_asker, kind, title, calendarEvent, folderId) {
       if (deps.microphoneTest.active) return refuse(t('main.notes.stopMicTestBeforeNote'))

@@ -79,22 +79,22 @@ export function notesAnswers({
     live = { note, tenths: Math.round(note.recordedMs / 100), timer: window.setInterval(tick, 100) }
   }
 
+  const liveState = ({ note, tenths }: NonNullable<typeof live>): MeetingLiveState => ({
+    id: note.id,
+    secs: Math.floor(tenths / 10),
+    levels: Array.from({ length: 24 }, (_, place) => Math.abs(Math.sin((tenths + place) / 3)) * 0.8),
+    quiet: null,
+    paused: note.status === 'paused',
+    lane: null,
+    waiting: 0,
+    ...TROUBLES[trouble ?? ''],
+    ...(trouble === 'quiet' && { quiet: Math.floor(tenths / 10) % 60 }),
+  })
+
   function tick(): void {
     const { note } = live!
-    const paused = note.status === 'paused'
-    if (!paused) live!.tenths++
-    const { tenths } = live!
-    const state: MeetingLiveState = {
-      id: note.id,
-      secs: Math.floor(tenths / 10),
-      levels: Array.from({ length: 24 }, (_, place) => Math.abs(Math.sin((tenths + place) / 3)) * 0.8),
-      quiet: null,
-      paused,
-      lane: null,
-      waiting: 0,
-      ...TROUBLES[trouble ?? ''],
-      ...(trouble === 'quiet' && { quiet: Math.floor(tenths / 10) % 60 }),
-    }
+    if (note.status !== 'paused') live!.tenths++
+    const state = liveState(live!)
     push('notesLive', state)
     const { title, transcript } = note
     const remoteSpeaker = 'Jonas Weber'
@@ -196,6 +196,7 @@ export function notesAnswers({
       return note && note.ownerId !== personId ? forOthers(note, 'Ana') : note
     },
     notesCurrent: () => live?.note.id ?? null,
+    notesLive: () => live && liveState(live),
     notesStart(kind, title = '', calendarEvent, folderId) {
       if (live) return { ...OK, id: live.note.id }
       const event = calendarEvent ?? undefined

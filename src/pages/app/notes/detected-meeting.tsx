@@ -1,11 +1,11 @@
 import './detected-meeting.css'
-import { useEffect, useState } from 'react'
 import { t } from '../../../shared/i18n'
 import { toNoteCalendarEvent } from '../../../shared/notes/note-event'
 import type { MeetingContext } from '../../../shared/records/meeting'
 import { ravvel } from '../../kit/bridge'
 import { Button, IconButton } from '../../kit/controls'
 import { useLive } from '../../kit/live'
+import { useIsRecording } from './live/recording-state'
 
 /** Offers notes for the meeting that begins just now, while none are taken. */
 export function DetectedMeetingBanner({ onStart }: { onStart: (context: MeetingContext) => void }) {
@@ -37,10 +37,4 @@ export function DetectedMeetingBanner({ onStart }: { onStart: (context: MeetingC
       />
     </section>
   )
-}
-
-function useIsRecording(): boolean {
-  const [recording, setRecording] = useState(false)
-  useEffect(() => ravvel.notes.onLive((state) => setRecording(state !== null)), [])
-  return recording
 }
