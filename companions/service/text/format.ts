@@ -32,7 +32,7 @@ export function format(
     /^((?:•|- \[ \]) .*)\.$/gm,
     '$1',
   )
-  const begun = isChosen && tone === 'casual' ? relaxed(listed) : listed
+  const begun = isChosen && tone === 'casual' ? relaxed(listed, isEnglish) : listed
   const named = spelled(begun, words)
   return toned(isEnglish ? withDigits(named) : named, tone, isEnglish).trim()
 }

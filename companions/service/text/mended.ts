@@ -1,5 +1,6 @@
 import { properNames } from './names'
 import { isQuestion } from './rules'
+import { isSmall } from './small-words'
 import { UNFINISHED } from './unfinished'
 
 const AFTER_PAUSE = new RegExp(`(?<=\\b(?:${UNFINISHED}))[.,] (\\p{Lu}[\\p{L}'’]*)`, 'gu')
@@ -19,6 +20,8 @@ function ended(text: string): string {
   return whole + (isQuestion(last) ? '?' : '.')
 }
 
-/** A word as it is written within a sentence. */
+/** An English word as it is written within a sentence; one that may be a name keeps its capital. */
 export const inSentence = (word: string): string =>
-  /^I\b|^.+\p{Lu}/u.test(word) ? word : properNames(word.charAt(0).toLowerCase() + word.slice(1))
+  /^I\b|^.+\p{Lu}/u.test(word) || !isSmall(word)
+    ? word
+    : properNames(word.charAt(0).toLowerCase() + word.slice(1))

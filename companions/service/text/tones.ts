@@ -104,9 +104,11 @@ export const shorter = (text: string): string =>
 const FIRST_WORD = /^((?:• |- \[ \] |\d+\. )?["“‘(]?)(\p{Lu}[\p{L}'’-]*)(?!\.[\p{L} ]|[\p{L}\p{N}_])/u
 
 /** Small letters where sentences begin, and no full stop where a line ends; greetings and names stay. */
-export function relaxed(text: string): string {
+export function relaxed(text: string, isEnglish: boolean): string {
+  const begun = (word: string) =>
+    isEnglish || /^.+\p{Lu}/u.test(word) ? inSentence(word) : word.charAt(0).toLowerCase() + word.slice(1)
   const small = rewritten(text, bodyOf(text), (sentence) =>
-    sentence.replace(FIRST_WORD, (_, mark: string, word: string) => mark + inSentence(word)),
+    sentence.replace(FIRST_WORD, (_, mark: string, word: string) => mark + begun(word)),
   )
   return withoutLastStops(small)
 }
