@@ -77,7 +77,7 @@ export class DictationController {
     }
     this.live = new LiveBar(this.desk)
     this.keys = new Keys(this.desk, this.live, this.newId)
-    this.road = new LiveRoad(this.desk)
+    this.road = new LiveRoad(this.desk, this.live)
     this.recorder = new Recorder(this.desk, this.live, this.road)
     this.inserter = new Inserter(this.desk)
     this.leftovers = new Leftovers(this.desk, (id) => this.contexts.has(id))

@@ -46,6 +46,8 @@ export interface DictationDeps {
 
   recordingsDir: string
   hotkeyLabel(): string
+  /** Whether the keyboard's right Alt types letters, as ć in Poland. */
+  altGrTypes(): boolean
   /** The computer's preferred language. */
   deviceLocale(): string
   selfPid: number

@@ -17,6 +17,7 @@ import {
   wordsOf,
 } from './context'
 import type { Tuning } from './deps'
+import type { LiveBar } from './live'
 import { noteRecording, segmentDirOf } from './recordings'
 
 /** How long the stream's first message waits for the application's name. */
@@ -34,7 +35,10 @@ export class LiveRoad {
   private feeding: DictationContext | null = null
   private lastFrameAt = 0
 
-  constructor(private readonly desk: Desk) {}
+  constructor(
+    private readonly desk: Desk,
+    private readonly live: LiveBar,
+  ) {}
 
   /** Opens the road, and answers what the helper has to do for it. Without one, the recording is enough. */
   open(context: DictationContext, focus: Promise<Focus | null>): RoadFields {
@@ -58,14 +62,14 @@ export class LiveRoad {
       const meta = () => this.streamMeta(context, sessionId, focus)
       context.stream = openStream({ sessionId, meta, log: deps.log })
       context.streamed = true
-      context.stream.open()
+      this.live.onceNoLetter(() => context.stream?.open())
       void this.noteSurroundings(context, focus)
       return { streamFrames: true, streamEncoding: 'ogg_opus' }
     }
     if (!deps.sessions()) return {}
     context.focus = focus
     const session = tuning.sessionAt === 'cut' ? null : sessionFor(this.desk, context)
-    session?.open().catch(() => {})
+    this.live.onceNoLetter(() => void session?.open().catch(() => {}))
     const dir = segmentDirOf(context.path)
     const { segmentMaxSeconds: maxSeconds } = tuning
     return { segments: { dir, prefix: 'seg', format: formatOf(tuning), maxSeconds } }

@@ -1,6 +1,6 @@
 import { afterEach, describe, expect, it, vi } from 'vitest'
 import type { DictationDeps, DictationSettings } from './deps'
-import { createRig, type Rig } from './testing/rig'
+import { createRig, FakeStream, type Rig } from './testing/rig'
 import { until } from './testing/until'
 
 let rig: Rig
@@ -47,6 +47,38 @@ describe('with a key that also types characters', () => {
     expect(rig.controller.current.kind).toBe('idle')
     expect(rig.helper.asked('startRecording')).toEqual([])
     expect(onShortcut).toHaveBeenCalledWith('listen')
+  })
+
+  it('a letter of AltGr opens no connection, nor the microphone of a Bluetooth headset', () => {
+    const streams: FakeStream[] = []
+    const stream = () => {
+      streams.push(new FakeStream())
+      return streams.at(-1)!.factory
+    }
+    const connections = () => streams.filter(({ meta }) => meta).length
+    const recordings = () => rig.helper.asked('startRecording').length
+    withRightAlt({}, { stream, altGrTypes: () => true })
+    key('pressStart')
+    rig.clock.pass(100)
+    key('cancel')
+    rig.clock.pass(1000)
+    expect([recordings(), connections()]).toEqual([1, 0])
+
+    key('pressStart')
+    rig.clock.pass(220)
+    rig.helper.emit('recordingReady', { isBluetooth: true })
+    expect([recordings(), connections()]).toEqual([2, 1])
+    key('cancel')
+
+    key('pressStart')
+    rig.clock.pass(219)
+    expect([recordings(), connections()]).toEqual([2, 1])
+    rig.clock.pass(1)
+    expect([recordings(), connections()]).toEqual([3, 2])
+    key('cancel')
+
+    key('pressStart', 'release', 'tap')
+    expect([recordings(), connections()]).toEqual([4, 3])
   })
 
   it('a tap dictates all the same', async () => {

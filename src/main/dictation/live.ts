@@ -140,7 +140,7 @@ export class LiveBar {
     if (ms <= 0 || !hotkeyTypesCharacters(hotkey)) return
     if (state.kind === 'listening') return
     const cancel = clock.after(ms, () => this.show())
-    this.reveal = { id, hidden: true, cueOwed: soundEffects !== false, cancel }
+    this.reveal = { id, hidden: true, cueOwed: soundEffects !== false, act: nothing, cancel }
   }
 
   /** The key was let go with nothing else pressed, or has been down for long enough. */
@@ -151,6 +151,29 @@ export class LiveBar {
     this.publish()
   }
 
+  /** Where AltGr is the dictation key, each letter that is typed with it begins like a dictation. */
+  get mayBecomeLetter(): boolean {
+    const { deps } = this.desk
+    return deps.settings().hotkey === 'rightAlt' && deps.altGrTypes() && this.isHidden()
+  }
+
+  /** Does something as soon as the press is known to be no letter's; answers what calls that off. */
+  onceNoLetter(act: () => void): () => void {
+    const { reveal } = this
+    if (!reveal || !this.mayBecomeLetter) {
+      act()
+      return nothing
+    }
+    const callOff = () => {
+      reveal.act = nothing
+    }
+    reveal.act = () => {
+      callOff()
+      act()
+    }
+    return callOff
+  }
+
   /** Whether the start's sound is left to us, since the helper would play it too early. */
   owesCue(id: string): boolean {
     return this.reveal?.id === id && this.reveal.cueOwed
@@ -159,7 +182,10 @@ export class LiveBar {
   publish(): void {
     const { state, deps } = this.desk
     const hidden = this.isHidden()
-    if (!hidden) this.playOwedCue()
+    if (!hidden) {
+      this.playOwedCue()
+      this.reveal?.act()
+    }
     const { secs, levels, quiet, secondsLeft } = this
     const live = { secs, levels, quiet, secondsLeft, hotkey: deps.hotkeyLabel() }
     const view = viewFor(hidden ? IDLE : state, live)
@@ -197,6 +223,8 @@ interface Reveal {
   hidden: boolean
   /** The start's sound is still to be played. */
   cueOwed: boolean
+  /** What is done once the bar shows the dictation. */
+  act: () => void
   cancel: () => void
 }
 

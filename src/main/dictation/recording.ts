@@ -13,7 +13,7 @@ import { salvage } from './wav'
 const HELPER_MS = 5000
 /** What is said while the finger leaves the key. */
 const TAIL_MS = 280
-/** A press that becomes a shortcut within this time never opens the microphone. */
+/** A press that becomes a shortcut or a letter within this time never opens the microphone. */
 const SHARED_MODIFIER_MS = 55
 const SHORTEST_SALVAGE_MS = 300
 /** What is on disk may lack a recording's last moment; more than that, and the person has to know. */
@@ -27,6 +27,8 @@ export class Recorder {
   private readonly stopping = new Set<DictationContext>()
   /** The next recording's start, while the last one still takes in its tail. */
   private nextStart: (() => void) | null = null
+  /** The last sound came from a Bluetooth headset. */
+  private isBluetooth = false
 
   constructor(
     private readonly desk: Desk,
@@ -42,11 +44,13 @@ export class Recorder {
       if (this.isInTail()) this.startNext(context, begin)
       else void this.begin(context, focus)
     }
-    if (this.mayBecomeShortcut(context)) {
+    if (!this.mayBecomeMore(context)) {
+      begin()
+    } else if (this.isBluetooth && this.live.mayBecomeLetter) {
+      context.cancelStart = this.live.onceNoLetter(begin)
+    } else {
       const ms = this.desk.tuning.sharedModifierStartDelayMs ?? SHARED_MODIFIER_MS
       context.cancelStart = this.desk.clock.after(ms, begin)
-    } else {
-      begin()
     }
   }
 
@@ -63,12 +67,12 @@ export class Recorder {
   }
 
   /** Opening the microphone for a moment would switch a Bluetooth headset to its worse sound and back. */
-  private mayBecomeShortcut(context: DictationContext): boolean {
+  private mayBecomeMore(context: DictationContext): boolean {
     const { state, deps, tuning } = this.desk
     if (context.practice || tuning.sourceFile) return false
     if (state.kind !== 'listening' || state.mode !== 'pending' || state.feature) return false
     const { hotkey, shortcuts } = deps.settings()
-    return hotkeySharesModifierWithShortcuts(hotkey, shortcuts, process.platform)
+    return this.live.mayBecomeLetter || hotkeySharesModifierWithShortcuts(hotkey, shortcuts, process.platform)
   }
 
   private async noteFocus(context: DictationContext): Promise<Focus | null> {
@@ -223,9 +227,10 @@ export class Recorder {
   }
 
   firstSound(record: HelperEvents['recordingReady']): void {
+    const { firstSampleMs, droppedZeroMs = 0, isBluetooth = false, fallback = false } = record
+    this.isBluetooth = isBluetooth
     const context = this.recording
     if (!context || !this.listensFor(context)) return
-    const { firstSampleMs, droppedZeroMs = 0, isBluetooth = false, fallback = false } = record
     this.desk.deps.log(
       `recordingReady ${context.id}: firstSample=${firstSampleMs}ms droppedZero=${droppedZeroMs}ms bt=${isBluetooth} fallback=${fallback}`,
     )

@@ -33,6 +33,7 @@ export class HelperKeys {
   tapState: TapState = 'waiting'
   /** What the helper last agreed to watch. */
   registeredShortcuts: HelperShortcut[] = []
+  altGrTypes = false
 
   private tapRunning = false
   private queue: Promise<unknown> = Promise.resolve()
@@ -153,6 +154,7 @@ export class HelperKeys {
     if (platform !== 'win32' && platform !== 'linux') return false
     const layout = await helper.call('keyboardLayout', {}, 2000).catch(() => null)
     if (typeof layout?.altGr !== 'boolean') return false
+    this.altGrTypes = layout.altGr
     const before = settings.get()
     const { shortcuts, moves } = avoidAltGrLetters(before.shortcuts, layout, platform)
     // A move is forgotten once the shortcut has other keys, or the keyboard types nothing with its old letter.

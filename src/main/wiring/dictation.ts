@@ -80,6 +80,7 @@ export function wireDictation(parts: Parts): DictationController {
     },
     recordingsDir: recordingsFolder(launch),
     hotkeyLabel: () => hotkeyLabel(settings.get().hotkey),
+    altGrTypes: () => helper.keys.altGrTypes,
     deviceLocale: () => app.getPreferredSystemLanguages()[0] ?? app.getLocale(),
     selfPid: process.pid,
     canSendKeys: () => maySendKeys(parts),

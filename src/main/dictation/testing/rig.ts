@@ -59,6 +59,7 @@ export function createRig(change: (deps: DictationDeps) => Partial<DictationDeps
     uploadRawAudio: () => {},
     recordingsDir,
     hotkeyLabel: () => 'right Ctrl',
+    altGrTypes: () => false,
     deviceLocale: () => 'en-GB',
     selfPid: 1,
     canSendKeys: () => true,
