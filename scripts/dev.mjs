@@ -2,7 +2,7 @@
 import { watch } from 'node:fs'
 import { join } from 'node:path'
 import { checkNode, electronBinary, installPackages, installPrograms, root, say } from './install.mjs'
-import { exitOf, onEnd, runtime, start } from './run.mjs'
+import { askToEnd, exitOf, onEnd, runtime, start } from './run.mjs'
 import { installSpeechModel } from './small-speech-model.mjs'
 
 checkNode()
@@ -27,7 +27,7 @@ let again = true
 let child
 onEnd((signal) => {
   again = false
-  child.kill(signal)
+  askToEnd(child, signal)
 })
 
 const CHANGES_MS = 300
@@ -48,7 +48,7 @@ async function startAgain() {
   }
   say('Starting the main process again')
   again = true
-  child.kill()
+  askToEnd(child)
 }
 
 let code = 0

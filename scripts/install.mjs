@@ -2,7 +2,7 @@ import { spawn, spawnSync } from 'node:child_process'
 import { accessSync, constants, existsSync, readFileSync, statSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { delimiter, dirname, join } from 'node:path'
-import { fileURLToPath } from 'node:url'
+import { fileURLToPath, pathToFileURL } from 'node:url'
 
 export const root = dirname(dirname(fileURLToPath(import.meta.url)))
 
@@ -75,13 +75,14 @@ const TEST_PROGRAMS = {
   },
 }
 
-const DICTATION = ['parec', 'ffmpeg', 'xclip', 'zenity', 'flite']
+const DICTATION = ['parec', 'ffmpeg', 'flite']
 const LISTEN = ['espeak-ng', 'pdftotext', 'tesseract', 'heif-convert']
-const ON_A_DESKTOP = [...DICTATION, ...LISTEN, 'notify-send']
+/** What shows pages, dialogs and notifications, and keeps the clipboard, where Electron doesn't. */
+const WITHOUT_ELECTRON = ['chromium', 'xclip', 'zenity', 'notify-send']
 /** The application speaks a sentence into itself where nobody can look. */
 const ON_ITS_OWN = [
   ...DICTATION,
-  'chromium',
+  ...WITHOUT_ELECTRON,
   'Xvfb',
   'openbox',
   'pulseaudio',
@@ -105,8 +106,8 @@ function onPath(program, more = []) {
 
 export function checkNode() {
   const [major, minor] = process.versions.node.split('.').map(Number)
-  if (major > 20 || (major === 20 && minor >= 19)) return
-  console.error(`Ravvel needs Node 20.19 or newer; this is ${process.versions.node}.`)
+  if (major > 22 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19)) return
+  console.error(`Ravvel needs Node 20.19, or 22.12 or newer; this is ${process.versions.node}.`)
   process.exit(1)
 }
 
@@ -149,16 +150,21 @@ export function checkDatabase() {
   }
 }
 
-/** Electron's own program, when it is here or can be fetched; a closed network says no within half a second. */
+/**
+ * Electron's own program, when it is here or can be fetched; a closed network says no within half a second. Its
+ * installer shows how far it is, ends a connection that has fallen silent, and says in a line why it failed.
+ */
 export async function electronBinary() {
   const folder = join(root, 'node_modules/electron')
   const name = join(folder, 'path.txt')
   if (!existsSync(name)) {
     const said = setTimeout(() => say('Fetching Electron'), 1000)
-    const fetching = spawn(process.execPath, [join(folder, 'install.js')], {
-      stdio: 'ignore',
-      timeout: 600_000,
-    })
+    const named = pathToFileURL(join(root, 'scripts/named-failures.mjs')).href
+    const fetching = spawn(
+      process.execPath,
+      ['--stack-trace-limit=0', '--import', named, join(folder, 'install.js')],
+      { stdio: ['ignore', 'inherit', 'inherit'], env: { ...process.env, ELECTRON_GET_USE_PROXY: '1' } },
+    )
     await new Promise((resolve) => fetching.on('exit', resolve))
     clearTimeout(said)
   }
@@ -169,7 +175,7 @@ export async function electronBinary() {
 
 /** What running the application takes, on a display or without one. */
 export function installPrograms({ electron, display }) {
-  const wanted = display ? [...ON_A_DESKTOP, ...(electron ? [] : ['chromium'])] : ON_ITS_OWN
+  const wanted = display ? [...DICTATION, ...LISTEN, ...(electron ? [] : WITHOUT_ELECTRON)] : ON_ITS_OWN
   install(wanted.map((name) => [name, PROGRAMS[name]]))
 }
 

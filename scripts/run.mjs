@@ -6,11 +6,11 @@ import { sandboxArguments } from './sandbox.mjs'
 /** The program and first arguments that run the built application. */
 export function runtime(electron) {
   if (!electron && process.platform !== 'linux') {
-    console.error('Electron could not be fetched. Connect this computer to the internet and try again.')
+    console.error('Ravvel needs Electron here, which could not be fetched.')
     process.exit(1)
   }
-  // Without it, a Wayland desktop gets windows that can't stay on top.
-  const x = process.platform === 'linux' ? ['--ozone-platform=x11'] : []
+  // Without it, a Wayland desktop gets windows that can't stay on top; one without X has no others.
+  const x = process.platform === 'linux' && process.env.DISPLAY ? ['--ozone-platform=x11'] : []
   if (!electron) return [process.execPath, join(root, 'out/host/launch.cjs'), root, ...x]
   return [electron, ...sandboxArguments(electron), ...x, root]
 }
@@ -35,9 +35,18 @@ export function onEnd(end) {
   }, 500).unref()
 }
 
+const onWindows = process.platform === 'win32'
+
 /** Starts a program in a process group of its own, where the terminal's Ctrl+C doesn't reach it. */
 export function start(program, args, options = {}) {
-  return spawn(program, args, { stdio: 'inherit', detached: process.platform !== 'win32', ...options })
+  const stdio = onWindows ? ['inherit', 'inherit', 'inherit', 'ipc'] : 'inherit'
+  return spawn(program, args, { stdio, detached: !onWindows, ...options })
+}
+
+/** Asks a started program to end. Windows knows no signals, and would end it at once: there its channel closes. */
+export function askToEnd(child, signal) {
+  if (!onWindows) child.kill(signal)
+  else if (child.connected) child.disconnect()
 }
 
 /** Resolves to the exit code of a started program. */
@@ -53,6 +62,6 @@ export const exitOf = (child) =>
 /** Runs a program to its end; what ends this process, it hears as well. */
 export function run(program, args, options) {
   const child = start(program, args, options)
-  onEnd((signal) => child.kill(signal))
+  onEnd((signal) => askToEnd(child, signal))
   return exitOf(child)
 }

@@ -1,1 +1,4 @@
-export function sandboxArguments(electron: string, system?: { uid?: number; restriction?: string }): string[]
+export function sandboxArguments(
+  electron: string,
+  system?: { uid?: number; restrictions?: Record<string, string> },
+): string[]

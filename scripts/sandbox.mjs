@@ -1,22 +1,26 @@
 import { readFileSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
-/** Ubuntu says here whether it keeps the kernel's namespaces from programs that it doesn't know. */
-const RESTRICTION = '/proc/sys/kernel/apparmor_restrict_unprivileged_userns'
+/** Where a system says that it keeps the kernel's namespaces from programs: Ubuntu from those that it doesn't know. */
+const RESTRICTIONS = {
+  '/proc/sys/kernel/apparmor_restrict_unprivileged_userns': '1',
+  '/proc/sys/user/max_user_namespaces': '0',
+}
 
 /**
  * What Electron's own program has to be told where Chromium's sandbox can't work, since it ends at once otherwise: for
  * root, and where the kernel's namespaces are kept from it and `chrome-sandbox` isn't root's, as npm never makes it.
  */
-export function sandboxArguments(electron, { uid = process.getuid?.(), restriction = RESTRICTION } = {}) {
+export function sandboxArguments(electron, { uid = process.getuid?.(), restrictions = RESTRICTIONS } = {}) {
   const works =
-    uid !== 0 && (!isRestricted(restriction) || isRoots(join(dirname(electron), 'chrome-sandbox')))
+    uid !== 0 &&
+    (!Object.entries(restrictions).some(says) || isRoots(join(dirname(electron), 'chrome-sandbox')))
   return works ? [] : ['--no-sandbox']
 }
 
-function isRestricted(restriction) {
+function says([file, value]) {
   try {
-    return readFileSync(restriction, 'utf8').trim() === '1'
+    return readFileSync(file, 'utf8').trim() === value
   } catch {
     return false
   }

@@ -9,7 +9,8 @@ it('does without Chromium’s sandbox only where Electron would end at once', ()
   const [electron, program, restriction] = ['electron', 'chrome-sandbox', 'restriction'].map((name) =>
     join(folder, name),
   ) as [string, string, string]
-  const isOn = (uid: number) => sandboxArguments(electron, { uid, restriction }).length === 0
+  const isOn = (uid: number) =>
+    sandboxArguments(electron, { uid, restrictions: { [restriction]: '1' } }).length === 0
 
   expect([isOn(0), isOn(1000)]).toEqual([false, true])
   writeFileSync(restriction, '0\n')

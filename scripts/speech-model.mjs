@@ -12,6 +12,7 @@ import { join } from 'node:path'
 import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { setTimeout as pause } from 'node:timers/promises'
+import { EnvHttpProxyAgent, fetch } from 'undici'
 import { speechFolder } from '../companions/service/speech/folders.mjs'
 import { say } from './install.mjs'
 
@@ -54,6 +55,8 @@ export async function fetchSpeechModel() {
 
 /** After a break it goes on by itself, as long as something arrives between the waits. */
 const WAITS_MS = [1000, 5000, 30_000]
+/** Goes where `HTTPS_PROXY` and its like say, when it is asked. */
+const network = new EnvHttpProxyAgent()
 /** It counts in steps of so many percent. */
 const STEP = 10
 
@@ -112,7 +115,7 @@ class Refused extends Error {}
 async function fetchRest(address, path, bytes, count) {
   const have = sizeOf(path)
   const headers = { 'Accept-Encoding': 'identity', ...(have > 0 && { Range: `bytes=${have}-` }) }
-  const answer = await fetch(address, { headers })
+  const answer = await fetch(address, { headers, dispatcher: network })
   if (!answer.ok) {
     await answer.body?.cancel()
     const error = `the server answers ${answer.status}`

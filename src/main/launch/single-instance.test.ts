@@ -5,8 +5,9 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Launch } from './launch'
 import { claimInstance } from './single-instance'
 
-const { lock } = vi.hoisted(() => ({ lock: vi.fn() }))
-vi.mock('electron', () => ({ app: { requestSingleInstanceLock: lock } }))
+const { app } = vi.hoisted(() => ({ app: { requestSingleInstanceLock: vi.fn(), isPackaged: false } }))
+vi.mock('electron', () => ({ app }))
+const lock = app.requestSingleInstanceLock
 
 let dataDir: string
 beforeEach(() => {
@@ -20,10 +21,18 @@ afterEach(() => {
 
 const claim = () => claimInstance({ dataDir, testing: false } as Launch)
 
-describe.skipIf(process.platform === 'darwin')('a second copy', () => {
+describe('a second copy', () => {
   it('leaves the data to the one that runs', () => {
     expect(claim()).toBe(false)
     expect(lock).toHaveBeenCalledOnce()
+  })
+
+  it('is asked for on macOS, too, unless the system itself keeps to one', () => {
+    vi.spyOn(process, 'platform', 'get').mockReturnValue('darwin')
+    expect(claim()).toBe(false)
+    app.isPackaged = true
+    expect(claim()).toBe(true)
+    app.isPackaged = false
   })
 
   it('waits after an update for the old one’s end, which hears of it once', () => {

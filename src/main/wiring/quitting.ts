@@ -42,6 +42,8 @@ export function quitInOrder(parts: Parts, shutDown: () => Promise<void>): void {
       app.quit()
     })
   })
+  // On Windows, whoever started it from a terminal has no other way to ask.
+  process.on('disconnect', () => app.quit())
   app.on('will-quit', (event) => {
     if (end === 'through') return
     event.preventDefault()
