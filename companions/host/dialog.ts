@@ -1,4 +1,3 @@
-import path from 'node:path'
 import { headless } from './platform'
 import { has, run } from './programs'
 import { refuseBeforeReady } from './ready'
@@ -39,10 +38,13 @@ export const dialog = {
 
   async showSaveDialog(...asked: Asked<Electron.SaveDialogOptions>) {
     const options = optionsOf(asked)
-    const { accepted, text } = await ask([...chooser(options), '--save', '--confirm-overwrite'])
-    const extension = options.filters?.[0]?.extensions[0]
-    const bare = extension && extension !== '*' && !path.extname(text)
-    return { canceled: !accepted, filePath: accepted ? (bare ? `${text}.${extension}` : text) : '' }
+    const asks = options.properties?.includes('showOverwriteConfirmation')
+    const { accepted, text } = await ask([
+      ...chooser(options),
+      '--save',
+      ...(asks ? ['--confirm-overwrite'] : []),
+    ])
+    return { canceled: !accepted, filePath: accepted ? text : '' }
   },
 
   showErrorBox(title: string, content: string): void {

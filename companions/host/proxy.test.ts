@@ -3,7 +3,7 @@ import { type AddressInfo, createServer, type Socket } from 'node:net'
 import { setTimeout as pause } from 'node:timers/promises'
 import { setFlagsFromString } from 'node:v8'
 import { runInNewContext } from 'node:vm'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { fetchByProxy } from './proxy'
 
 setFlagsFromString('--expose-gc')
@@ -37,3 +37,19 @@ test.each(['without a proxy', 'through a proxy'])(
     }
   },
 )
+
+test('as Chromium does, it opens six connections to a server, and whoever comes later waits', async () => {
+  let connections = 0
+  const silent = createServer(() => connections++).listen(0, '127.0.0.1')
+  await once(silent, 'listening')
+  const abort = new AbortController()
+  const url = `http://127.0.0.1:${(silent.address() as AddressInfo).port}`
+  for (let times = 0; times < 8; times++) {
+    void fetchByProxy(url, { signal: abort.signal }).catch(() => {})
+  }
+  await vi.waitFor(() => expect(connections).toBe(6))
+  await pause(50)
+  expect(connections).toBe(6)
+  abort.abort()
+  silent.close()
+})

@@ -1,5 +1,5 @@
 import { getProxyForUrl } from 'proxy-from-env'
-import type { ProxyAgent } from 'undici'
+import type { Dispatcher, ProxyAgent } from 'undici'
 
 /** As Chromium has it, an address on this computer is never asked of a proxy. */
 const OWN = /^(localhost|.*\.localhost|127(\.\d+){3}|\[::1\])$/
@@ -15,6 +15,17 @@ async function through(proxy: string) {
   const dispatcher = agents.get(proxy) ?? new ProxyAgent(proxy)
   agents.set(proxy, dispatcher)
   return { fetch, dispatcher }
+}
+
+let direct: Dispatcher | undefined
+
+/** Chromium opens six connections to a server without HTTP/2, and whoever comes later waits. */
+function sixConnections(): Dispatcher {
+  if (direct) return direct
+  // Node's own undici has no other door; it is there since the request was made.
+  const { constructor: Agent } = Reflect.get(globalThis, Symbol.for('undici.globalDispatcher.1'))
+  direct = new Agent({ connections: 6 })
+  return direct!
 }
 
 /** The way to an address, in the words of a proxy script. */
@@ -36,7 +47,7 @@ export async function fetchByProxy(input: string | Request, init?: RequestInit):
   const signal = init?.signal ?? (input instanceof Request ? input.signal : undefined)
   if (UNSAFE_HEADERS.some((name) => request.headers.has(name))) throw new Error('net::ERR_INVALID_ARGUMENT')
   const proxy = proxyFor(url)
-  if (!proxy) return fetch(request, { signal })
+  if (!proxy) return fetch(request, { signal, dispatcher: sixConnections() } as RequestInit)
   const { fetch: fetchThrough, dispatcher } = await through(proxy)
   const { status, statusText, headers, body } = await fetchThrough(url, {
     method,

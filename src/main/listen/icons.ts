@@ -6,10 +6,14 @@ import { Recent } from './recent'
 const MOST_ICONS = 128
 const MOST_BYTES = 512 * 1024
 const ASK_AGAIN_MS = 60_000
+/** A slow site holds a connection to the service, of which there are six for everything. */
+const MOST_AT_ONCE = 2
 
 /** The icons of websites, as the service fetches them: the sites don't learn who listens to them. */
 export class FaviconResponseCache {
   private readonly kept = new Recent<ListenCover | { missingUntil: number }>(MOST_ICONS)
+  private asking = 0
+  private readonly waiting: Array<() => void> = []
 
   constructor(
     private readonly api: Pick<HttpListenApi, 'favicon'>,
@@ -28,9 +32,21 @@ export class FaviconResponseCache {
     const kept = this.kept.get(host)
     if (kept && 'bytes' in kept) return kept
     if (kept && this.now() < kept.missingUntil) return null
-    const icon = await this.fetch(host).catch(() => null)
+    const icon = await this.inTurn(() => this.fetch(host)).catch(() => null)
     this.kept.set(host, icon ?? { missingUntil: this.now() + ASK_AGAIN_MS })
     return icon
+  }
+
+  private async inTurn<Result>(ask: () => Promise<Result>): Promise<Result> {
+    if (this.asking === MOST_AT_ONCE) await new Promise<void>((resolve) => this.waiting.push(resolve))
+    else this.asking++
+    try {
+      return await ask()
+    } finally {
+      const next = this.waiting.shift()
+      if (next) next()
+      else this.asking--
+    }
   }
 
   private async fetch(host: string): Promise<ListenCover | null> {

@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { app, dialog } from 'electron'
 import { t } from '../../shared/i18n'
@@ -5,13 +6,27 @@ import type { ExportFormat } from '../../shared/records/notes'
 
 const downloads = (name: string): string => join(app.getPath('downloads'), name)
 
+/** The "0" of "Release 2.0" is none. */
+const ENDING = /\.[a-z][a-z\d]{1,3}$/i
+
+/**
+ * On Linux, the dialog adds no ending. A name without one gets that of the first kind, and where such a file is there
+ * already, the dialog asks about it.
+ */
 async function saveAs(title: string, name: string, ...kinds: Array<[filter: string, extension: string]>) {
-  const { canceled, filePath } = await dialog.showSaveDialog({
-    title,
-    defaultPath: downloads(name),
-    filters: kinds.map(([filter, extension]) => ({ name: filter, extensions: [extension] })),
-  })
-  return canceled || !filePath ? null : filePath
+  let defaultPath = downloads(name)
+  while (true) {
+    const { canceled, filePath } = await dialog.showSaveDialog({
+      title,
+      defaultPath,
+      filters: kinds.map(([filter, extension]) => ({ name: filter, extensions: [extension] })),
+      properties: ['showOverwriteConfirmation'],
+    })
+    if (canceled || !filePath) return null
+    if (ENDING.test(filePath)) return filePath
+    defaultPath = `${filePath}.${kinds[0]![1]}`
+    if (!existsSync(defaultPath)) return defaultPath
+  }
 }
 
 /** Where data goes; test runs name the file beforehand. */
