@@ -47,7 +47,7 @@ export async function fetchByProxy(input: string | Request, init?: RequestInit):
   const signal = init?.signal ?? (input instanceof Request ? input.signal : undefined)
   if (UNSAFE_HEADERS.some((name) => request.headers.has(name))) throw new Error('net::ERR_INVALID_ARGUMENT')
   const proxy = proxyFor(url)
-  if (!proxy) return fetch(request, { signal, dispatcher: sixConnections() } as RequestInit)
+  if (!proxy) return fetch(request, { signal, dispatcher: sixConnections() } as object)
   const { fetch: fetchThrough, dispatcher } = await through(proxy)
   const { status, statusText, headers, body } = await fetchThrough(url, {
     method,
