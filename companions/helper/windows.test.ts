@@ -1,4 +1,4 @@
-import { copyFileSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
+import { copyFileSync, existsSync, readdirSync, readFileSync, renameSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished } from 'vitest'
 import { startApp } from '../../tests/control'
@@ -225,14 +225,19 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
     expect(await helper.call('insert', { text: 'kept out', route: 'copy' })).toMatchObject({ code: 'failed' })
   })
 
-  it('lets the application replace a file that a virus scanner has open', async () => {
+  it('lets the application replace and delete a file that a virus scanner has open', async () => {
     const path = join(desktop.folder, 'settings.json')
+    const change = async (what: string) => {
+      await windows.ask('holdFile', { path })
+      const files = `file:///Z:${join(import.meta.dirname, '../../src/main/files.ts')}`
+      const script = `import { writeFileSync } from 'node:fs'; import * as files from '${files}'; ${what}`
+      await windows.ask('script', { args: ['--input-type=module', '--eval', script] })
+    }
     writeFileSync(path, 'old')
-    await windows.ask('holdFile', { path })
-    const files = `file:///Z:${join(import.meta.dirname, '../../src/main/files.ts')}`
-    const script = `import { replaceFile } from '${files}'; replaceFile('${path}', 'new')`
-    await windows.ask('script', { args: ['--input-type=module', '--eval', script] })
+    await change(`files.replaceFile('${path}', 'new')`)
     await until('the new settings', () => expect(readFileSync(path, 'utf8')).toBe('new'))
+    await change(`writeFileSync('${path}.tmp', ''); files.remove('${path}')`)
+    await until('no settings', () => expect(existsSync(path)).toBe(false))
   })
 
   it('replaces the whole text of a plain dialog', async () => {

@@ -29,14 +29,22 @@ export async function replaceLongFile(path: string, pieces: Iterable<string | Ui
   const beside = `${path}.tmp`
   try {
     await pipeline(pieces, createWriteStream(beside, { mode: 0o600, flush: true }))
-    for (const since = performance.now(); ; await pause(TRY_AGAIN_MS)) {
-      const error = await rename(beside, path).catch((error: unknown) => error)
-      if (!error) return
-      if (!isHeld(error, since)) throw error
-    }
+    await insistAside(() => rename(beside, path))
   } catch (error) {
     await rm(beside, { force: true })
     throw error
+  }
+}
+
+/** Deletes a file, or a folder with all that it holds. */
+export const remove = (path: string): Promise<void> =>
+  insistAside(() => rm(path, { recursive: true, force: true }))
+
+async function insistAside(change: () => Promise<void>): Promise<void> {
+  for (const since = performance.now(); ; await pause(TRY_AGAIN_MS)) {
+    const error = await change().catch((error: unknown) => error)
+    if (!error) return
+    if (!isHeld(error, since)) throw error
   }
 }
 

@@ -1,7 +1,6 @@
 import { readFileSync, rmSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
-import { join } from 'node:path'
-import { replaceFile } from '../files'
+import { basename, join } from 'node:path'
+import { insist, remove, replaceFile } from '../files'
 import { messageOf } from '../message-of'
 import type { TargetApp } from '../service/dictation'
 import { type Desk, type DictationContext, targetOf } from './context'
@@ -65,20 +64,25 @@ function writeNote({ deps }: Desk, { id, path }: DictationContext, note: Recordi
 /** The dictation is saved, or nobody wants it. */
 export function forgetRecording(context: Pick<DictationContext, 'path' | 'noted'>): void {
   context.noted = undefined
-  rmSync(noteOf(context.path), { force: true })
+  insist(() => rmSync(noteOf(context.path), { force: true }))
 }
 
 export const segmentDirOf = (wavPath: string): string => wavPath.replace(/\.wav$/, '-seg')
 
-/** Deletes what was cut from a recording. A file that can't be deleted stays. */
+/** Deletes what was cut from a recording. What can't be deleted now goes with the recording. */
 export const deleteSegments = (wavPath: string): Promise<void> =>
-  rm(segmentDirOf(wavPath), { recursive: true, force: true }).catch(() => {})
+  remove(segmentDirOf(wavPath)).catch(() => {})
 
-/** Deletes a recording with all that belongs to it. */
+/** Deletes a recording with all that belongs to it; what can't be deleted now goes with the next leftovers. */
 export async function deleteRecording(wavPath: string): Promise<void> {
-  await rm(wavPath, { force: true }).catch(() => {})
-  await deleteSegments(wavPath)
-  rmSync(noteOf(wavPath), { force: true })
+  const note = noteOf(wavPath)
+  try {
+    await Promise.all([remove(wavPath), remove(segmentDirOf(wavPath))])
+    insist(() => rmSync(note, { force: true }))
+  } catch {
+    const unwanted: RecordingNote = { id: basename(wavPath, '.wav'), unwanted: true, startedAt: 0 }
+    replaceFile(note, JSON.stringify(unwanted))
+  }
 }
 
 /** The notes among the files in the folder of the recordings, oldest first. */

@@ -1,6 +1,6 @@
-import { rm } from 'node:fs/promises'
 import { MAX_DICTATION_MS } from '@ravvel/contract/dictation'
 import { localeTag } from '../../shared/i18n'
+import { remove } from '../files'
 import type { DictationInput, DictationText } from '../service/dictation'
 import { ServiceFailed } from '../service/failure'
 import { type Desk, type DictationContext, libraryOf, targetOf, wordsOf } from './context'
@@ -45,7 +45,7 @@ export async function uploadRest(desk: Desk, job: Job, fromMs: number): Promise<
       if (error instanceof ServiceFailed && error.failure === 'no_speech') return null
       throw error
     } finally {
-      if (!isWhole) await rm(file, { force: true })
+      if (!isWhole) await remove(file)
     }
   })
   return texts.filter((text) => text !== null)

@@ -1,4 +1,4 @@
-import { mkdir, rm } from 'node:fs/promises'
+import { mkdir } from 'node:fs/promises'
 import type { HelperEvents } from '@ravvel/contract/helper'
 import { t } from '../../shared/i18n'
 import type { NoteCalendarEvent } from '../../shared/records/calendar'
@@ -6,6 +6,7 @@ import type { AutoStoppedInfo, MeetingLiveState, StartNoteAnswer } from '../../s
 import type { LocalNote, NoteChunk, NoteKind } from '../../shared/records/notes'
 import type { Result } from '../../shared/records/result'
 import type { Clock } from '../clock'
+import { remove } from '../files'
 import type { HelperLink } from '../helper/manager'
 import { messageOf } from '../message-of'
 import type { NotesApi } from './api'
@@ -333,7 +334,7 @@ export class MeetingController {
       ...(calendarEvent && { calendarEvent }),
     }
     const { id } = note
-    const undo = () => rm(dirOf(id), { recursive: true, force: true }).catch(() => {})
+    const undo = () => remove(dirOf(id)).catch(() => {})
     try {
       await mkdir(dirOf(id), { recursive: true })
       await this.capture(note, capturePrefix('m', 0, 0))

@@ -1,4 +1,4 @@
-import { readdir, rm } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { AccountFailure } from '@ravvel/contract/errors'
 import type {
@@ -13,6 +13,7 @@ import { enhancedLinesFromWriteup } from '../../shared/notes/writeup'
 import type { EnhanceEvent, LocalNote, NoteChunk } from '../../shared/records/notes'
 import type { Result } from '../../shared/records/result'
 import type { Clock } from '../clock'
+import { remove } from '../files'
 import { messageOf } from '../message-of'
 import {
   type EnhanceResult,
@@ -265,7 +266,7 @@ export class NoteUploads {
       }))
       if (!saved) return false
       if (lines.some(({ text }) => text.trim())) heardWords(id)
-      await rm(path, { force: true }).catch(() => {})
+      await remove(path).catch(() => {})
       changed(id)
       return true
     } catch (error) {
@@ -477,7 +478,7 @@ export class NoteUploads {
   }
 
   private removeRecording(id: string): void {
-    const gone = rm(this.deps.dirOf(id), { recursive: true, force: true }).catch(() => {})
+    const gone = remove(this.deps.dirOf(id)).catch(() => {})
     this.removed = Promise.all([this.removed, gone])
   }
 }

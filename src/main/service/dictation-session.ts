@@ -1,9 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { existsSync, readFileSync, rmSync } from 'node:fs'
-import { rm } from 'node:fs/promises'
 import { join } from 'node:path'
 import type { CreateDictationSession, DictationSessionResult } from '@ravvel/contract/segments'
-import { replaceFile } from '../files'
+import { remove, replaceFile } from '../files'
 import { messageOf } from '../message-of'
 import type { FinishEvent, RidingSegment, SessionApi } from './dictation-session-api'
 import { ServiceFailed } from './failure'
@@ -208,7 +207,7 @@ export class DictationSessionClient {
   /** Another route takes over: the service forgets the session, and the segments' files stay. */
   async release(): Promise<void> {
     this.over.abort()
-    rmSync(this.journalPath, { force: true })
+    await remove(this.journalPath)
     await this.closeOnService()
   }
 
@@ -227,7 +226,7 @@ export class DictationSessionClient {
   private async forget(): Promise<void> {
     this.over.abort()
     const files = [this.journalPath, ...this.journal.segments.map(({ path }) => path)]
-    await Promise.all(files.map((file) => rm(file, { force: true })))
+    await Promise.all(files.map(remove))
   }
 
   private get api(): SessionApi {

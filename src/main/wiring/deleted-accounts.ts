@@ -1,8 +1,8 @@
 import { existsSync, readFileSync, rmSync } from 'node:fs'
-import { readdir, rm } from 'node:fs/promises'
+import { readdir } from 'node:fs/promises'
 import { join } from 'node:path'
 import { deleteRecording, recordingNotes } from '../dictation/recordings'
-import { replaceFile } from '../files'
+import { insist, remove, replaceFile } from '../files'
 import { log } from '../log'
 import { messageOf } from '../message-of'
 import { NotesFile } from '../notes/notes-file'
@@ -25,7 +25,7 @@ export async function eraseAccounts(parts: Parts, ...deleted: string[]): Promise
       waiting.delete(personId)
       save()
     }
-    rmSync(path)
+    insist(() => rmSync(path))
   } catch (error) {
     log(`what is left of a deleted account goes at the next start: ${messageOf(error)}`)
   }
@@ -53,7 +53,7 @@ async function erase(parts: Parts, personId: string): Promise<void> {
   const meetings = join(launch.dataDir, 'meetings')
   const deleteMeetings = async (isTheirs: (noteId: string) => boolean) => {
     for (const id of await readdir(meetings).catch(() => []))
-      if (isTheirs(id)) await rm(join(meetings, id), { recursive: true, force: true })
+      if (isTheirs(id)) await remove(join(meetings, id))
   }
   const notes = new NotesFile(join(launch.dataDir, 'notes'), personId, log)
   const kept = notes.read()

@@ -1,9 +1,9 @@
-import { rm } from 'node:fs/promises'
 import { extname, join } from 'node:path'
 import { clipboard } from 'electron'
 import { t } from '../../shared/i18n'
 import type { ExportFormat } from '../../shared/records/notes'
 import { systemClock } from '../clock'
+import { remove } from '../files'
 import { MemberNames } from '../library/view'
 import { log } from '../log'
 import { HttpNotesApi } from '../notes/api'
@@ -104,7 +104,7 @@ export function wireNotes(parts: Parts): Notes {
     meeting,
     who,
     changed,
-    removeRecording: (id) => rm(dirOf(id), { recursive: true, force: true }),
+    removeRecording: (id) => remove(dirOf(id)),
     log,
   })
 
