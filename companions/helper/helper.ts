@@ -73,8 +73,8 @@ export async function runHelper(system: System): Promise<void> {
       throw new Refusal('unsupported', 'the shape of a keyboard is known on a Mac only')
     },
     keyboardLayout: async () => {
-      const letters = await system.keys.altGrLetters()
-      return { altGr: letters !== null, altGrLetters: letters ?? {} }
+      const { altGrLetters, changesScript } = await system.keys.layout()
+      return { altGr: altGrLetters !== null, altGrLetters: altGrLetters ?? {}, changesScript }
     },
 
     startRecording: (fields) => recorder.start(fields),

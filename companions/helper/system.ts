@@ -35,8 +35,7 @@ export interface Keys {
    * does nothing.
    */
   listen(listener: KeyListener): Promise<'active' | 'listenOnly'>
-  /** What AltGr types, by capital letter; null for a layout whose right Alt is an ordinary Alt. */
-  altGrLetters(): Promise<AltGrLetters | null>
+  layout(): Promise<Layout>
   /** Keeps these from the application in front, in place of those before. */
   holdBackShortcuts(shortcuts: HelperShortcut[]): void
   /** `held`: the modifiers with which Escape is kept, one of each group; an empty list gives it back. */
@@ -60,12 +59,17 @@ export interface KeyListener {
    * The keyboard's layout, once `listen` knows it, and whenever it may be another. Before it returns, each `holdBack…`
    * is called again, so a system needn't remember what it was told before.
    */
-  layout(altGrLetters: AltGrLetters | null): void
+  layout(layout: Layout): void
   /** Whether a key that goes down now is to be held back, for systems that ask about each. */
   isOurs(key: Key): boolean
 }
 
-export type AltGrLetters = Record<string, string>
+export interface Layout {
+  /** What AltGr types, by capital letter; null where right Alt is an ordinary Alt. */
+  altGrLetters: Record<string, string> | null
+  /** Right Alt also changes the script, as on Korean keyboards. */
+  changesScript?: boolean
+}
 
 /** The keys that go out, pressed as if by the person. Modifiers that the person still holds are let go first. */
 export interface Hands {

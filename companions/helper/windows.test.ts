@@ -139,6 +139,29 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
       await gestures('release', 'holdEnd')
     })
 
+    it('and knows right Alt and right Ctrl by their places where they also change the script', async () => {
+      for (const [hotkey, key, scanCode] of [
+        ['rightAlt', 0x15, 0x38],
+        ['rightCtrl', 0x19, 0x1d],
+      ] as const) {
+        await helper.call('setHotkey', { key: hotkey })
+        await windows.ask('keys', { moves: [{ key, scanCode, isRight: true }] })
+        await gestures('pressStart', 'holdStart')
+        await new Promise((resolve) => setTimeout(resolve, 600))
+        expect(helper.events).toEqual([expect.objectContaining({ event: 'key', down: true })])
+        await windows.ask('keys', { moves: [{ key, scanCode, isRight: true, up: true }] })
+        await gestures('release', 'holdEnd')
+        helper.events.length = 0
+      }
+      // Other Korean keyboards have a key of its own for that.
+      const hangul = { key: 0x15, scanCode: 0x72 }
+      await helper.call('setHotkey', { key: 'rightAlt' })
+      await windows.ask('keys', { moves: [hangul, { ...hangul, up: true }] })
+      await press('108')
+      await gestures('pressStart', 'release', 'tap')
+      expect(helper.events.filter(({ event }) => event === 'gesture')).toEqual([])
+    })
+
     it('and a button of the mouse, which no program gets', async () => {
       await helper.call('setMouseButton', { button: 'back' })
       await desktop.run('xdotool', 'mousemove', '300', '240', 'mousedown', '8')

@@ -3,6 +3,7 @@ import { KEYBOARD_LAYOUTS, MOUSE_BUTTONS } from '@ravvel/contract/helper'
 import { isRecord } from '@ravvel/contract/record'
 import { isLanguagePreference } from '@ravvel/i18n'
 import { DEVELOPMENT_SERVICE_URL, RELEASE_SERVICE_URL, releaseFeedUrlForPlatform } from '../shared/build'
+import type { Platform } from '../shared/platform'
 import {
   APPEARANCE_MODES,
   BRAND_ACCENTS,
@@ -220,18 +221,22 @@ function migrateHotkey(input: Input, record: Settings, platform: string, existin
 }
 
 /** A Japanese Mac keyboard has no right Option key: such a Mac goes back to fn, silently. */
-export function jisKeyboardPatch(record: Settings, layout: string | undefined): Partial<Settings> | null {
-  if (layout !== 'jis' || record.hotkeyChosen || record.hotkey !== 'rightOption') return null
-  const shown = (keys: string[]) => formatKeycaps(keys, 'darwin').join(' ')
-  const defaults = defaultShortcutsForPlatform('darwin')
+export const jisKeyboardPatch = (record: Settings, layout: string | undefined): Partial<Settings> | null =>
+  layout === 'jis' ? earlierKeysPatch(record, 'darwin') : null
+
+/** The keys of before, for a keyboard that has another use for the usual one, unless the person chose. */
+export function earlierKeysPatch(record: Settings, platform: Platform): Partial<Settings> | null {
+  if (record.hotkeyChosen || record.hotkey !== defaultHotkeyForPlatform(platform)) return null
+  const shown = (keys: string[]) => formatKeycaps(keys, platform).join(' ')
+  const defaults = defaultShortcutsForPlatform(platform)
   const shortcuts = { ...record.shortcuts }
   for (const name of SHORTCUT_NAMES) {
     if (shown(shortcuts[name]) === shown(defaults[name])) {
-      shortcuts[name] = [...PREVIOUS_SHORTCUT_DEFAULTS.darwin[name][0]]
+      shortcuts[name] = [...PREVIOUS_SHORTCUT_DEFAULTS[platform][name][0]]
     }
   }
   const silent = record.hotkeyNotice === 'pending' ? ({ hotkeyNotice: 'seen' } as const) : {}
-  return { hotkey: 'fn', shortcuts, ...silent }
+  return { hotkey: previousDefaultHotkey(platform), shortcuts, ...silent }
 }
 
 export class SettingsFile {

@@ -10,7 +10,7 @@ it('has the system hold back all that it was told before it knew the layout', as
       listener = heard
       return 'active'
     },
-    altGrLetters: async () => null,
+    layout: async () => ({ altGrLetters: null }),
     holdBackShortcuts: (shortcuts) => {
       heldBack.shortcuts = shortcuts
     },
@@ -33,6 +33,6 @@ it('has the system hold back all that it was told before it knew the layout', as
   await keyboard.start()
   for (const name of Object.keys(heldBack)) delete heldBack[name]
 
-  listener.layout(null)
+  listener.layout({ altGrLetters: null })
   expect(heldBack).toEqual({ shortcuts: [ask], escape: [], button: 'back' })
 })

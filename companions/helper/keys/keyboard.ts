@@ -1,6 +1,6 @@
 import { type HelperShortcut, MOUSE_BUTTONS, type MouseButton } from '@ravvel/contract/helper'
 import { Refusal, type Say } from '../lines'
-import type { AltGrLetters, Desktop, KeyListener, Keys } from '../system'
+import type { Desktop, KeyListener, Keys, Layout } from '../system'
 import { FrontWindow } from './front-window'
 import {
   completes,
@@ -38,7 +38,7 @@ export class Keyboard {
   private holdTimer: NodeJS.Timeout | undefined
   private listening: ReturnType<Keys['listen']> | null = null
   /** Undefined until the layout is known. */
-  private altGrLetters: AltGrLetters | null | undefined
+  private layout: Layout | undefined
   private readonly front: FrontWindow
   private readonly pasteListeners = new Set<() => void>()
 
@@ -71,7 +71,7 @@ export class Keyboard {
 
   /** Those that don't keep the person from typing: on a German keyboard, the right Alt key and E make a €. */
   private get watched(): HelperShortcut[] {
-    const letters = this.altGrLetters ?? {}
+    const letters = this.layout?.altGrLetters ?? {}
     return this.shortcuts.filter(
       ({ keyCode, modifiers }) =>
         modifiers.join() !== 'rightAlt' || !letters[String.fromCharCode(keyCode ?? 0)],
@@ -123,14 +123,14 @@ export class Keyboard {
     click: () => {
       this.strokes++
     },
-    layout: (letters) => {
-      const before = this.altGrLetters
-      this.altGrLetters = letters
+    layout: ({ altGrLetters, changesScript }) => {
+      const before = this.layout
+      this.layout = { altGrLetters, changesScript }
       this.keys.holdBackShortcuts(this.watched)
       this.holdBackEscape()
       this.keys.holdBackButton(this.mouseButton)
-      const isNew = JSON.stringify(letters) !== JSON.stringify(before)
-      if (before !== undefined && isNew) this.say('layoutChanged', {})
+      const isNew = JSON.stringify(this.layout) !== JSON.stringify(before)
+      if (before && isNew) this.say('layoutChanged', {})
     },
     isOurs: (key) =>
       key === ESCAPE || this.watched.some((shortcut) => completes(shortcut, key, this.state.held)),

@@ -30,8 +30,14 @@ export interface HelperCommands {
   startHotkey: Ask<None, { state: 'active' | 'listenOnly' | 'failed' }>
   /** A Mac's keyboard. */
   keyboardType: Ask<None, { layout: KeyboardLayout }>
-  /** What AltGr types, by capital letter; `altGr` is null when the layout can't be read. */
-  keyboardLayout: Ask<None, { altGr: boolean | null; altGrLetters?: Record<string, string> }>
+  /**
+   * What AltGr types, by capital letter; `altGr` is null when the layout can't be read. `changesScript`: right Alt also
+   * changes the script, as on Korean keyboards.
+   */
+  keyboardLayout: Ask<
+    None,
+    { altGr: boolean | null; altGrLetters?: Record<string, string>; changesScript?: boolean }
+  >
 
   /** Answered with the first sound, which may take a headset a second or two. */
   startRecording: Ask<
@@ -172,7 +178,7 @@ export interface HelperEvents {
   escape: None
   /** The dictation key, by its setting's name; while shortcuts are being recorded, every single key instead. */
   key: { name: string; down: boolean }
-  /** AltGr types other characters now, so `keyboardLayout` has a new answer. */
+  /** `keyboardLayout` has a new answer. */
   layoutChanged: None
 
   /** The first sound of a recording. `fallback`: another microphone than the chosen one is heard. */

@@ -4,7 +4,7 @@ import type { Permissions } from '../../shared/records/permissions'
 import type { Settings } from '../../shared/records/settings'
 import { helperSpec, SHORTCUT_NAMES, type ShortcutName } from '../../shared/shortcuts'
 import { messageOf } from '../message-of'
-import { jisKeyboardPatch } from '../settings'
+import { earlierKeysPatch, jisKeyboardPatch } from '../settings'
 import type { HelperManager } from './manager'
 import { syncSoundEffectsToHelper } from './sound-effects'
 
@@ -155,6 +155,7 @@ export class HelperKeys {
     const layout = await helper.call('keyboardLayout', {}, 2000).catch(() => null)
     if (typeof layout?.altGr !== 'boolean') return false
     this.altGrTypes = layout.altGr
+    if (layout.changesScript) await this.leaveRightAltLocked(platform)
     const before = settings.get()
     const { shortcuts, moves } = avoidAltGrLetters(before.shortcuts, layout, platform)
     // A move is forgotten once the shortcut has other keys, or the keyboard types nothing with its old letter.
@@ -168,6 +169,17 @@ export class HelperKeys {
     log(`AltGr layout: moved shortcuts ${Object.keys(moves).join(', ') || 'none'}`)
     onSettingsChanged()
     return true
+  }
+
+  /** On a Korean keyboard, each dictation would also change the script. */
+  private async leaveRightAltLocked(platform: 'win32' | 'linux'): Promise<void> {
+    const { settings, onSettingsChanged, log } = this.deps
+    const patch = earlierKeysPatch(settings.get(), platform)
+    if (!patch) return
+    const { hotkey } = settings.set(patch)
+    await this.tell('setHotkey', { key: hotkey })
+    log(`Korean keyboard: the dictation key is ${hotkey}`)
+    onSettingsChanged()
   }
 
   /** A Japanese Mac keyboard has no right Option key, which is the usual dictation key. */

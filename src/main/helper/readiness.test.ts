@@ -199,6 +199,21 @@ describe('a helper that has started', () => {
     })
     expect(heard).toContain('setHotkey {"key":"fn"}')
   })
+
+  it('leaves right Alt alone where it also changes the script, unless the person chose it', async () => {
+    const { ready, answers, settings, heard, keys } = build('win32')
+    ready()
+    await settle()
+    answers.keyboardLayout = { altGr: false, changesScript: true }
+    await keys.followLayout()
+    expect(settings.get()).toMatchObject({ hotkey: 'ctrlWin', shortcuts: { ask: ['Ctrl', 'J'] } })
+    expect(heard).toContain('setHotkey {"key":"ctrlWin"}')
+    expect(keys.registeredShortcuts[1]).toEqual({ name: 'ask', keyCode: 74, modifiers: ['control'] })
+
+    settings.set({ hotkey: 'rightAlt', hotkeyChosen: true })
+    await keys.followLayout()
+    expect(settings.get().hotkey).toBe('rightAlt')
+  })
 })
 
 describe('permissions', () => {

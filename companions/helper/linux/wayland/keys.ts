@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import type { HelperShortcut, MouseButton } from '@ravvel/contract/helper'
 import { ESCAPE, type Modifier } from '../../keys/keys'
-import type { AltGrLetters, KeyListener, Keys } from '../../system'
+import type { KeyListener, Keys } from '../../system'
 import type { Keymap } from '../keymap'
 import type { XKeys } from '../x11/keys'
 import { type RootKeys, X_OFFSET } from './root-keys'
@@ -48,10 +48,6 @@ export class WaylandKeys implements Keys {
     })
     this.listener = listener
     return 'listenOnly'
-  }
-
-  async altGrLetters(): Promise<AltGrLetters | null> {
-    return this.x.altGrLetters()
   }
 
   layout(): Promise<Keymap> {

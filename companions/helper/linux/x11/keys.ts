@@ -1,7 +1,7 @@
 import type { HelperShortcut, MouseButton } from '@ravvel/contract/helper'
 import type { XEvent } from 'x11'
 import type { Key, Modifier } from '../../keys/keys'
-import type { AltGrLetters, KeyListener, Keys } from '../../system'
+import type { KeyListener, Keys } from '../../system'
 import { Keymap } from '../keymap'
 import type { Display } from './display'
 import { Grabs } from './grabs'
@@ -49,10 +49,6 @@ export class XKeys implements Keys {
       this.isListening = false
       throw error
     }
-  }
-
-  async altGrLetters(): Promise<AltGrLetters | null> {
-    return (await this.layout()).altGrLetters
   }
 
   async layout(): Promise<Keymap> {
@@ -109,7 +105,7 @@ export class XKeys implements Keys {
 
   private async readLayout(display: Display, listener: KeyListener): Promise<void> {
     this.keymap = await Keymap.read(display)
-    listener.layout(this.keymap.altGrLetters)
+    listener.layout(this.keymap)
   }
 
   private hear(display: Display, event: XEvent, listener: KeyListener): void {

@@ -1,4 +1,4 @@
-import type { AltGrLetters } from '../../system'
+import type { Layout } from '../../system'
 
 const LETTERS = Array.from({ length: 26 }, (_, index) => 65 + index)
 /** Digits and punctuation: many layouts have nothing else on AltGr. */
@@ -10,7 +10,7 @@ const OTHERS = [
  * Sorts what the keys type with AltGr, given by their codes: "dead" for an accent that waits for its letter, and nothing
  * or a control character where AltGr has no meaning.
  */
-export function altGrLettersOf(typed: (key: number) => string): AltGrLetters | null {
+export function altGrLettersOf(typed: (key: number) => string): Layout['altGrLetters'] {
   const characterOf = (key: number) => typed(key).replace(/^[\0-\x1f]/, '')
   const letters = LETTERS.map((key) => [String.fromCharCode(key), characterOf(key)] as const)
   const known = letters.filter(([, character]) => character)

@@ -45,6 +45,17 @@ const MODIFIERS = new Map<number, Modifier>([
   [0x5c, 'rightSuper'],
 ])
 
+/** Korean layouts change the script with these two, and name them after that; only their places tell what they are. */
+const KOREAN_KEYS = new Map<number, { scanCode: number; key: Modifier }>([
+  [0x15, { scanCode: 0x38, key: 'rightAlt' }],
+  [0x19, { scanCode: 0x1d, key: 'rightCtrl' }],
+])
+
+function meaningOf(code: number, scanCode: number): Key {
+  const korean = KOREAN_KEYS.get(code)
+  return korean?.scanCode === scanCode ? korean.key : (MODIFIERS.get(code) ?? code)
+}
+
 const BUTTONS: Partial<Record<MouseButton, { down: number; up: number; which: number }>> = {
   middle: { down: 0x207, up: 0x208, which: 0 },
   back: { down: 0x20b, up: 0x20c, which: 1 },
@@ -89,8 +100,7 @@ export function hookKeys(): void {
     return shortcuts.some((shortcut) => completes(shortcut, key, modifiers))
   }
 
-  const hear = (code: number, isDown: boolean): boolean => {
-    const key = MODIFIERS.get(code) ?? code
+  const hear = (code: number, key: Key, isDown: boolean): boolean => {
     const before = down.get(code)
     let kept = before?.kept ?? false
     if (isDown) {
@@ -109,11 +119,11 @@ export function hookKeys(): void {
   /** What is let go while Windows asks for a password or is locked, we never hear. */
   const look = () => {
     const now = performance.now()
-    for (const [code, { since, heard, kept, certain }] of down) {
+    for (const [code, { key, since, heard, kept, certain }] of down) {
       const isUp = kept
         ? now - heard > LONGEST_PAUSE_MS
         : certain && now - since > SETTLED_MS && GetAsyncKeyState(code) >= 0
-      if (isUp) hear(code, false)
+      if (isUp) hear(code, key, false)
     }
     if (down.size > 0) return
     KillTimer(null, timer)
@@ -129,7 +139,7 @@ export function hookKeys(): void {
       const isOurs = koffi.decode(about, 16, 'uint32') === OURS
       const pressed = down.get(key)
       if (isOurs && pressed) pressed.certain = false
-      if (!isOurs && scanCode !== ALT_GR_CTRL && hear(key, isDown)) return KEPT
+      if (!isOurs && scanCode !== ALT_GR_CTRL && hear(key, meaningOf(key, scanCode), isDown)) return KEPT
     }
     return CallNextHookEx(null, code, kind, about) === KEPT ? KEPT : 0
   }, 'HookProc *')

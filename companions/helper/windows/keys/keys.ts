@@ -1,15 +1,16 @@
 import type { HelperShortcut, MouseButton } from '@ravvel/contract/helper'
 import type { Modifier } from '../../keys/keys'
-import type { AltGrLetters, KeyListener, Keys } from '../../system'
+import type { KeyListener, Keys, Layout } from '../../system'
 import { Thread } from '../native/thread'
 import type { FromHook, ToHook } from './hook'
 import { NOTHING, sendKeys, tap } from './input'
-import { currentLayout, readAltGr } from './layout'
+import { currentLayout, readLayout } from './layout'
 
 /** The keys that come in, as the thread with the hook tells of them. */
 export class WindowsKeys implements Keys {
   private hook: Thread<ToHook, FromHook> | null = null
-  private layout = 0n
+  /** Windows' number of the layout in use. */
+  private known = 0n
 
   async listen(listener: KeyListener): Promise<'active'> {
     const hook = new Thread<ToHook, FromHook>('keys', (heard) => {
@@ -25,8 +26,8 @@ export class WindowsKeys implements Keys {
     return 'active'
   }
 
-  async altGrLetters(): Promise<AltGrLetters | null> {
-    return readAltGr(currentLayout())
+  async layout(): Promise<Layout> {
+    return readLayout(currentLayout())
   }
 
   holdBackShortcuts(shortcuts: HelperShortcut[]): void {
@@ -51,9 +52,9 @@ export class WindowsKeys implements Keys {
 
   /** Every window has a layout of its own, and Windows tells nobody else when it changes. */
   private noticeLayout(listener: KeyListener): void {
-    const layout = currentLayout()
-    if (layout === this.layout) return
-    this.layout = layout
-    listener.layout(readAltGr(layout))
+    const current = currentLayout()
+    if (current === this.known) return
+    this.known = current
+    listener.layout(readLayout(current))
   }
 }

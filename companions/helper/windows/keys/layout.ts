@@ -1,4 +1,4 @@
-import type { AltGrLetters } from '../../system'
+import type { Layout } from '../../system'
 import { koffi } from '../native/koffi'
 import { altGrLettersOf } from './altgr'
 
@@ -12,6 +12,10 @@ const ToUnicodeEx = user32.func(
 )
 
 const TO_SCAN_CODE = 0
+const TO_KEY = 3
+/** Where right Alt is on every keyboard, and what Korean layouts may have there in its place. */
+const RIGHT_ALT = 0xe038
+const HANGUL = 0x15
 /** Leaves a dead key that the person has just pressed as it is. */
 const CHANGE_NOTHING = 4
 
@@ -24,8 +28,12 @@ export function currentLayout(): bigint {
   return BigInt(GetKeyboardLayout(thread))
 }
 
-/** What AltGr types with the letters of a layout; null where its right Alt is an ordinary Alt. */
-export function readAltGr(layout: bigint): AltGrLetters | null {
+export const readLayout = (layout: bigint): Layout => ({
+  altGrLetters: readAltGr(layout),
+  changesScript: MapVirtualKeyExW(RIGHT_ALT, TO_KEY, layout) === HANGUL,
+})
+
+function readAltGr(layout: bigint): Layout['altGrLetters'] {
   const held = Buffer.alloc(256)
   for (const key of ALT_GR) held[key] = DOWN
   const text = Buffer.alloc(16)
