@@ -1,3 +1,4 @@
+import { defaultTone, kindForApp } from '@ravvel/contract/applications'
 import type { DictatedText, DictationRequest, Style } from '@ravvel/contract/dictation'
 import type { Whole } from '@ravvel/contract/record'
 import { refuse } from '../refusal'
@@ -11,19 +12,10 @@ import { asWished } from '../text/wishes'
 
 export type DictationFields = Pick<DictationRequest, 'language' | 'app' | 'words' | 'style' | 'translateTo'>
 
-/** Which kind of writing an application is for, by its name or identifier. */
-const KINDS: [RegExp, Style][] = [
-  [/mail|outlook|thunderbird/i, { kind: 'email', tone: 'neutral' }],
-  [/slack|whatsapp|telegram|signal|messag|discord|teams|chat/i, { kind: 'messaging', tone: 'casual' }],
-  [/word|docs|notion|pages|writer|notes|obsidian|libreoffice/i, { kind: 'docs', tone: 'neutral' }],
-  [/code|xcode|terminal|term|jetbrains|idea|vim|emacs|cursor/i, { kind: 'code', tone: 'neutral' }],
-]
-
+/** Without a style of the person's, the one that their Style screen shows. */
 export function styleFor({ app, style }: DictationFields): Style {
-  const name = `${app?.name} ${app?.bundleId}`
-  return (
-    style ?? (app && KINDS.find(([pattern]) => pattern.test(name))?.[1]) ?? { kind: 'other', tone: 'neutral' }
-  )
+  const kind = kindForApp(app)
+  return style ?? { kind, tone: defaultTone(kind) }
 }
 
 /** The written text of what was said, with what every route tells about it. */

@@ -1,6 +1,6 @@
 import { describe, expect, it, test } from 'vitest'
 import type { StyleOptions, StyleRow } from '../../shared/records/library'
-import { applyPicked, expandSnippets, forDictation, kindForApp } from './apply'
+import { applyPicked, expandSnippets, forDictation } from './apply'
 
 const snippet = (phrase: string, expansion: string, visibility: 'private' | 'shared' = 'private') => ({
   phrase,
@@ -84,20 +84,6 @@ test.each([
 test('numbers each list anew', () => {
   const text = '• a\n• b\n\n• c\nd'
   expect(applyPicked(text, {}, { finalPeriod: true, lists: 'numbers' })).toBe('1. a\n2. b\n\n1. c\nd')
-})
-
-test.each([
-  ['Microsoft Teams', undefined, 'messaging'],
-  ['Mailspring', undefined, 'other'],
-  ['Mail', 'com.apple.mail', 'email'],
-  ['微信', undefined, 'messaging'],
-  ['Visual Studio Code', undefined, 'code'],
-  ['Baseline', undefined, 'other'],
-  ['LINE', undefined, 'messaging'],
-  ['Microsoft Word', 'com.microsoft.Word', 'docs'],
-  ['Firefox', 'org.mozilla.firefox', 'other'],
-])('%s (%s) is for %s', (name, bundleId, kind) => {
-  expect(kindForApp({ name, bundleId })).toBe(kind)
 })
 
 describe('a dictation', () => {

@@ -1,13 +1,8 @@
+import { kindForApp } from '@ravvel/contract/applications'
 import type { Style } from '@ravvel/contract/dictation'
 import { withDigits } from '@ravvel/contract/numbers'
 import { literally } from '@ravvel/contract/patterns'
-import type {
-  SnippetRow,
-  StyleFormatting,
-  StyleKind,
-  StyleOptions,
-  StyleRow,
-} from '../../shared/records/library'
+import type { SnippetRow, StyleFormatting, StyleOptions, StyleRow } from '../../shared/records/library'
 import type { Library } from '../dictation/deps'
 import type { TargetApp } from '../service/dictation'
 
@@ -33,52 +28,6 @@ export function forDictation(library: PersonalLibrary, app: TargetApp | null): L
       return ownStyle ? expanded : applyPicked(expanded, own?.picked ?? {}, styleFormatting, style)
     },
   }
-}
-
-const list = (names: string) => names.split(', ')
-
-/**
- * Where people write messages, letters, code and documents; the first kind that fits counts. Names may stand anywhere
- * in the application's name or bundle identifier, `words` only alone.
- */
-const KIND_BY_APP: ReadonlyArray<{ kind: StyleKind; names: string[]; words?: RegExp }> = [
-  {
-    kind: 'messaging',
-    names: [
-      ...list('slack, messages, mobilesms, whatsapp, discord, telegram, signal, teams, messenger, imessage'),
-      ...list('wechat, 微信, tencent.xin, feishu, 飞书, larksuite, dingtalk, 钉钉, naver.line, kakaotalk'),
-    ],
-    words: /\b(?:lark|line)\b/,
-  },
-  {
-    kind: 'email',
-    names: list('com.apple.mail, outlook, gmail, superhuman, spark, hey.com, airmail, mimestream'),
-    words: /\bmail\b/,
-  },
-  {
-    kind: 'code',
-    names: [
-      ...list(
-        'xcode, vscode, visual studio code, cursor, zed, jetbrains, intellij, pycharm, webstorm, sublime, nova',
-      ),
-      ...list('terminal, iterm, warp, ghostty, kitty, alacritty, wezterm'),
-    ],
-  },
-  {
-    kind: 'docs',
-    names: [
-      ...list('notes, notion, pages, word, google docs, docs.google, obsidian, linear, bear, craft'),
-      ...list('confluence, textedit'),
-    ],
-  },
-]
-
-export function kindForApp(app: TargetApp | null): StyleKind {
-  if (!app) return 'other'
-  const text = `${app.name} ${app.bundleId ?? ''}`.toLowerCase()
-  const fits = ({ names, words }: (typeof KIND_BY_APP)[number]) =>
-    names.some((name) => text.includes(name)) || words?.test(text)
-  return KIND_BY_APP.find(fits)?.kind ?? 'other'
 }
 
 /** The style that the person saved for this kind of application; without one, the service picks. */

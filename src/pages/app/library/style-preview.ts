@@ -8,8 +8,6 @@ export const PRESETS: Record<StyleTone, EffectiveOptions> = {
   formal: { capitals: 'on', punctuation: 'full', emoji: 'leftOut' },
 }
 
-export const defaultTone = (kind: StyleKind): StyleTone => (kind === 'messaging' ? 'casual' : 'neutral')
-
 const EMOJI: Partial<Record<StyleKind, string>> = {
   messaging: ' 🙂',
   docs: ' ✨',

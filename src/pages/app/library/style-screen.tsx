@@ -1,4 +1,5 @@
 import './style.css'
+import { defaultTone } from '@ravvel/contract/applications'
 import { Tone } from '@ravvel/contract/styles'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { type MessageKey, t } from '../../../shared/i18n'
@@ -18,7 +19,7 @@ import type { App } from '../app'
 import { Frame } from '../frame'
 import { LibraryError, LibraryUnavailable, PageTitle } from './list-controls'
 import { StyleInstructionsEditor, useStyleInstructions, useStyleTryIt } from './style-instructions'
-import { applyStylePreview, defaultTone, type EffectiveOptions, PRESETS } from './style-preview'
+import { applyStylePreview, type EffectiveOptions, PRESETS } from './style-preview'
 import { useLibrary } from './use-library'
 
 const KINDS: Record<StyleKind, IconName> = {
