@@ -1,3 +1,4 @@
+import { withoutLastStops } from '@ravvel/contract/abbreviations'
 import {
   CategoryInstructions,
   CategoryInstructionsInput,
@@ -58,8 +59,9 @@ export const styles: Area = ({ db, migrate, now, route }) => {
     const { text, instructions, type, tone = 'neutral' } = body
     const kind = body.kind ?? KIND_OF_TYPE[type ?? 'social']
     const phrases = phrasesOf(text, body.language)
-    const before = format(phrases, [], { kind, tone }, true)
-    return { before, after: asWished(before, instructions, languageOf(phrases) === 'en') }
+    const before = format(phrases, [], { kind, tone })
+    const after = asWished(before, instructions, languageOf(phrases) === 'en')
+    return { before, after: tone === 'casual' ? withoutLastStops(after) : after }
   })
 }
 

@@ -1,3 +1,4 @@
+import { withoutLastStops } from '@ravvel/contract/abbreviations'
 import { defaultTone, kindForApp } from '@ravvel/contract/applications'
 import type { DictatedText, DictationRequest, Style } from '@ravvel/contract/dictation'
 import type { Whole } from '@ravvel/contract/record'
@@ -29,14 +30,17 @@ export function polish(
   if (!raw) refuse('no_speech', 'No words could be understood')
   const style = styleFor(fields)
   const language = fields.language ?? languageOf(phrases)
-  const text = format(phrases, fields.words, style, fields.style !== undefined)
-  const formatted = asWished(text, instructionsFor(service, caller, style.kind), languageOf(phrases) === 'en')
+  const text = format(phrases, fields.words, style)
+  const wished = asWished(text, instructionsFor(service, caller, style.kind), languageOf(phrases) === 'en')
+  const isOwn = wished !== text
+  // The application leaves out the last stops of a saved casual style, unless its person wants them.
+  const endsOpen = style.tone === 'casual' && (isOwn || !fields.style)
   return {
     raw,
-    formatted,
+    formatted: endsOpen ? withoutLastStops(wished) : wished,
     language,
     style,
-    ownStyle: formatted === text ? undefined : true,
+    ownStyle: isOwn || undefined,
     fallback: false,
     // Nothing here translates; the text stays as it was spoken.
     translatedTo: fields.translateTo && (isSame(fields.translateTo, language) ? fields.translateTo : null),

@@ -1,6 +1,7 @@
+import { withoutLastStops } from '@ravvel/contract/abbreviations'
 import { numbered, withoutStops } from './layout'
 import { isGreeting } from './letter'
-import { casual, formal, shorter, withLongForms, withoutLastStops, withShortForms } from './tones'
+import { casual, formal, shorter, withLongForms, withShortForms } from './tones'
 
 /** One thing that is done to a text. */
 export interface Change {

@@ -135,20 +135,21 @@ it('follows the kind of application and its tone', () => {
   const letter = phrasesOf("Hi Anna, I can't come. Best regards, Tom.")
   const words = 'Hello Anna,\n\nI cannot come.\n\nBest regards,\nTom'
   expect(format(letter, [], { kind: 'email', tone: 'formal' })).toBe(words)
-  const message = phrasesOf('See you at nine.')
-  expect(format(message, [], { kind: 'messaging', tone: 'casual' })).toBe('See you at nine')
 })
 
-it('begins small and ends open only for whoever chose the casual tone', () => {
-  const said = phrasesOf('Hi Dana, thanks, I’m late. OK? Dr. Lee and ravel wait. Anna, too. Best, Sam.')
-  const casual: Style = { kind: 'email', tone: 'casual' }
-  expect(format(said, ['Ravvel'], casual, true)).toBe(
-    'Hi Dana,\n\nthanks, I’m late. OK? Dr. Lee and Ravvel wait. Anna, too\n\nBest,\nSam',
-  )
-  expect(format(said, [], casual)).toContain('Thanks, I’m late.')
-  expect(
-    format(phrasesOf('Ravel works. The rest, too.'), ['Ravvel'], { kind: 'other', tone: 'casual' }, true),
-  ).toBe('Ravvel works. the rest, too')
+it.each([
+  [
+    'en',
+    'Hi Dana, thanks, I’m late. OK? Dr. Lee and ravel wait. Priya, too. Best, Sam.',
+    'Hi Dana,\n\nthanks, I’m late. OK? Dr. Lee and Ravvel wait. Priya, too.\n\nBest,\nSam',
+  ],
+  ['en', 'Ravel works. The rest, too.', 'Ravvel works. the rest, too.'],
+  ['de', 'Häuser sind teuer. Sie haben recht.', 'Häuser sind teuer. Sie haben recht.'],
+  ['es', 'Ayer llamó el Sr. García. ¿Vienes tú?', 'ayer llamó el Sr. García. ¿vienes tú?'],
+  ['pl', 'Żaden problem. Anna też idzie.', 'żaden problem. Anna też idzie.'],
+  ['ja', 'Slackで送ります。', 'Slackで送ります。'],
+])('begins the sentences of a casual text small where that is sure (%s): %s', (language, said, text) => {
+  expect(format(phrasesOf(said, language), ['Ravvel'], { kind: 'email', tone: 'casual' })).toBe(text)
 })
 
 it.each([

@@ -9,32 +9,25 @@ import { mended } from './mended'
 import { spelled } from './own-words'
 import { withCapitals } from './rules'
 import { spelledToday } from './spellings'
-import { relaxed, toned } from './tones'
+import { formal, relaxed } from './tones'
 
-/**
- * Turns what was said into written text: sentences, marks, lists, names and the person's own words. Only who chose the
- * casual tone writes without capitals.
- */
-export function format(
-  phrases: Phrase[],
-  words: string[] = [],
-  { kind, tone }: Style = NEUTRAL,
-  isChosen = false,
-): string {
+/** Turns what was said into written text: sentences, marks, lists, names and the person's own words. */
+export function format(phrases: Phrase[], words: string[] = [], { kind, tone }: Style = NEUTRAL): string {
   const raw = rawOf(phrases)
-  const isEnglish = languageOf(phrases) === 'en'
+  const language = languageOf(phrases)
+  const isEnglish = language === 'en'
   const written = isEnglish
     ? mended(withSpokenMarks(spelledToday(BARE.test(raw) ? withCapitals(raw) : raw)))
     : raw
   // What ends a letter is no part of the list before it.
   const laidOut = kind === 'email' ? asLetter(written) : written
-  const listed = (isEnglish ? asEnglishList(laidOut) : asList(laidOut, languageOf(phrases))).replace(
+  const listed = (isEnglish ? asEnglishList(laidOut) : asList(laidOut, language)).replace(
     /^((?:•|- \[ \]) .*)\.$/gm,
     '$1',
   )
-  const begun = isChosen && tone === 'casual' ? relaxed(listed, isEnglish) : listed
-  const named = spelled(begun, words)
-  return toned(isEnglish ? withDigits(named) : named, tone, isEnglish).trim()
+  const named = spelled(tone === 'casual' ? relaxed(listed, language) : listed, words)
+  const text = (isEnglish ? withDigits(named) : named).trim()
+  return isEnglish && tone === 'formal' ? formal(text) : text
 }
 
 const NEUTRAL: Style = { kind: 'other', tone: 'neutral' }

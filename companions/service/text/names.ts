@@ -55,7 +55,7 @@ export function properNames(text: string): string {
   if (!pattern) {
     for (const name of knownNames()) spellings.set(name.toLowerCase(), name)
     const longestFirst = [...spellings.keys()].sort((a, b) => b.length - a.length)
-    pattern = new RegExp(`\\b(${longestFirst.join('|')})\\b`, 'gi')
+    pattern = new RegExp(`(?<![\\p{L}\\p{N}_])(${longestFirst.join('|')})(?![\\p{L}\\p{N}_])`, 'giu')
   }
   const named = text.replace(pattern, (name) => spellings.get(name.toLowerCase()) ?? name)
   return IN_PLACE.reduce((result, place) => result.replace(place, capital), named)

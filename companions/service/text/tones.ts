@@ -1,6 +1,6 @@
-import type { Style } from '@ravvel/contract/dictation'
 import { bodyOf, rewritten } from './layout'
 import { inSentence } from './mended'
+import { properNames } from './names'
 import { apply, capital, type Rule } from './rules'
 
 /** Where a sentence begins. */
@@ -101,25 +101,21 @@ export const shorter = (text: string): string =>
   )
 
 /** After a list's mark or a quote; "Dr. Lee" and "getUser" aren't taken for such a word. */
-const FIRST_WORD = /^((?:• |- \[ \] |\d+\. )?["“‘(]?)(\p{Lu}[\p{L}'’-]*)(?!\.[\p{L} ]|[\p{L}\p{N}_])/u
+const FIRST_WORD = /^((?:• |- \[ \] |\d+\. )?["“‘«¿¡(]*)(\p{Lu}[\p{L}'’-]*)(?!\.[\p{L} ]|[\p{L}\p{N}_])/u
 
-/** Small letters where sentences begin, and no full stop where a line ends; greetings and names stay. */
-export function relaxed(text: string, isEnglish: boolean): string {
-  const begun = (word: string) =>
-    isEnglish || /^.+\p{Lu}/u.test(word) ? inSentence(word) : word.charAt(0).toLowerCase() + word.slice(1)
-  const small = rewritten(text, bodyOf(text), (sentence) =>
-    sentence.replace(FIRST_WORD, (_, mark: string, word: string) => mark + begun(word)),
-  )
-  return withoutLastStops(small)
-}
+/** Elsewhere a capital says more than that a sentence begins, or only names have one. */
+const BEGINNING_SMALL = ['en', 'es', 'fr', 'it', 'nl', 'pl', 'pt']
 
-/** An ellipsis keeps its dots. */
-export const withoutLastStops = (text: string): string =>
-  text.replace(/(?<![.。])[.。](?=[^\S\n]*(?:\n|$))/g, '')
+/** A casual text, with small letters where sentences begin; greetings and names stay. */
+export const relaxed = (text: string, language: string): string =>
+  BEGINNING_SMALL.includes(language)
+    ? rewritten(text, bodyOf(text), (sentence) =>
+        sentence.replace(
+          FIRST_WORD,
+          (_, mark: string, word: string) => mark + (language === 'en' ? inSentence(word) : begun(word)),
+        ),
+      )
+    : text
 
-/** A finished text in the tone of the application that it is for. */
-export function toned(text: string, tone: Style['tone'], isEnglish: boolean): string {
-  if (tone === 'formal') return isEnglish ? formal(text) : text
-  // One short message needs no full stop.
-  return tone === 'casual' && !/[.?!\n]./.test(text) ? text.replace(/\.$/, '') : text
-}
+const begun = (word: string): string =>
+  /^.+\p{Lu}/u.test(word) ? word : properNames(word.charAt(0).toLowerCase() + word.slice(1))

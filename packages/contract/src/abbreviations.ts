@@ -16,7 +16,7 @@ const LETTER = /(?<![\p{L}\p{N}.])\p{L}\.$/u
 const LETTERS = /^(?:\p{Ll}|B|e[jsx])\./u
 
 /** These may end a sentence, but a small letter after them begins none. */
-const MAY_END = /(?<!\p{L})(?:[ap]\. ?m|\p{L}\.\p{Lu}|etc|ecc|enz|usw|it[dp]|Inc|Ltd|Co|dept)\.$/iu
+const MAY_END = /(?<!\p{L})(?:[ap]\. ?m|\p{L}{1,2}\.\p{L}|etc|ecc|enz|usw|it[dp]|Inc|Ltd|Co|dept)\.$/u
 const HOUR = /\b[ap]\. ?m\.$/i
 const DAY_OR_ZONE = /^(?:\p{Lu}\p{Ll}+day|[A-Z]{2,4})\b/u
 
@@ -43,3 +43,9 @@ export function goesOn(before: string, after: string): boolean {
     (ORDINAL.test(before) && COUNTED.test(after))
   )
 }
+
+/** Leaves out the full stop at each line's end; an ellipsis and a shortened word keep their dots. */
+export const withoutLastStops = (text: string): string =>
+  text.replace(/(?<![.。])[.。](?=[^\S\r\n]*(?:[\r\n]|$))/g, (stop, at: number) =>
+    MAY_END.test(text.slice(Math.max(0, at - 6), at + 1)) ? stop : '',
+  )

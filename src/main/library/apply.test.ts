@@ -70,15 +70,11 @@ test.each<[StyleOptions, string, string]>([
   expect(applyPicked(text, picked)).toBe(styled)
 })
 
-test.each([
-  ['see you', 'see you.'],
-  ['is it you?', 'is it you?'],
-  ['Hi Dana,\n\nI will send it tonight\n\nBest,\nSam', 'Hi Dana,\n\nI will send it tonight.\n\nBest,\nSam'],
-  ['launch plan\n• the site moves on Monday', 'launch plan\n• the site moves on Monday'],
-])('ends the sentences of a casual text where full punctuation was picked: %s', (text, styled) => {
-  expect(applyPicked(text, { punctuation: 'full' }, undefined, { kind: 'email', tone: 'casual' })).toBe(
-    styled,
-  )
+test('leaves out the last stops of a casual text of any kind, unless its person wants them', () => {
+  const casual = { kind: 'email', tone: 'casual' } as const
+  const said = 'I’ll send it. See you at 5 p.m.\n\nBest.'
+  expect(applyPicked(said, {}, undefined, casual)).toBe('I’ll send it. See you at 5 p.m.\n\nBest')
+  expect(applyPicked(said, { punctuation: 'full' }, undefined, casual)).toBe(said)
 })
 
 test('numbers each list anew', () => {

@@ -1,3 +1,4 @@
+import { withoutLastStops } from '@ravvel/contract/abbreviations'
 import { kindForApp } from '@ravvel/contract/applications'
 import type { Style } from '@ravvel/contract/dictation'
 import { withDigits } from '@ravvel/contract/numbers'
@@ -86,18 +87,17 @@ export function applyPicked(
   formatting?: StyleFormatting,
   style?: Style | null,
 ): string {
-  const isCasualMessage = style?.kind === 'messaging' && style.tone === 'casual'
+  const isCasual = style?.tone === 'casual'
   const endsLight =
     picked.punctuation === 'light' ||
     formatting?.finalPeriod === false ||
-    (isCasualMessage && picked.punctuation !== 'full')
+    (isCasual && picked.punctuation !== 'full')
 
   let result = text
   if (picked.emoji === 'leftOut') result = withoutEmoji(result)
   if (picked.capitals === 'off') result = startSmall(result)
   if (picked.capitals === 'on') result = startLarge(result)
-  if (endsLight) result = stripTrailingPeriods(result)
-  else if (picked.punctuation === 'full' && style?.tone === 'casual') result = endSentences(result)
+  if (endsLight) result = withoutLastStops(result)
   if (formatting?.lists === 'numbers') result = numberLists(result)
   return result
 }
@@ -133,16 +133,6 @@ const SMALL = new RegExp(`${START}\\p{Ll}(?!\\p{Ll}*\\p{Lu})`, 'gu')
 /** Abbreviations such as "OK" and the word "I" keep their capitals. */
 const startSmall = (text: string): string => text.replace(CAPITAL, (letter) => letter.toLowerCase())
 const startLarge = (text: string): string => text.replace(SMALL, (letter) => letter.toUpperCase())
-
-/** Takes the period from the end of each line; an ellipsis stays. */
-const stripTrailingPeriods = (text: string): string =>
-  text.replace(/(?<![.。])[.。](?=[ \t]*(?:[\r\n]|$))/g, '')
-
-/** The service leaves the casual tone without its last periods. Of several lines, short ones are headings and names. */
-const endSentences = (text: string): string =>
-  text.replace(/^(?!\s*(?:•|-|\d+\.) ).*[\p{L}\p{N}]$/gmu, (line) =>
-    line === text || line.split(' ').length > 3 ? `${line}.` : line,
-  )
 
 /** Numbers the points of each list. */
 function numberLists(text: string): string {

@@ -1,3 +1,4 @@
+import { withoutLastStops } from '@ravvel/contract/abbreviations'
 import type { StyleFormatting, StyleKind, StyleOptions, StyleTone } from '../../../shared/records/library'
 
 export type EffectiveOptions = Required<StyleOptions>
@@ -29,7 +30,7 @@ export function applyStylePreview(sample: string, { kind, tone, options, formatt
   if (options.capitals !== preset.capitals) steps.push(CAPITALS[options.capitals])
   if (options.punctuation !== preset.punctuation)
     steps.push(options.punctuation === 'light' ? lightPunctuation : (text) => fullPunctuation(text, kind))
-  if (!formatting.finalPeriod) steps.push(withoutFinalPeriods)
+  if (!formatting.finalPeriod) steps.push(withoutLastStops)
   if (formatting.lists === 'numbers') steps.push(numbered)
   if (options.emoji === 'asSpoken') steps.push((text) => text + (EMOJI[kind] ?? ''))
   return steps.reduce((text, step) => step(text), sample)
@@ -78,9 +79,6 @@ function fullPunctuation(text: string, kind: StyleKind): string {
     })
     .join('\n')
 }
-
-/** An ellipsis keeps its dots. */
-const withoutFinalPeriods = (text: string) => text.replace(/(?<![.。])[.。](?=[ \t]*(?:\n|$))/g, '')
 
 function numbered(text: string): string {
   let count = 0

@@ -1,0 +1,24 @@
+import { expect, test } from 'vitest'
+import { TestService } from './accounts/testing'
+
+test('a casual text has no last stops, but where the application decides on them', async () => {
+  const service = await TestService.start()
+  const ada = await service.signIn('ada@example.com')
+  const raw = 'See you at nine!\nBring cups. Thanks.'
+  const app = { name: 'LINE' }
+  const style = { kind: 'messaging', tone: 'casual' }
+  const polished = async (more: object) => {
+    const request = { raw, language: 'en', app, ...more }
+    return (await ada.call<{ formatted: string }>('POST /v1/dictations/repolish', request)).formatted
+  }
+  expect(await polished({})).toBe('see you at nine!\nbring cups. thanks')
+  expect(await polished({ style })).toBe('see you at nine!\nbring cups. thanks.')
+  const instructions = 'No exclamation marks'
+  await ada.call('PUT /v1/styles/instructions/messaging', { instructions })
+  expect(await polished({ style })).toBe('see you at nine\nbring cups. thanks')
+  const tried = { text: raw, instructions, ...style }
+  expect(await ada.call('POST /v1/styles/custom/try', tried)).toMatchObject({
+    after: 'see you at nine\nbring cups. thanks',
+  })
+  await service.close()
+})
