@@ -171,6 +171,14 @@ describe('a live dictation', () => {
     expect(messages.at(-1)).toMatchObject({ type: 'final', formatted: SENTENCE })
   })
 
+  it('is a part of the sentence that it was said into', async () => {
+    const { hear, tell, over } = await begin()
+    hear(spoken('Because of the traffic.').subarray(HEADER_BYTES))
+    tell({ type: 'context_update', context: { beforeText: 'I am late ', afterText: ' in town.' } })
+    tell({ type: 'endStream' })
+    expect((await over).at(-1)).toMatchObject({ formatted: 'because of the traffic' })
+  })
+
   it('ends in an error when nobody speaks', async () => {
     const messages = await dictate(silence.subarray(HEADER_BYTES))
     expect(messages.at(-1)).toMatchObject({ type: 'error', code: 'no_speech' })

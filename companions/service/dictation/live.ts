@@ -3,6 +3,7 @@ import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import {
   type StreamClientMessage as Message,
   StreamClientMessage,
+  type StreamContext,
   StreamFinal,
   type StreamServerMessage,
   type StreamStart,
@@ -13,7 +14,8 @@ import type { Service } from '../service'
 import { LiveDecoder } from '../speech/audio'
 import { BYTES_PER_MS } from '../speech/pauses'
 import type { Heard, Listening } from '../speech/phrases'
-import { joined, rawOf } from '../text/format'
+import { joined, languageOf, rawOf } from '../text/format'
+import { asPart } from '../text/part'
 import { polish } from './polish'
 
 const ACK_MS = 1000
@@ -46,7 +48,9 @@ export function liveStream(service: Service): void {
           service.recogniser.expect(message)
           turn = new Turn(service, caller, message, say, fail)
         },
-        context_update: () => {},
+        context_update: ({ context }) => {
+          if (turn) turn.around = context
+        },
         endStream: async ({ durationMs }) => {
           if (!turn) refuse('bad_request', 'Start first')
           else end(await turn.finish(durationMs))
@@ -74,6 +78,8 @@ export function liveStream(service: Service): void {
 class Turn {
   private readonly listening: Listening
   private readonly decoder: LiveDecoder | null
+  /** What stands around the cursor. */
+  around: StreamContext
   private receivedMs = 0
   private ackedMs = 0
 
@@ -84,6 +90,7 @@ class Turn {
     private readonly say: (message: StreamServerMessage) => void,
     private readonly fail: (error: unknown) => void,
   ) {
+    this.around = start.context ?? {}
     this.listening = service.recogniser.listen((heard) => this.tellPartial(heard), start)
     this.decoder = decoderFor(start, (samples) => this.hearSamples(samples))
     say({ type: 'ready', sessionId: start.sessionId, asrMode: 'stream-buffer' })
@@ -105,6 +112,7 @@ class Turn {
       type: 'final',
       sessionId: this.start.sessionId,
       ...text,
+      formatted: asPart(text.formatted, this.around, languageOf(phrases) === 'en'),
       durationMs: Math.round(durationMs),
       timings: {
         asrFinalizeMs: recognised - ended,
