@@ -119,6 +119,17 @@ const cases: Expected[] = [
     ],
     { countdown: undefined },
   ],
+  [
+    'or pauses until nobody waits for the call any more',
+    [
+      [100, callOver],
+      [110, { type: 'paused' }],
+      [120, tick],
+      [300, { type: 'resumed' }],
+      [301, tick],
+    ],
+    { countdown: undefined, grace: null },
+  ],
 
   ['a lost helper records anew', [[30, { type: 'helperReady' }]], { capture: true, helper: 'restarting' }],
   [

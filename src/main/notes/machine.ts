@@ -200,11 +200,12 @@ export function reduce(
 function tick(recording: Recording, behind: boolean, at: number, patience: Patience): RecordingStep {
   const { countdown, grace, pausedAt, activeAt } = recording
   if (countdown && at >= countdown.until) return { recording, stop: countdown.reason }
-  if (pausedAt !== null) return { recording }
+  const isGraceOver = grace !== null && at >= grace.until
+  if (pausedAt !== null) return { recording: isGraceOver ? { ...recording, grace: null } : recording }
   if (recording.helper === 'lost' && at >= (recording.lost?.retryAt ?? 0)) {
     return { recording: { ...recording, helper: 'restarting' }, capture: true }
   }
-  if (grace && at >= grace.until) {
+  if (isGraceOver) {
     const { reason } = grace
     return { recording: { ...recording, grace: null, countdown: { until: at + patience.countdown, reason } } }
   }
@@ -254,6 +255,9 @@ export function inactivityWarning(
   // To the second, so that the moment stays the same while the seconds run.
   return { remainingSecs: Math.ceil(left / 1000), autoStopAt: Math.round((now + left) / 1000) * 1000 }
 }
+
+/** How long the helper's files are, but for the last one before a pause. */
+export const SEGMENT_SECONDS = 12
 
 // Chunks: the name of a file tells which one of the whole note it is, also when nobody reported it.
 

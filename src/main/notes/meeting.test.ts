@@ -225,6 +225,19 @@ describe('a start', () => {
     expect(rig.helper.asked('startMeeting')).toHaveLength(1)
   })
 
+  it('waits for a helper that starts anew', async () => {
+    let isReady = false
+    const { startMeeting } = rig.helper.answers
+    rig.helper.answers.startMeeting = (fields) => {
+      if (!isReady) throw new HelperError('helperNotReady', 'the helper is restarting')
+      return startMeeting!(fields)
+    }
+    rig.helper.whenReady = async () => {
+      isReady = true
+    }
+    expect(await rig.meeting.start('meeting')).toMatchObject({ ok: true })
+  })
+
   it.each([
     ['systemAudioDenied', { needs: { permission: 'systemAudio', state: 'denied' } }],
     ['permissionDenied', { message: expect.stringContaining('microphone') }],

@@ -7,7 +7,7 @@ import type { LocalNote, NoteChunk, NoteKind } from '../../shared/records/notes'
 import type { Result } from '../../shared/records/result'
 import type { Clock } from '../clock'
 import { remove } from '../files'
-import type { HelperLink } from '../helper/manager'
+import { HelperError, type HelperLink } from '../helper/manager'
 import { messageOf } from '../message-of'
 import type { NotesApi } from './api'
 import { CallWindow, mergeNames } from './call-window'
@@ -27,6 +27,7 @@ import {
   type RecordingEvent,
   recordedMs,
   reduce,
+  SEGMENT_SECONDS,
   type StopReason,
   withChunk,
 } from './machine'
@@ -84,6 +85,7 @@ const OK = { ok: true } as const
 export class MeetingController {
   private recording: Recording | null = null
   private starting: Promise<StartNoteAnswer> | null = null
+  private resuming: Promise<Result> | null = null
   /** The last stop, until the helper has answered it. */
   private stopping: Promise<Result<{ id?: string }>> | null = null
   private lidClosed = false
@@ -167,7 +169,9 @@ export class MeetingController {
       if (recording.helper === 'records') await this.deps.helper.call('pauseMeeting')
     } catch (error) {
       this.deps.log(`pauseMeeting: ${messageOf(error)}`)
-      return { ok: false, message: t('notes.meeting.error.pauseFailed') }
+      // One that is only slow will pause all the same.
+      const isLate = error instanceof HelperError && error.code === 'timeout'
+      if (!isLate) return { ok: false, message: t('notes.meeting.error.pauseFailed') }
     }
     if (this.isCurrent(recording)) {
       this.dispatch({ type: 'paused' })
@@ -176,16 +180,25 @@ export class MeetingController {
     return OK
   }
 
-  async resumeRecording(): Promise<Result> {
+  /** Two presses at once are one. */
+  resumeRecording(): Promise<Result> {
+    this.resuming ??= this.resumeCapture().finally(() => {
+      this.resuming = null
+    })
+    return this.resuming
+  }
+
+  private async resumeCapture(): Promise<Result> {
     // One that restarts is back in a moment, and knows of no recording then.
     await this.helperReady()
     const { recording } = this
     if (!recording || recording.pausedAt === null) return OK
     try {
       if (recording.helper === 'lost') await this.captureAgain(recording)
-      else await this.deps.helper.call('resumeMeeting')
+      if (recording.helper === 'records') await this.deps.helper.call('resumeMeeting')
     } catch (error) {
       this.deps.log(`resumeMeeting: ${messageOf(error)}`)
+      void this.takeBack(recording.helper === 'lost' ? 'stopMeeting' : 'pauseMeeting')
       return { ok: false, message: t('notes.meeting.error.resumeMeetingFailed') }
     }
     if (this.isCurrent(recording)) {
@@ -323,10 +336,11 @@ export class MeetingController {
     calendarEvent: NoteCalendarEvent | null | undefined,
     context: StartContext,
   ): Promise<StartNoteAnswer> {
-    const { store, who, dirOf, clock, helper, platform, bundleChanged, log } = this.deps
-    await this.stopping
+    const { store, who, dirOf, clock, platform, bundleChanged, log } = this.deps
     const person = who()
     if (!person) return { ok: false, message: t('notes.error.signInRequired') }
+    await this.stopping
+    await this.helperReady()
     const note: LocalNote = {
       ...emptyNote(person, kind, clock.now()),
       title: title?.trim() ?? '',
@@ -334,23 +348,12 @@ export class MeetingController {
       ...(calendarEvent && { calendarEvent }),
     }
     const { id } = note
-    const undo = () => remove(dirOf(id)).catch(() => {})
     try {
-      await mkdir(dirOf(id), { recursive: true })
       await this.capture(note, capturePrefix('m', 0, 0))
-    } catch (error) {
-      log(`startMeeting: ${messageOf(error)}`)
-      await undo()
-      return startRefusal(error, platform, bundleChanged)
-    }
-    try {
-      if (who()?.personId !== person.personId) throw new Error('the person has signed out')
       store.put(note)
     } catch (error) {
-      log(`note ${id} could not be kept: ${messageOf(error)}`)
-      await helper.call('stopMeeting', {}, HELPER_MS).catch(() => {})
-      if (store.get(id)) store.remove(id)
-      await undo()
+      log(`startMeeting: ${messageOf(error)}`)
+      void this.takeBack('stopMeeting').then(() => remove(dirOf(id)).catch(() => {}))
       return startRefusal(error, platform, bundleChanged)
     }
     this.setAutoStopped(null)
@@ -364,7 +367,7 @@ export class MeetingController {
   }
 
   private async resumeNote(id: string): Promise<Result<{ id: string }>> {
-    const { store, uploads, dirOf, who } = this.deps
+    const { store, uploads, who } = this.deps
     if (!who()) return { ok: false, message: t('notes.error.signInRequired') }
     if (!store.get(id)) return { ok: false, message: t('notes.error.gone') }
     const stopped = this.currentAutoStopped
@@ -372,15 +375,17 @@ export class MeetingController {
       return { ok: false, message: t('notes.meeting.error.resumeExpired') }
     }
     await this.stopping
+    await this.helperReady()
     uploads.abort(id)
     await uploads.removed
-    const note = store.get(id)!
+    const note = store.get(id)
+    if (!note) return { ok: false, message: t('notes.error.gone') }
     const firstIndex = nextIndex(note)
     try {
-      await mkdir(dirOf(id), { recursive: true })
       await this.capture(note, capturePrefix('r', firstIndex, 0))
     } catch (error) {
       this.deps.log(`startMeeting: ${messageOf(error)}`)
+      void this.takeBack('stopMeeting')
       return { ok: false, message: t('notes.meeting.error.resumeFailed') }
     }
     this.setAutoStopped(null)
@@ -397,36 +402,40 @@ export class MeetingController {
     return { ok: true, id }
   }
 
-  /** Has the helper record into files that begin with `prefix`. */
-  private async capture({ id, kind }: Pick<LocalNote, 'id' | 'kind'>, prefix: string): Promise<void> {
-    const { helper, dirOf, test = {} } = this.deps
+  /** Has the helper record into files that begin with `prefix`. It fails if the note's person has left by then. */
+  private async capture({ id, kind, ownerId }: LocalNote, prefix: string): Promise<void> {
+    const { helper, dirOf, who, test = {} } = this.deps
     const isMeeting = kind === 'meeting'
     const fields = {
       dir: dirOf(id),
       prefix,
-      segmentSeconds: test.segmentSeconds ?? 12,
+      segmentSeconds: test.segmentSeconds ?? SEGMENT_SECONDS,
       quietSeconds: test.quietSeconds ?? 20,
       mic: true,
       system: isMeeting,
       ...(test.micFile && { micSourceFile: test.micFile }),
       ...(test.systemFile && isMeeting && { systemSourceFile: test.systemFile }),
     }
+    await mkdir(fields.dir, { recursive: true })
     await helper.call('startMeeting', fields, HELPER_MS)
+    if (who()?.personId !== ownerId) throw new Error('the person has signed out')
+  }
+
+  /** Undoes what a helper that only answers too late will have done by then: the page says that it failed. */
+  private async takeBack(command: 'pauseMeeting' | 'stopMeeting'): Promise<void> {
+    await this.deps.helper.call(command, {}, HELPER_MS).catch(() => {})
   }
 
   /** The helper has lost the capture: what it left is taken in, and a new one goes on behind it. */
   private async captureAgain(recording: Recording): Promise<void> {
-    const { store, uploads, helper, log } = this.deps
+    const { store, uploads, log } = this.deps
     const { id } = recording
     await uploads.takeIn(recording)
     const note = store.get(id)
     if (!note) return
     const firstIndex = nextIndex(note)
     await this.capture(note, capturePrefix('h', firstIndex, recording.captures + 1))
-    if (!this.isCurrent(recording)) {
-      await helper.call('stopMeeting', {}, HELPER_MS).catch(() => {})
-      return
-    }
+    if (!this.isCurrent(recording)) return this.takeBack('stopMeeting')
     log(`note ${id} is recorded again from chunk ${firstIndex} on`)
     this.dispatch({ type: 'captured', firstIndex, beforeMs: note.recordedMs })
     void uploads.pump(id)
@@ -470,8 +479,7 @@ export class MeetingController {
       if (this.recording && this.recording.pausedAt !== null) await helper.call('pauseMeeting')
     } catch (error) {
       log(`the recording did not go on: ${messageOf(error)}`)
-      // One that only answered too late would refuse the next.
-      await helper.call('stopMeeting', {}, HELPER_MS).catch(() => {})
+      await this.takeBack('stopMeeting')
       if (this.isCurrent(recording)) this.dispatch({ type: 'captureFailed' })
     }
   }

@@ -84,7 +84,7 @@ export class NotesFile {
 
   private withTyped(note: LocalNote): LocalNote {
     const later = this.typed[note.id]
-    return later && later.updatedAt > note.updatedAt ? { ...note, ...later } : note
+    return later && later.updatedAt >= note.updatedAt ? { ...note, ...later } : note
   }
 
   /** Null when there is none. One that can't be read is put aside: nothing may write over it. */

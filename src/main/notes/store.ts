@@ -248,7 +248,9 @@ export class NotesStore {
     } else if (saved.status === 'done') {
       return this.finish(core, saved, before !== undefined)
     } else {
-      this.keep(saved)
+      // A finished note may be recorded again.
+      const row = before ? null : rowIn(core, note.id)
+      this.keep(row ? { ...saved, inRow: openPart(fromCore(row)) } : saved)
       this.save()
       const { status, title, folderId } = saved
       const isSame = before?.status === status && before.title === title && before.folderId === folderId
@@ -399,11 +401,15 @@ export class NotesStore {
     this.attempt('saving the notes', () => this.save())
   }
 
-  /** The note stays in the file, and remembers what its row has of it. */
+  /** The note stays in the file, and remembers what its row has of it, also over a restart. */
   private writeUnfinished(core: NotesCore, note: LocalNote): void {
     this.attempt(`writing note ${note.id} into the core`, () => {
       const written = this.writeCore(core, note)
-      this.keep({ ...written, inRow: openPart(written) })
+      const known = { ...written, inRow: openPart(written) }
+      this.keep(known)
+      // The file lacks what has come from elsewhere.
+      if (written === note) this.file?.writeTyped(known)
+      else this.save()
     })
   }
 

@@ -25,7 +25,7 @@ import {
   requestSentence,
 } from './api'
 import { hasChunkFiles, unreportedChunks } from './chunk-files'
-import { chunkCount, withChunk } from './machine'
+import { chunkCount, SEGMENT_SECONDS, withChunk } from './machine'
 import type { NotesStore } from './store'
 
 export interface UploadDeps {
@@ -316,7 +316,8 @@ export class NoteUploads {
   private async finish(id: string): Promise<boolean> {
     const note = this.deps.store.get(id)
     if (note?.status !== 'writing') return false
-    if (note.chunks.length === 0 && !hasWords(note)) {
+    // Where the disk was full until the application ended, only the service knows how much was recorded.
+    if (note.expectedChunks === 0 && note.chunks.length === 0) {
       this.change(id, { status: 'done', problem: null })
       this.removeRecording(id)
       return false
@@ -483,9 +484,14 @@ export class NoteUploads {
   }
 }
 
-/** Where a chunk begins that has none before it: at the end, or among the words around it when it comes late. */
-function startOf({ transcript, recordedMs }: LocalNote, index: number): number {
-  if (!transcript.some(({ chunk }) => chunk > index)) return recordedMs
+/**
+ * Where a chunk begins that has none before it: at the end, behind those that nobody knows of here any more, or among
+ * the words around it when it comes late.
+ */
+function startOf(note: LocalNote, index: number): number {
+  const { transcript, recordedMs } = note
+  const unknown = Math.max(0, index - chunkCount(note))
+  if (!transcript.some(({ chunk }) => chunk > index)) return recordedMs + unknown * SEGMENT_SECONDS * 1000
   return Math.max(0, ...transcript.filter(({ chunk }) => chunk < index).map(({ endMs }) => endMs))
 }
 

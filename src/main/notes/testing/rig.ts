@@ -10,7 +10,7 @@ import type { EnhanceEvent, LocalNote } from '../../../shared/records/notes'
 import { FakeClock, FakeHelper } from '../../dictation/testing/rig'
 import type { HelperLink } from '../../helper/manager'
 import type { EnhanceCallbacks, NotesApi } from '../api'
-import { MeetingController } from '../meeting'
+import { MeetingController, type MeetingDeps } from '../meeting'
 import type { NotesCore } from '../notes-core'
 import { NotesStore } from '../store'
 import { NoteUploads } from '../uploads'
@@ -28,7 +28,8 @@ export class NotesRig {
   readonly live: Array<MeetingLiveState | null> = []
   readonly told: EnhanceEvent[] = []
   readonly banners: Array<AutoStoppedInfo | null> = []
-  readonly core: NotesCore
+  /** The database of the person who is signed in. */
+  core: NotesCore
   hasCore = true
   /** Whether the account has told yet which workspaces the person has left. */
   isAccountRead = true
@@ -38,22 +39,35 @@ export class NotesRig {
   meeting!: MeetingController
   helper!: FakeHelper
 
-  private capture: { dir: string; prefix: string; chunks: number; seconds: number } | null = null
+  /** What the helper records. */
+  capture: Capture | null = null
   /** How many words were spoken so far. */
   said = 0
+  /** The person's dictionary. */
+  words = async (): Promise<string[]> => []
 
-  constructor(database: CoreModule['Store']) {
-    const handle = database.open(join(this.dataDir, 'person.db'))
-    const scope = handle.localScope()
-    this.person = { personId: scope.ownerId, workspaceId: scope.workspaceId }
-    this.core = { ...handle, scope, personId: scope.ownerId }
+  constructor(
+    private readonly database: CoreModule['Store'],
+    private readonly timing: Partial<Pick<MeetingDeps, 'patience' | 'minAutoStopMs'>> = {},
+  ) {
+    this.core = this.newPerson()
+    this.person = personOf(this.core)
     this.start()
+  }
+
+  /** Somebody else on this computer, with a database of their own. */
+  newPerson(): NotesCore {
+    const handle = this.database.open(join(mkdtempSync(join(this.dataDir, 'person-')), 'person.db'))
+    const scope = handle.localScope()
+    return { ...handle, scope, personId: scope.ownerId }
   }
 
   /** Starts the application, also again after it was killed: then nothing of the earlier run is left in memory. */
   start(): void {
     this.meeting?.dispose()
+    this.store?.open(null)
     this.capture = null
+    this.service.caller = () => this.person?.personId ?? null
     const { clock, service, dataDir } = this
     const log = (line: string) => this.log.push(line)
     const dirOf = (id: string) => join(dataDir, 'meetings', id)
@@ -78,7 +92,7 @@ export class NotesRig {
       dirOf,
       personId: () => this.person?.personId ?? null,
       placeFor: (id) => (this.isAccountRead && service.left.has(id) ? HOME : id),
-      words: async () => [],
+      words: () => this.words(),
       guests: async () => [],
       changed() {},
       enhanceEvent: (event) => this.told.push(event),
@@ -100,6 +114,7 @@ export class NotesRig {
       onAutoStop() {},
       checkOnline: async () => !service.down,
       minAutoStopMs: 60_000,
+      ...this.timing,
       platform: 'linux',
       clock,
       log,
@@ -118,14 +133,20 @@ export class NotesRig {
     const { capture } = this
     if (!capture) throw new Error('nothing is being recorded')
     this.clock.pass(seconds * 1000)
+    const chunk = this.write(capture, seconds)
+    if (isReported) this.helper.emit('meetingSegment', chunk)
+    await pause(1)
+  }
+
+  /** The helper completes a file, and answers what it will report. */
+  write(capture: Capture, seconds: number) {
     const path = join(capture.dir, `${capture.prefix}${capture.chunks}.wav`)
     mkdirSync(capture.dir, { recursive: true })
     writeFileSync(path, stereoWav(seconds, this.said++))
     const chunk = { path, index: capture.chunks, startMs: capture.seconds * 1000, seconds }
     capture.chunks++
     capture.seconds += seconds
-    if (isReported) this.helper.emit('meetingSegment', chunk)
-    await pause(1)
+    return chunk
   }
 
   /** Lets the time pass until the note is in this state. */
@@ -152,6 +173,15 @@ export class NotesRig {
   }
 }
 
+export const personOf = ({ personId, scope }: NotesCore) => ({ personId, workspaceId: scope.workspaceId })
+
+interface Capture {
+  dir: string
+  prefix: string
+  chunks: number
+  seconds: number
+}
+
 /** Silence whose first sample is a number. */
 function stereoWav(seconds: number, word: number): Buffer {
   const header = Buffer.alloc(44)
@@ -164,12 +194,15 @@ function stereoWav(seconds: number, word: number): Buffer {
 }
 
 interface Kept {
+  ownerId: string | null
   chunks: Map<number, TranscriptLine>
 }
 
 /** Keeps what it is sent as the real service does: a chunk that arrives twice is heard once. */
 class FakeNotesService {
   down = false
+  /** Who signs the calls: a note belongs to the person who registered it. */
+  caller = (): string | null => null
   /** Refuses the next calls of a name. */
   refuse: Partial<Record<string, AccountFailure>> = {}
   verdict = { ended: false, verdict: 'DID_NOT_SAY_BYE' }
@@ -184,14 +217,14 @@ class FakeNotesService {
 
   async create(id: string, workspaceId: string): Promise<void> {
     this.check('create', workspaceId)
-    if (!this.notes.has(id)) this.notes.set(id, { chunks: new Map() })
+    if (!this.notes.has(id)) this.notes.set(id, { ownerId: this.caller(), chunks: new Map() })
   }
 
   async upload(id: string, workspaceId: string, index: number, startMs: number, path: string) {
     const { readFileSync } = await import('node:fs')
     const word = readFileSync(path).readUInt32LE(44)
     this.check(`upload ${basename(path)}`, workspaceId)
-    const { chunks } = this.notes.get(id)!
+    const { chunks } = this.note(id)
     const line: TranscriptLine = {
       speaker: 'You',
       startMs,
@@ -216,15 +249,30 @@ class FakeNotesService {
     onLine?.(line)
     await this.beforeWriteUp()
     signal?.throwIfAborted()
-    const transcript = [...this.notes.get(id)!.chunks.values()].sort((a, b) => a.startMs - b.startMs)
+    const transcript = this.heard(id)
     const actionItems = this.toDo?.map((text) => ({ text, owner: null, from: 'transcript' }))
     const meeting = { transcript, writeup: actionItems && { actionItems } }
     return { enhancedLines: [line], meeting: meeting as unknown as Meeting }
   }
 
+  async finish(id: string, workspaceId: string) {
+    this.check('finish', workspaceId)
+    return { transcript: this.heard(id) } as unknown as Meeting
+  }
+
   async didEnd(_id: string, workspaceId: string) {
     this.check('didEnd', workspaceId)
     return this.verdict
+  }
+
+  private heard(id: string): TranscriptLine[] {
+    return [...this.note(id).chunks.values()].sort((a, b) => a.startMs - b.startMs)
+  }
+
+  private note(id: string): Kept {
+    const note = this.notes.get(id)
+    if (note?.ownerId !== this.caller()) throw refused(404)
+    return note
   }
 
   private check(call: string, workspaceId: string): void {
