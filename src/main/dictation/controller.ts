@@ -22,6 +22,7 @@ import {
   IDLE,
   idOf,
   reduce,
+  showTimeOf,
 } from './machine'
 import { Recorder } from './recording'
 import { deleteRecording, giveUpRecording, noteRecording } from './recordings'
@@ -33,7 +34,7 @@ const KEPT_REPORTS = 200
 /** Runs the one dictation on screen: feeds the rules with events, does what they ask, and shows the bar. */
 export class DictationController {
   private state: DictationState = IDLE
-  /** Dictations whose text is on its way while the person speaks the next one, the oldest first. */
+  /** Dictations that made room for the next one, the oldest first. */
   private readonly earlier = new Map<string, DictationState>()
   /** Texts that came before that of an earlier dictation. */
   private tooSoon: DictationEvent[] = []
@@ -201,7 +202,9 @@ export class DictationController {
       this.tooSoon.push(event)
       return
     }
-    if (this.beginsNext(event)) {
+    // Nobody has seen yet what became of an earlier one.
+    if (event.type === 'timeout' && this.earlier.has(event.id)) return
+    if (this.makesRoom(event)) {
       this.earlier.set(idOf(this.state)!, this.state)
       this.state = IDLE
     }
@@ -209,12 +212,23 @@ export class DictationController {
     this.step(event, id && this.earlier.has(id) ? id : null)
   }
 
-  /** Nobody waits for one text before they say the next, and not a word of that may be lost. */
-  private beginsNext(event: DictationEvent): boolean {
+  /**
+   * Nobody waits for one text before they say the next, and not a word of that may be lost. What was cancelled can be
+   * brought back for as long as the press may only be a character's.
+   */
+  private makesRoom(event: DictationEvent): boolean {
     const { state } = this
-    return (
-      event.type === 'press' && !this.practice && isOnItsWay(state) && reduce(state, event).state === state
-    )
+    if (this.practice || reduce(IDLE, event).state.kind !== 'listening') return false
+    return state.kind === 'cancelled' || (isOnItsWay(state) && reduce(state, event).state === state)
+  }
+
+  /** Once the next dictation has begun for certain, nobody brings back what was cancelled before it. */
+  private dropCancelled(): void {
+    const { state } = this
+    if (state.kind !== 'listening' || (state.mode === 'pending' && !state.feature)) return
+    for (const [id, { kind }] of this.earlier) {
+      if (kind === 'cancelled') this.step({ type: 'timeout', id }, id)
+    }
   }
 
   /** Texts land in the order in which they were spoken. */
@@ -243,6 +257,7 @@ export class DictationController {
     for (const effect of effects) this.run(effect)
     if (context && context.id !== idOf(this.stateOf(context.id))) this.leaveScreen(context)
     if (this.state.kind === 'idle') this.bringBack()
+    this.dropCancelled()
     this.live.publish()
     if (isOnItsWay(before) && !isOnItsWay(after)) {
       for (const text of this.tooSoon.splice(0)) this.dispatch(text)
@@ -255,6 +270,8 @@ export class DictationController {
     if (!id || !state) return
     this.earlier.delete(id)
     this.state = state
+    const ms = showTimeOf(state)
+    if (ms) this.wait(id, ms)
   }
 
   private isUnderWay(): boolean {
@@ -267,7 +284,7 @@ export class DictationController {
 
   /** What a change means for the sound and the text that are on their way. */
   private follow(context: DictationContext, before: DictationState, after: DictationState): void {
-    if (after.kind === 'listening' && after.feature !== context.feature) {
+    if (after.kind === 'listening' && after.id === context.id && after.feature !== context.feature) {
       // What is going out live doesn't ask for the feature; the recording will.
       context.feature = after.feature
       if (context.stream || context.session) withdraw(context)

@@ -97,7 +97,7 @@ it('presses Return after a second press that came while the text was on its way'
     rig.helper.emit('gesture', { kind: 'pressStart' })
     return insert!(fields)
   }
-  for (const kind of ['pressStart', 'tap', 'pressStart']) rig.helper.emit('gesture', { kind })
+  for (const kind of ['pressStart', 'tap', 'pressStart', 'tap']) rig.helper.emit('gesture', { kind })
   await until(outcome)
   expect(rig.helper.asked('pressReturn')).toHaveLength(1)
   expect(rig.helper.asked('watchPostPaste')).toHaveLength(0)

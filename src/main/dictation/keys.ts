@@ -10,6 +10,7 @@ export class Keys {
   /** Another part of the application listens to the keys, as while a shortcut is being chosen. */
   suspended = false
   private keepsEscape = false
+  private pressedAt = 0
   private readonly downAt = new Map<string, number>()
 
   constructor(
@@ -26,8 +27,10 @@ export class Keys {
         this.press()
         break
       case 'holdStart':
-      case 'holdEnd':
       case 'tap':
+        desk.dispatch({ type: kind, at: this.pressedAt })
+        break
+      case 'holdEnd':
         desk.dispatch({ type: kind })
         break
       case 'doubleTap':
@@ -45,7 +48,8 @@ export class Keys {
     if (this.refuseSignedOut()) return
     const id = this.newId()
     this.live.holdBack(id)
-    this.desk.dispatch({ type: 'press', id, at: this.desk.clock.now() })
+    this.pressedAt = this.desk.clock.now()
+    this.desk.dispatch({ type: 'press', id, at: this.pressedAt })
   }
 
   shortcut(name: string, down: boolean): void {

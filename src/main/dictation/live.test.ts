@@ -86,7 +86,7 @@ describe('with a key that also types characters', () => {
     key('pressStart', 'release', 'tap')
     expect(phase()).toBe('preparing')
     rig.clock.pass(55)
-    key('pressStart')
+    key('pressStart', 'release', 'tap')
     await until(() => rig.history.length === 1)
     expect(rig.helper.field).toBe('Hello there.')
   })

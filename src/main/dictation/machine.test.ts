@@ -60,20 +60,27 @@ const cases: Expected[] = [
   ],
   ['a tap goes on hands-free', [press, tap, letGo], { kind: 'listening', mode: 'handsFree' }, []],
   [
-    'the next press ends it',
-    [press, tap, { ...press, at: 9000 }],
+    'the next tap ends it',
+    [press, tap, press, { ...tap, at: 9000 }],
     { kind: 'sending', stopPressedAt: 9000 },
     ['stopRecording'],
   ],
+  ['and so does a hold', [press, tap, press, hold], { kind: 'sending' }, ['stopRecording']],
+  [
+    'but no character that is typed with the key',
+    [press, tap, press, { type: 'otherKey' }],
+    { kind: 'listening', mode: 'handsFree' },
+    [],
+  ],
   [
     'a quick second press asks for Return',
-    [press, tap, { ...press, at: 9000 }, { ...press, at: 9450 }, stopped, answered],
+    [press, tap, { ...tap, at: 9000 }, { ...press, at: 9450 }, stopped, answered],
     { autoSubmit: true },
     ['insert submit'],
   ],
   [
     'a late one does not',
-    [press, tap, { ...press, at: 9000 }, { ...press, at: 9451 }],
+    [press, tap, { ...tap, at: 9000 }, { ...press, at: 9451 }],
     { autoSubmit: undefined },
     [],
   ],
@@ -83,7 +90,6 @@ const cases: Expected[] = [
     { kind: 'idle' },
     ['discardRecording'],
   ],
-  ['hands-free, other keys are free', [press, tap, { type: 'otherKey' }], { kind: 'listening' }, []],
   [
     'less than 300 ms is nothing',
     [press, hold, letGo, { ...stopped, recording: { ...recording, durationMs: 299 } }],
@@ -299,7 +305,7 @@ describe('the rules of a dictation', () => {
 
   it('treats a stop without a time as no time to press twice in', () => {
     const { at: _, ...untimed } = press
-    const state: DictationState = play(press, tap, untimed).state
+    const state: DictationState = play(press, tap, tap).state
     expect(state).toMatchObject({ stopPressedAt: 0 })
     expect(reduce(state, press).state).toBe(state)
     expect(reduce(state, untimed).state).toMatchObject({ autoSubmit: true })

@@ -112,8 +112,9 @@ export type BarAction =
 export type DictationEvent =
   /** `id` names the dictation that the press may begin; so in `shortcut`, `bar` and `signedOut`. */
   | { type: 'press'; id: string; at?: number }
-  | { type: 'holdStart' | 'holdEnd' | 'tap' | 'otherKey' | 'escape' | 'drop' | 'sessionEnded' }
-  | { type: 'doubleTap'; at?: number }
+  /** `at`: when the key went down. */
+  | { type: 'holdStart' | 'tap' | 'doubleTap'; at?: number }
+  | { type: 'holdEnd' | 'otherKey' | 'escape' | 'drop' | 'sessionEnded' }
   | { type: 'shortcut'; name: Feature; down: boolean; id: string; heldMs?: number }
   | { type: 'bar'; action: BarAction; id?: string }
   | { type: 'signedOut'; id: string }
@@ -214,14 +215,15 @@ function whileListening(state: In<'listening'>, event: DictationEvent): Dictatio
     case 'audioReady':
       return to({ ...state, audioReady: true })
     case 'holdStart':
-      return !origin && mode === 'pending' ? to({ ...state, mode: 'hold' }) : stay(state)
-    case 'holdEnd':
-      return !origin && mode === 'hold' ? finish() : stay(state)
     case 'tap':
+      if (origin || mode === 'hold') return stay(state)
+      // Hands-free, the press alone could still be on its way to a character or a shortcut.
+      if (mode === 'handsFree') return finish({ stopPressedAt: event.at ?? 0 })
+      return to({ ...state, mode: event.type === 'tap' ? 'handsFree' : 'hold' })
     case 'doubleTap':
       return !origin && mode === 'pending' ? to({ ...state, mode: 'handsFree' }) : stay(state)
-    case 'press':
-      return !origin && mode === 'handsFree' ? finish({ stopPressedAt: event.at ?? 0 }) : stay(state)
+    case 'holdEnd':
+      return !origin && mode === 'hold' ? finish() : stay(state)
     case 'shortcut':
       if (event.down) {
         if (!origin && !feature && mode !== 'handsFree') return takeOver(state, event.name)
@@ -321,8 +323,7 @@ function whileInserting(state: In<'inserting'>, event: DictationEvent): Dictatio
         endedBy: text.endedBy,
         copied: event.copied,
       }
-      const ms = noticeOf(done) ? TOAST_MS.done : TOAST_MS.quiet
-      return to(done, ...save, { type: 'timer', id, ms })
+      return show(done, ...save)
     }
     case 'insertFailed':
       return fail(id, INSERT_FAILURES[event.code] ?? 'insert', {
@@ -432,11 +433,7 @@ function carried(state: Carried): Carried {
 function cancel(state: In<'listening' | 'sending'>, ...effects: DictationEffect[]): DictationStep {
   const { id, feature, selection, limitSecs } = state
   const recording = state.kind === 'sending' ? state.recording : null
-  return to({ kind: 'cancelled', id, recording, feature, selection, limitSecs }, ...effects, {
-    type: 'timer',
-    id,
-    ms: TOAST_MS.cancelled,
-  })
+  return show({ kind: 'cancelled', id, recording, feature, selection, limitSecs }, ...effects)
 }
 
 /** The recording has ended, be it by the person's doing or by itself, which they have to know. */
@@ -483,8 +480,24 @@ interface Failure {
 
 function fail(id: string, reason: FailReason, failure: Failure = {}): DictationStep {
   const { recording = null, text = null, effects = [], ...rest } = failure
-  const ms = reason === 'nothingHeard' || reason === 'secure' ? 2 * TOAST_MS.short : TOAST_MS.failed
-  return to({ kind: 'failed', id, reason, recording, text, ...rest }, ...effects, { type: 'timer', id, ms })
+  return show({ kind: 'failed', id, reason, recording, text, ...rest }, ...effects)
+}
+
+const show = (state: In<'done' | 'cancelled' | 'failed'>, ...effects: DictationEffect[]): DictationStep =>
+  to(state, ...effects, { type: 'timer', id: state.id, ms: showTimeOf(state) })
+
+/** How long the bar shows what became of a dictation; 0 while it isn't over. */
+export function showTimeOf(state: DictationState): number {
+  switch (state.kind) {
+    case 'done':
+      return noticeOf(state) ? TOAST_MS.done : TOAST_MS.quiet
+    case 'cancelled':
+      return TOAST_MS.cancelled
+    case 'failed':
+      return ['nothingHeard', 'secure'].includes(state.reason) ? 2 * TOAST_MS.short : TOAST_MS.failed
+    default:
+      return 0
+  }
 }
 
 /** Why an edit can't change what was selected, if it can't. */
