@@ -83,7 +83,9 @@ export async function runHelper(system: System): Promise<void> {
 
     listDevices: async () => ({ devices: await sound.microphones() }),
     selectDevice: ({ uid }) => {
+      if (uid === chosenDevice) return
       chosenDevice = uid
+      void meetings.followChoice()
     },
     startMicTest: ({ probeId, uid }) => micTest.start(probeId, uid),
     stopMicTest: ({ probeId }) => micTest.stop(probeId),

@@ -75,6 +75,24 @@ export function recordsWhereDevicesChange(bench: Bench): void {
       })
     await helper.call('stopMeeting')
   })
+
+  it('hears the microphone that the person chooses in the middle of a meeting', async () => {
+    const { desktop, helper } = bench()
+    const plugIn = (...what: string[]) => desktop.run('pactl', 'load-module', ...what)
+    const cable = await plugIn('module-null-sink', 'sink_name=cable', 'norewinds=1')
+    await plugIn('module-remap-source', 'source_name=headset', 'master=cable.monitor')
+    await desktop.speak('hello')
+    await helper.call('startMeeting', { dir: join(desktop.folder, 'chosen'), segmentSeconds: 1 })
+    await helper.call('selectDevice', { uid: 'headset' })
+    await until('the headset', async () => {
+      helper.events.length = 0
+      await desktop.run('paplay', '--device=cable', join(desktop.folder, 'words.wav'))
+      expect(lanesHeard(helper)).toContain('left')
+    })
+    await helper.call('stopMeeting')
+    await helper.call('selectDevice', { uid: null })
+    await desktop.run('pactl', 'unload-module', cable)
+  })
 }
 
 /** Where there was a voice in each piece of a meeting that the helper has told of, unless nobody spoke. */

@@ -61,6 +61,11 @@ export class MeetingRecorder {
     await this.current?.followSpeaker()
   }
 
+  /** The person has chosen another microphone. */
+  followChoice(): Promise<void> {
+    return this.inOrder(async () => this.current?.mic.reopen())
+  }
+
   /** Completes the file when the process has to go. */
   async close(): Promise<void> {
     const { current } = this
@@ -88,7 +93,7 @@ class Meeting {
   private readonly prefix: string
   private readonly chunkSamples: number
   private readonly quietSeconds: number
-  private readonly mic: Lane
+  readonly mic: Lane
   private readonly system: Lane | null
   private ticking: NodeJS.Timeout | undefined
   private resumedAt = 0
