@@ -237,9 +237,11 @@ export function behaves(open: () => Promise<Bench>): {
   records(() => ({ desktop, helper }))
 
   it('notices a call by its use of the microphone', async () => {
-    const call = await bench.listenAs('zoom')
+    const call = await bench.listenAs('Discord')
+    // Without a window, it is still the application that the person may have silenced.
+    const bundleId = expect.stringMatching(/^discord/)
     expect(await helper.next('meetingApps')).toMatchObject({
-      apps: [{ platform: 'zoom', presence: 'in_call' }],
+      apps: [{ platform: 'discord', presence: 'in_call', bundleId }],
     })
     call.stop()
     expect(await helper.next('meetingApps')).toMatchObject({ apps: [] })

@@ -71,7 +71,7 @@ function callOf({ executable, pid, sandbox }: MicrophoneUser, windows: Window[])
     const [window] = own
     return {
       ...base,
-      bundleId: window?.kind.toLowerCase() || executable,
+      bundleId: (window?.kind || executable).toLowerCase(),
       pid: window?.app?.pid ?? pid,
       name: app.name,
       platform: app.platform,
@@ -87,7 +87,7 @@ function callOf({ executable, pid, sandbox }: MicrophoneUser, windows: Window[])
       return {
         ...base,
         // People know an application by its window: many browsers run as "chrome".
-        bundleId: kind.toLowerCase() || executable,
+        bundleId: (kind || executable).toLowerCase(),
         // A browser listens in a process of its own, which has no window.
         pid: browser.pid,
         name: browser.name,
