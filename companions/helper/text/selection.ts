@@ -24,16 +24,14 @@ export async function readSelection(
   if (field?.editable && content) {
     return fallbackToField ? answer(content.before + content.after, true, true) : answer('', true)
   }
-  // Where an application describes no field, only the paste that follows shows whether the text can be changed.
-  const editable = field?.editable ?? true
+  const isPage = (await field?.isInPage().catch(() => false)) ?? false
+  // Where an application describes no text, only the paste that follows shows whether it can be changed.
+  const editable = field?.hasText || isPage ? field!.editable : !window.isTerminal
   const marked = await desktop.markedText(window)
   if (typeof marked === 'string' && window.isTerminal) return answer(marked, false)
-  // Some editors copy the whole line when nothing is selected; then it isn't what was marked. Web pages don't.
-  const isPage = (await field?.isInPage().catch(() => false)) ?? false
   if (isPage || marked !== null) {
     const text = await copied(desktop)
-    const isMarked = isPage || typeof marked !== 'string' || words(text) === words(marked)
-    return answer(isMarked ? text : '', editable)
+    return answer(isPage || isSelected(text, marked) ? text : '', editable)
   }
   if (field) return answer('', editable)
   throw new Refusal('noFocusedElement', 'the application tells nothing about its text')
@@ -51,5 +49,9 @@ async function copied({ clipboard, hands }: Desktop): Promise<string> {
     await clipboard.offer(kept)
   }
 }
+
+/** Many editors copy their whole line when nothing is selected. Web pages don't. */
+const isSelected = (text: string, marked: string | null | undefined): boolean =>
+  typeof marked === 'string' ? words(text) === words(marked) : !/^.*\n$/.test(text)
 
 const words = (text: string): string => text.split(/\s+/).filter(Boolean).join(' ')
