@@ -29,7 +29,7 @@ export function windowsSystem(): System {
     }
   })
   const clipboard = new WindowsClipboard(desk)
-  const desktop = new WindowsDesktop(new WindowsHands(), clipboard)
+  const desktop = new WindowsDesktop(new WindowsHands(keys), clipboard)
   return {
     keys,
     sound,

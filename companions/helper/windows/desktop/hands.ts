@@ -1,5 +1,6 @@
 import type { Hands, Window } from '../../system'
-import { letGo, NOTHING, press, sendKeys, tap, typeUnit } from '../keys/input'
+import { letGo, type Move, NOTHING, press, sendKeys, tap, typeUnit } from '../keys/input'
+import type { WindowsKeys } from '../keys/keys'
 import { koffi } from '../native/koffi'
 import { isEditField, selectAllOf } from './edit-field'
 import { classOf, frontWindowId, keyboardOf } from './windows'
@@ -16,6 +17,8 @@ const MOST_AT_ONCE = 64
 
 /** Presses keys as if the person did. */
 export class WindowsHands implements Hands {
+  constructor(private readonly keys: WindowsKeys) {}
+
   async paste(into: Window): Promise<boolean> {
     // Terminals keep Ctrl+V for the programs in them.
     if (into.isTerminal) this.chord(KEYS.shift, KEYS.insert)
@@ -35,7 +38,7 @@ export class WindowsHands implements Hands {
   }
 
   async pressReturn(): Promise<void> {
-    sendKeys([...freeHands(), ...tap(KEYS.return)])
+    this.strike(...tap(KEYS.return))
   }
 
   async type(text: string): Promise<number> {
@@ -45,19 +48,25 @@ export class WindowsHands implements Hands {
       if (character === '\t') return tap(KEYS.tab)
       return Array.from({ length: character.length }, (_, at) => typeUnit(character.charCodeAt(at))).flat()
     })
-    sendKeys(freeHands())
+    sendKeys(letGoOf(heldModifiers()))
     for (let at = 0; at < moves.length; at += MOST_AT_ONCE) sendKeys(moves.slice(at, at + MOST_AT_ONCE))
     return characters.length
   }
 
   private chord(modifier: number, key: number): void {
-    sendKeys([...freeHands(), press(modifier), ...tap(key), letGo(modifier)])
+    this.strike(press(modifier), ...tap(key), letGo(modifier))
+  }
+
+  /** Moves keys without the modifiers that the person holds, who still means them for the key that comes next. */
+  private strike(...moves: Move[]): void {
+    const held = heldModifiers()
+    const again = this.keys.stillHeld(held)
+    const goOn = again.length > 0 ? [...again.map(press), ...tap(NOTHING)] : []
+    sendKeys([...letGoOf(held), ...moves, ...goOn])
   }
 }
 
-/** Lets go of the modifiers that the person still holds, which would turn a text into commands. */
-function freeHands() {
-  const held = MODIFIERS.filter((key) => GetAsyncKeyState(key) < 0)
-  // Alt and Win open menus when nothing was pressed with them.
-  return held.length > 0 ? [...tap(NOTHING), ...held.map(letGo)] : []
-}
+const heldModifiers = () => MODIFIERS.filter((key) => GetAsyncKeyState(key) < 0)
+
+/** Alt and Win open menus when nothing was pressed with them. */
+const letGoOf = (held: number[]): Move[] => (held.length > 0 ? [...tap(NOTHING), ...held.map(letGo)] : [])

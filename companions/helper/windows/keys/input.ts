@@ -22,7 +22,7 @@ const TO_SCAN_CODE = 0
 /** Keys of which a keyboard has two: this flag tells the arrow block from the number pad, and right from left. */
 const IS_EXTENDED = new Set([0x2d, 0x2e, 0x23, 0x24, 0x5b, 0x5c, 0xa3, 0xa5])
 
-interface Move {
+export interface Move {
   key: number
   flags: number
   /** In a key's place. */

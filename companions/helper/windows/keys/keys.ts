@@ -3,18 +3,23 @@ import type { Modifier } from '../../keys/keys'
 import type { KeyListener, Keys, Layout } from '../../system'
 import { Thread } from '../native/thread'
 import type { FromHook, ToHook } from './hook'
-import { NOTHING, sendKeys, tap } from './input'
+import { letGo, NOTHING, sendKeys, tap } from './input'
 import { currentLayout, readLayout } from './layout'
 
 /** The keys that come in, as the thread with the hook tells of them. */
 export class WindowsKeys implements Keys {
   private hook: Thread<ToHook, FromHook> | null = null
+  /** What the person holds, as far as the hook has told. */
+  private readonly held = new Set<number>()
+  /** Of these, what we have let go and pressed again. */
+  private readonly pressedAgain = new Set<number>()
   /** Windows' number of the layout in use. */
   private known = 0n
 
   async listen(listener: KeyListener): Promise<'active'> {
     const hook = new Thread<ToHook, FromHook>('keys', (heard) => {
       if ('button' in heard) return listener.button(heard.button)
+      this.follow(heard)
       this.noticeLayout(listener)
       listener.key(heard.code, heard.key, heard.down)
       // The program in front saw a modifier go down, but not the key that we have kept.
@@ -44,6 +49,20 @@ export class WindowsKeys implements Keys {
 
   async keepMenuClosed(): Promise<void> {
     sendKeys(tap(NOTHING))
+  }
+
+  /** Which of these modifiers the person holds themselves, to be pressed again for them at once. */
+  stillHeld(modifiers: number[]): number[] {
+    const held = modifiers.filter((key) => this.held.has(key))
+    for (const key of held) this.pressedAgain.add(key)
+    return held
+  }
+
+  private follow({ code, down }: { code: number; down: boolean }): void {
+    if (down) this.held.add(code)
+    else this.held.delete(code)
+    // They may have let go of it just before we pressed it again.
+    if (!down && this.pressedAgain.delete(code)) sendKeys([letGo(code)])
   }
 
   async close(): Promise<void> {
