@@ -199,11 +199,15 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
     await showBox('Table')
     await windows.ask('copy', { formats })
     expect(await helper.call('insert', { text: 'dictated' })).toMatchObject({ read: true })
-    expect(await copied('ExcludeClipboardContentFromMonitorProcessing')).toBe('AAAAAA==')
+    const isMarked = async () =>
+      expect(await copied('ExcludeClipboardContentFromMonitorProcessing')).toBe('AAAAAA==')
+    await isMarked()
     for (const [format, data] of formats) {
       await until(`the ${format}`, async () => expect((await copied(format)).startsWith(data)).toBe(true))
     }
     expect(await copied('ExcludeClipboardContentFromMonitorProcessing')).toBe('')
+    await helper.call('insert', { text: 'for later', route: 'copy' })
+    await isMarked()
   })
 
   it('pastes what was said into a program that hangs while another one reads it', async () => {

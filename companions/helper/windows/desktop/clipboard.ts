@@ -16,7 +16,7 @@ const UNRECORDED = [
   'ExcludeClipboardContentFromMonitorProcessing',
   'CanIncludeInClipboardHistory',
   'CanUploadToCloudClipboard',
-].map((name): Formats[number] => [name, Buffer.alloc(4)])
+].map((name): [string, Buffer] => [name, Buffer.alloc(4)])
 
 /** Other programs have the clipboard open for a moment, and some for longer. */
 const BUSY_MS = 1000
@@ -52,12 +52,14 @@ export class WindowsClipboard implements Clipboard {
 
   contentsOf(text: string): Contents {
     const lines = `${text.replace(/\r?\n/g, '\r\n')}\0`
-    return new Map([[TEXT, Buffer.from(lines, 'utf16le')]])
+    return new Map([[TEXT, Buffer.from(lines, 'utf16le')], ...UNRECORDED])
   }
 
   async offer(contents: Contents, into?: Window): Promise<void> {
-    const formats = [...contents]
-    await this.ask({ do: 'offer', formats: into ? UNRECORDED : formats, promised: into ? formats : [] })
+    const isPromised = ([name]: [string, Buffer]) => into !== undefined && name === TEXT
+    const promised = [...contents].filter(isPromised)
+    const formats = [...contents].filter((format) => !isPromised(format))
+    await this.ask({ do: 'offer', formats, promised })
     this.offered = new WeakRef(contents)
     this.promisedTo = into ?? null
     if (formats.some(isLarge)) setTimeout(tidyUp, TIDY_UP_MS)
