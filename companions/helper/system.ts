@@ -170,6 +170,11 @@ export interface Clipboard {
    * tells only of those that can be the window's that pastes. `isLast`: nobody who comes after is told of.
    */
   onRead(listener: (pid: number | null, isLast?: boolean) => void): () => void
+  /**
+   * Where nothing ends the wait for an application that hangs: whether the one that has copied something answers, so
+   * that `keep` can be asked.
+   */
+  ownerAnswers?(): Promise<boolean>
   /** Takes over what another application has copied, to offer it again later. Null when there is nothing. */
   keep(): Promise<Contents | null>
   /** Waits until another application has copied something in place of our offer; answers whether one did. */

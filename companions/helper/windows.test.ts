@@ -232,6 +232,21 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
     await windows.ask('close', { title: 'Late' })
   })
 
+  it('waits for no program that hangs with the person’s copy, and leaves that alone', async () => {
+    await windows.ask('open', { title: 'Copied here' })
+    await windows.ask('promise', { format: Number(TEXT), data: utf16('my own copy') })
+    const notepad = windows.run('notepad')
+    await windows.inFront('Untitled - Notepad')
+    void windows.ask('hang')
+    onTestFinished(async () => {
+      notepad.kill()
+      await windows.ask('close', { title: 'Copied here' })
+    })
+    expect(await helper.call('insert', { text: 'dictated' })).toMatchObject({ route: 'type', lengthAfter: 8 })
+    await windows.ask('goOn')
+    expect(await windows.ask('copied', { format: TEXT })).toBe(utf16('my own copy'))
+  })
+
   it('opens the microphone while a program hangs that it has asked again and again', async () => {
     await windows.ask('open', { title: 'Hung', kind: 'Letter' })
     await windows.inFront('Hung')

@@ -70,7 +70,10 @@ export class Inserter {
     const target = await this.target()
     // Keys that reach a web page outside its fields are commands.
     if (!target || target.ignoresText) return this.copy(insertion.text)
-    const text = await this.spaced(target, insertion)
+    return this.typeInto(target, insertion, await this.spaced(target, insertion))
+  }
+
+  private async typeInto(target: Target, insertion: Insertion, text: string): Promise<Outcome> {
     let steps = 0
     const landed = await this.put(target, insertion, async () => {
       steps = await this.desktop.hands.type(text)
@@ -83,7 +86,11 @@ export class Inserter {
     const target = await this.target()
     if (!target) return this.copy(insertion.text)
     const { clipboard, hands } = this.desktop
-    const contents = clipboard.contentsOf(await this.spaced(target, insertion))
+    const text = await this.spaced(target, insertion)
+    // Nobody waits for a program that hangs with their copy. But a line break, when it is typed, may send a message.
+    const canType = !target.ignoresText && !text.includes('\n')
+    if (canType && (await clipboard.ownerAnswers?.()) === false) return this.typeInto(target, insertion, text)
+    const contents = clipboard.contentsOf(text)
     await this.offer(contents, target.window)
     // The next dictation may have begun by now.
     if (!(await this.isFree(contents))) return this.copy(insertion.text)

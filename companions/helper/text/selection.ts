@@ -39,6 +39,7 @@ export async function readSelection(
 
 /** Has the application copy. */
 async function copied({ clipboard, hands }: Desktop): Promise<string> {
+  if ((await clipboard.ownerAnswers?.()) === false) return ''
   const kept = (await clipboard.keep()) ?? new Map()
   await clipboard.offer(kept)
   await hands.copy()

@@ -89,6 +89,11 @@ export class WindowsClipboard implements Clipboard {
     for (const tell of this.readers) tell(pid, true)
   }
 
+  async ownerAnswers(): Promise<boolean> {
+    const owner = GetClipboardOwner()
+    return !owner || isResponding({ id: Number(owner) })
+  }
+
   async keep(): Promise<Contents | null> {
     const own = this.offered?.deref()
     if (own && this.isOurs()) return own

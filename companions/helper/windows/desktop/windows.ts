@@ -120,7 +120,7 @@ export function frameOf(id: number): Frame {
   return { x, y, width: right - x, height: bottom - y }
 }
 
-export async function isResponding({ id }: Window): Promise<boolean> {
+export async function isResponding({ id }: Pick<Window, 'id'>): Promise<boolean> {
   const result = Buffer.alloc(8)
   return (
     (await aside(SendMessageTimeoutW, id, NULL_MESSAGE, 0, null, UNLESS_HUNG, SIGN_OF_LIFE_MS, result)) !== 0

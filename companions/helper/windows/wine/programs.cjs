@@ -63,6 +63,7 @@ const TITLE_AND_BORDER = 0x10c8_0000
 const CHILD = 0x5081_0080
 const COMMAND = 0x111
 const KEY_DOWN = 0x100
+const RENDER_FORMAT = 0x305
 const RETURN = 1
 const ESCAPE = 2
 const KEPT = 1
@@ -72,6 +73,15 @@ const boxes = new Map()
 const textOf = (window) => {
   const text = Buffer.alloc(4096)
   return text.toString('utf16le', 0, 2 * GetWindowTextW(window, text, 2048))
+}
+
+let promised = ''
+const put = (format, data) => {
+  const bytes = Buffer.from(data, 'base64')
+  const memory = GlobalAlloc(2, bytes.length)
+  RtlMoveMemory(GlobalLock(memory), bytes, bytes.length)
+  GlobalUnlock(memory)
+  SetClipboardData(format, memory)
 }
 
 const actions = {
@@ -96,6 +106,7 @@ const actions = {
       dialog,
       -4,
       koffi.register((window, message, w, l) => {
+        if (message === RENDER_FORMAT) put(w, promised)
         if (message === COMMAND && (w === RETURN || w === ESCAPE)) {
           parentPort.postMessage({ written: title, text: w === RETURN ? textOf(field) : '' })
           actions.close({ title })
@@ -122,13 +133,15 @@ const actions = {
   copy({ formats }) {
     OpenClipboard(boxes.values().next().value?.dialog ?? null)
     EmptyClipboard()
-    for (const [name, data] of formats) {
-      const bytes = Buffer.from(data, 'base64')
-      const memory = GlobalAlloc(2, bytes.length)
-      RtlMoveMemory(GlobalLock(memory), bytes, bytes.length)
-      GlobalUnlock(memory)
-      SetClipboardData(Number(name) || RegisterClipboardFormatW(name), memory)
-    }
+    for (const [name, data] of formats) put(Number(name) || RegisterClipboardFormatW(name), data)
+    CloseClipboard()
+  },
+  /** The same as large programs do it, which hand over a copy only when somebody asks. */
+  promise({ format, data }) {
+    OpenClipboard(boxes.values().next().value.dialog)
+    EmptyClipboard()
+    promised = data
+    SetClipboardData(format, null)
     CloseClipboard()
   },
   /** Has a file open, as virus scanners do, until somebody has written the next one beside it. */
