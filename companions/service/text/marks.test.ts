@@ -10,7 +10,7 @@ it.each([
   'Uh-huh, that works.',
   'Change the last bullet point on slide four.',
   'There is a big question mark over the budget.',
-  'She launched a brand new line of shoes.',
+  'She launched a brand-new line of shoes, a brand new line.',
   'Send comma-separated lists to https://example.org/url.',
 ])('leaves "%s" as it was said', (said) => {
   expect(written(said)).toBe(said)
@@ -18,6 +18,7 @@ it.each([
 
 it.each([
   ['Any one can come, every one is here.', 'Anyone can come, everyone is here.'],
+  ['She is in her ninety s.. The nineteen ninety s.', 'She is in her nineties. The nineteen nineties.'],
   ['Milk comma bread, at last, new line, eggs.', 'Milk, bread, at last\nEggs.'],
 ])('takes "%s" for what it means', (said, text) => {
   expect(written(said)).toBe(text)

@@ -2,7 +2,7 @@ import { inSentence } from './mended'
 import { capital, DETERMINERS, notNamed } from './rules'
 
 /** "The last bullet point", "a big question mark", "a brand new line of shoes" */
-const NOT_DESCRIBED = '(?<!\\b(?:last|first|second|third|big|brand) )'
+const NOT_DESCRIBED = '(?<!\\b(?:last|first|second|third|big|brand)[ -])'
 
 /** Marks that people say. The rarer meanings of these words lose. */
 const SAID: [words: string, mark: string][] = [

@@ -1,10 +1,11 @@
 import { DAYS_AND_MONTHS } from './names'
 import { capital } from './rules'
 
-/** Words that speech models write as books did a hundred years ago. */
+/** Words that speech models write as books did a hundred years ago, or in pieces: "the ninety s". */
 const OLD: [RegExp, string][] = [
   [/(?<!-)\b(to)-(day|morrow|night)\b/gi, '$1$2'],
   [/\b(good)-(bye)\b/gi, '$1$2'],
+  [/\b((?:twen|thir|for|fif|six|seven|eigh|nine)t)y s\b(?:\.(?=\.))?/gi, '$1ies'],
   [/\b(any|every|some) (one)\b(?!-| (?:of|time|thing|day|person|hundred|thousand|million)\b)/gi, '$1$2'],
 ]
 

@@ -3,7 +3,7 @@ import { withDigits } from './numbers'
 
 it.each([
   ['we met at two thirty in nineteen ninety nine', 'we met at 2:30 in 1999'],
-  ['twenty five people paid three hundred dollars', '25 people paid $300'],
+  ['twenty five people paid three hundred dollars, all three per cent', '25 people paid $300, all 3%'],
   [
     'I need twenty one-page letters for thirty to forty dollars.',
     'I need 20 one-page letters for $30 to $40.',
@@ -18,13 +18,13 @@ it.each([
     'At three p. M. on Friday, or at nine p m. Or at six a. M..',
     'At 3 pm on Friday, or at 9 pm. Or at 6 am.',
   ],
-  ['Twenty fifteen-year-olds waited until twelve oh five.', 'Twenty 15-year-olds waited until 12:05.'],
+  ['Twenty fifteen-year-olds waited until twelve o’ five.', 'Twenty 15-year-olds waited until 12:05.'],
   [
     'See you at three p.m. Please ask. Or at four p.m. Friday.',
     'See you at 3 pm. Please ask. Or at 4 pm Friday.',
   ],
   [
-    'Move it from two thirty to three thirty. I moved here in twenty fifteen.',
+    'Move it from two thirty to three thirty. I moved here in twenty-fifteen.',
     'Move it from 2:30 to 3:30. I moved here in 2015.',
   ],
   [
@@ -45,7 +45,7 @@ it.each([
   'It costs nineteen ninety-nine, at a price of nineteen fifty, or nineteen euros fifty.',
   'I weigh around one eighty. Turn it to three fifty. It was at seven ninety.',
   'In the nineteen hundreds, two thousand, three hundred dollars were much for two or three hundred people.',
-  'Read for twenty twenty-five minutes. It is twelve oh five.',
+  'Read for twenty twenty-five minutes. It is twelve oh five. It costs nineteen, ninety nine.',
 ])('leaves "%s" as it was said', (text) => {
   expect(withDigits(text)).toBe(text)
 })

@@ -22,21 +22,23 @@ const VALUES = new Map([
 ])
 
 const one = (words: string[]): string => `(?:${words.join('|')})`
+/** "Twelve oh five" is also heard as "twelve o' five". */
+const OH = "(?:oh|o['’]?)"
 const TWO_DIGITS = `(?:${one(TENS)}(?:[ -]${one(DIGITS)})?|${one(TEENS)})`
 const PARTS = one([...VALUES.keys(), 'hundred', ...Object.keys(SCALES)])
 const ORDINAL = `${one(Object.keys(ORDINALS))}|${one([...TEENS, ...DIGITS])}th|${one(TENS.map((it) => it.slice(0, -1)))}ieth`
 
 const MONTH = `${one('January February March April May June July August September October November December'.split(' '))}(?: (?:the )?(?:\\d{1,2}\\w{0,2}|(?:(?:twenty|thirty)[ -])?(?:${ORDINAL})))?,?`
 /** What is counted makes another number of it: "in twenty twenty-five minutes", "after two fifteen-minute breaks". */
-const ALONE = `\\b(?!-|[ -]${PARTS}\\b| (?:to|and) ${PARTS} (?:hundred|thousand)| (?:minutes?|hours?|days|years|people|times|percent|degrees|dollars|euros|pounds|miles)\\b)`
+const ALONE = `\\b(?!-|[ -]${PARTS}\\b| (?:to|and) ${PARTS} (?:hundred|thousand)| (?:minutes?|hours?|days|years|people|times|per ?cent|degrees|dollars|euros|pounds|miles)\\b)`
 /** "In nineteen fifty" tells a year; "it costs nineteen fifty" and "a price of nineteen fifty" don't. */
 const YEAR = new RegExp(
-  `(?<=\\b(?:in|since|by|until|(?<!\\b(?:an? [\\w-]+|price|cost) )of|${MONTH}) )(eighteen|nineteen|twenty) (${TWO_DIGITS}|oh? ${one(DIGITS)})${ALONE}`,
+  `(?<=\\b(?:in|since|by|until|(?<!\\b(?:an? [\\w-]+|price|cost) )of|${MONTH}) )(eighteen|nineteen|twenty)[ -](${TWO_DIGITS}|${OH} ${one(DIGITS)})${ALONE}`,
   'gi',
 )
 
 const HOURS = one([...DIGITS, 'ten', 'eleven', 'twelve'])
-const MINUTES = `(?:${one(TENS.slice(0, 4))}(?:[ -]${one(DIGITS)})?|${one(TEENS)}|oh? ${one(DIGITS)})`
+const MINUTES = `(?:${one(TENS.slice(0, 4))}(?:[ -]${one(DIGITS)})?|${one(TEENS)}|${OH} ${one(DIGITS)})`
 /** "Move it to three thirty" tells a time; "turn it to three fifty" and "around one eighty" don't. */
 const AT =
   "(?:at|until|till|by|before|after|from|between|(?:move|postpone|reschedule)d? (?:[\\w’'-]+ ){0,4}to)"
@@ -60,25 +62,25 @@ const RANGE = new RegExp(`\\b(${one([...DIGITS.slice(1), 'ten'])}) (to|or) (?=\\
 const STAYS = new RegExp(
   [
     // "Two million twenty", "three point fifteen", "twelve oh five", "nineteen euros fifty"
-    '\\b(?:(?:million|billion|point)(?: and)?|oh?|dollars|euros|pounds) <',
-    `> (?:point|oh?(?!['’])|(?:dollars|euros|pounds) ${PARTS})\\b`,
+    `\\b(?:(?:million|billion|point)(?: and)?|${OH}|euros?|dollars|pounds) <`,
+    `>,? (?:point|${OH}|(?:euros?|dollars|pounds) ${PARTS})(?![\\w'’])`,
     // "Half past eleven", "ten to twelve"
     `\\b(?:past|to) <(?:eleven|twelve)>|> (?:past|to) ${HOURS}\\b`,
     // "The nineteen eighties", "the nineteen hundreds"
     '> (?:\\w+ties|hundreds)\\b',
-    // "Two thousand, three hundred", "two or three hundred"
-    `thousand(?:, <|>, ${PARTS})|\\b${one([...DIGITS, 'ten'])} (?:to|or) <[^>]*(?:hundred|thousand)>`,
+    // "Two thousand, three hundred", "nineteen, ninety-nine", "two or three hundred"
+    `\\b${PARTS}(?:, <|>, ${PARTS}\\b)|\\b${one([...DIGITS, 'ten'])} (?:to|or) <[^>]*(?:hundred|thousand)>`,
     // "Twenty fifteen-year-olds"
     `> ${TWO_DIGITS}-`,
   ].join('|'),
   'i',
 )
-const MEASURES = /^ (?:percent|dollars|euros|[ap]\.? ?m)\b/i
+const MEASURES = /^ (?:per ?cent|dollars|euros|[ap]\.? ?m)\b/i
 /** How much of a text before and after a number tells whether it stays. */
 const NEAR = 20
 
 const UNITS: [RegExp, string][] = [
-  [/\b([\d.,]+) percent\b/g, '$1%'],
+  [/\b([\d.,]+) per ?cent\b/g, '$1%'],
   [/\b(\d+) (and|to|or) (\d+) dollars\b/g, '$$$1 $2 $$$3'],
   [/\b(\d+) (and|to|or) (\d+) euros\b/g, '€$1 $2 €$3'],
   [/\b([\d.,]+) dollars\b/g, '$$$1'],
@@ -107,7 +109,7 @@ const numberOf = (word: string): number => VALUES.get(word.toLowerCase())!
 const plain = (words: string): string => words.toLowerCase().replaceAll('-', ' ')
 
 const twoDigits = (words: string): string =>
-  String(numberIn(plain(words).replace(/^oh? /, ''))).padStart(2, '0')
+  String(numberIn(plain(words).replace(/^oh?['’]? /, ''))).padStart(2, '0')
 
 /** "At two twenty-one Baker Street" tells no time, and neither do "after nine eleven" and "at Seven Eleven". */
 const inTime = (said: string, hour: string, minutes: string, at: number, text: string): string =>
