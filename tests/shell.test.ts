@@ -94,12 +94,24 @@ describe('the test control', () => {
     await app.logged(/bar:action/)
   })
 
-  it('brings a page back whose process has ended', async () => {
-    await app.eval('app', 'window.isFormer = true')
+  it('brings a page back whose process has ended, and believes nothing more that it had said', async () => {
+    const isOffered = async (id: string) =>
+      (await app.command<Array<{ id?: string }>>('trayMenu')).some((it) => it.id === id)
+    await app.command('updateShow', { state: { state: 'ready', version: '9.9.9' } })
+    await app.eval(
+      'app',
+      `ravvel.listen.playback({ id: 'a', title: 'A talk', status: 'playing' })
+      ravvel.update.report({ listenPlaying: true, noteUnsaved: true })
+      window.isFormer = true`,
+    )
+    await until('the player in the tray', async () => expect(await isOffered('listen-pause')).toBe(true))
     await app.inMain(`electron.BrowserWindow.getAllWindows()
       .find((it) => it.webContents.getURL().includes('/app/')).webContents.forcefullyCrashRenderer()`)
     await app.logged(/renderer gone \(app\)/)
     await app.waitFor('app', `!window.isFormer && document.querySelector('#root').childElementCount > 0`)
+    expect(await isOffered('listen-pause')).toBe(false)
+    const simulate = { appIdleSec: 601, locked: true }
+    expect(await app.command('updateQuiet', { simulate })).toMatchObject({ verdict: { quiet: true } })
   })
 
   it('answers later commands before slow ones, and refuses unknown ones', async () => {

@@ -231,6 +231,7 @@ export const BRIDGE = {
     appendQuickNote: invoke('notesAppendQuick'),
     startQuickDictation: invoke('notesQuickDictateStart'),
     stopQuickDictation: invoke('notesQuickDictateStop'),
+    quickDictation: invoke('notesQuickDictation'),
     onQuickDictation: on('notesQuickDictation'),
     createFolder: invoke('notesFolderCreate'),
     renameFolder: invoke('notesFolderRename'),

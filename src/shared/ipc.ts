@@ -596,6 +596,7 @@ export interface Invokes {
   /** `id`: the note that is dictated into, which may be an earlier one. */
   notesQuickDictateStart(id: string): Result<{ id: string }>
   notesQuickDictateStop(): Result
+  notesQuickDictation(): QuickDictation | null
   notesFolderCreate(name: string): Result<{ folder: NoteFolder }>
   notesFolderRename(id: string, name: string): Result<{ folder: NoteFolder }>
   /** Its notes stay, in no folder. */

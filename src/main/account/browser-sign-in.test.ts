@@ -63,6 +63,20 @@ it('runs one sign-in at a time, until the person cancels it', async () => {
   expect(failures).toEqual([])
 })
 
+it('makes room for another attempt once the page is gone that began the first', async () => {
+  const { browser, opened } = await browserSignIn()
+  const first = browser.signInWith('google')
+  await opened
+  browser.leaveSignIn()
+  const second = browser.signInWith('apple')
+  expect(await first).toMatchObject({ message: 'Sign-in was cancelled.' })
+  expect(await browser.signInWith('google')).toMatchObject({
+    message: 'Finish the sign-in already open in your browser.',
+  })
+  browser.cancelSignIn()
+  await second
+})
+
 it('gives up on a browser that doesn’t open, or never comes back', async () => {
   const { browser, opened, failures } = await browserSignIn()
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })

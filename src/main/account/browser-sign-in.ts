@@ -38,6 +38,8 @@ export class BrowserSignIn {
   private settings = NO_SETTINGS
   private check: Promise<AccountView['providers']> | null = null
   private attempt: AbortController | null = null
+  /** Nobody waits for it here any more. */
+  private isLeft = false
   private awaited: { state: string; answer(link: URL): void } | null = null
 
   constructor(
@@ -55,9 +57,13 @@ export class BrowserSignIn {
   }
 
   readonly signInWith = async (provider: SignInProvider): Promise<SignInAnswer> => {
-    if (this.attempt) return { ok: false, message: t('workspace.auth.error.finishExistingSignIn') }
+    if (this.attempt && !this.isLeft) {
+      return { ok: false, message: t('workspace.auth.error.finishExistingSignIn') }
+    }
+    this.cancelSignIn()
     const attempt = new AbortController()
     this.attempt = attempt
+    this.isLeft = false
     const answer = await this.signIn.step(provider, () => this.inBrowser(provider, attempt.signal))
     if (this.attempt === attempt) this.attempt = null
     return answer
@@ -67,6 +73,11 @@ export class BrowserSignIn {
     this.attempt?.abort(new AccountFailure(0, 'cancelled', 'Sign-in was cancelled'))
     this.attempt = null
     this.awaited = null
+  }
+
+  /** The page is gone that began it: the browser may still finish it, until a new one takes its place. */
+  readonly leaveSignIn = (): void => {
+    this.isLeft = true
   }
 
   /** A link that reached the application; it is the browser's answer only when it carries the state that we sent. */

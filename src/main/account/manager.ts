@@ -48,6 +48,7 @@ export class AccountManager extends SessionKeeper {
   readonly checkProviders = this.byBrowser.checkProviders
   readonly signInWith = this.byBrowser.signInWith
   readonly cancelSignIn = this.byBrowser.cancelSignIn
+  readonly leaveSignIn = this.byBrowser.leaveSignIn
   readonly deliverCallback = this.byBrowser.deliverCallback
 
   view(): AccountView {

@@ -318,6 +318,7 @@ export function notesAnswers(deps: NotesChannelDeps) {
     notesAppendQuick: (_asker, id, text) => quickNotes.append(String(id), String(text)),
     notesQuickDictateStart: (_asker, id) => quickNotes.speak(String(id)),
     notesQuickDictateStop: () => quickNotes.stopSpeaking(),
+    notesQuickDictation: () => quickNotes.state,
 
     notesShare: (_asker, id, shared) => {
       const note = store.get(String(id))

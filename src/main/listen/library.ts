@@ -62,6 +62,11 @@ export class ListenLibrary {
 
   constructor(private readonly deps: ListenLibraryDeps) {}
 
+  /** Something is heard there, or about to be. */
+  get isPlaying(): boolean {
+    return (this.playback?.status ?? 'paused') !== 'paused'
+  }
+
   /** A page of one group; the cursor says which, and where in it. */
   async page({ query = '', cursor = '' }: ListenPageRequest): Promise<ListenPage> {
     const store = this.deps.store()

@@ -73,6 +73,8 @@ const QUIET_TOASTS = ['inserted', 'cancelled', 'idle']
 /** Adds to quick notes, also by voice: "Speak to add" takes one dictation into the note. */
 export class QuickNotes {
   private armed: Armed | null = null
+  /** What the pages were told last; null once its end has been seen. */
+  state: QuickDictation | null = null
 
   constructor(private readonly deps: QuickNotesDeps) {}
 
@@ -98,7 +100,7 @@ export class QuickNotes {
   }
 
   speak(id: string): Result<{ id: string }> {
-    const { store, obstacle, barPhase, dictation, tell, clock } = this.deps
+    const { store, obstacle, barPhase, dictation, clock } = this.deps
     const refuse = (message: string): Refusal => ({ ok: false, message })
     if (!store.get(id)) return refuse(t('main.notes.gone'))
     const problem = obstacle()
@@ -128,17 +130,19 @@ export class QuickNotes {
       if (this.armed === armed && !armed.hasStarted)
         this.end(armed.message ?? t('main.notes.dictationDidNotStart'))
     })
-    tell({ noteId: id, phase: 'listening', message: null })
+    this.tell({ noteId: id, phase: 'listening', message: null })
     dictation.act('dictate')
     return { ok: true, id }
   }
 
+  /** Whoever leaves the note ends it, too. */
   stopSpeaking(): Result {
     const { armed } = this
-    if (armed && !armed.hasStarted && this.deps.barPhase() === 'ready') this.end(armed.message)
-    else if (armed) {
+    if (!armed) this.state = null
+    else if (!armed.hasStarted && this.deps.barPhase() === 'ready') this.end(armed.message)
+    else {
       this.deps.dictation.act('finish')
-      this.deps.tell({ noteId: armed.noteId, phase: 'polishing', message: null })
+      this.tell({ noteId: armed.noteId, phase: 'polishing', message: null })
     }
     return { ok: true }
   }
@@ -155,8 +159,13 @@ export class QuickNotes {
     if (phase === 'reading') return
     armed.hasStarted = true
     if (phase === 'polishing' || phase === 'inserting') {
-      this.deps.tell({ noteId: armed.noteId, phase: 'polishing', message: null })
+      this.tell({ noteId: armed.noteId, phase: 'polishing', message: null })
     }
+  }
+
+  private tell(state: QuickDictation): void {
+    this.state = state
+    this.deps.tell(state)
   }
 
   private end(message: string | null): void {
@@ -165,6 +174,6 @@ export class QuickNotes {
     this.armed = null
     armed.giveUp()
     this.deps.dictation.setPractice(null)
-    this.deps.tell({ noteId: armed.noteId, phase: 'idle', message })
+    this.tell({ noteId: armed.noteId, phase: 'idle', message })
   }
 }

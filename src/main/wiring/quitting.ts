@@ -3,12 +3,13 @@ import { app, type BrowserWindow } from 'electron'
 import { startNextImages } from '../launch/open-again'
 import { log } from '../log'
 import { messageOf } from '../message-of'
+import { push } from '../windows/push'
 import type { Parts } from './parts'
 
 const SHUT_DOWN_MS = 8000
 const LAST_WORDS_MS = 5000
 
-/** Asks the app window for what somebody has typed in a note, and waits until it is kept. */
+/** Asks the app window for what somebody has typed in a note and how far they have listened, and waits until it is kept. */
 export async function keepLastWords(parts: Parts): Promise<void> {
   const window = parts.windows.app
   if (!window) return
@@ -16,12 +17,16 @@ export async function keepLastWords(parts: Parts): Promise<void> {
 }
 
 /** A page keeps what somebody types until they pause, and on a busy computer it tells of that late, too. */
-async function lastWordsSaved({ webContents }: BrowserWindow, { windows, updates }: Parts): Promise<void> {
+async function lastWordsSaved(window: BrowserWindow, { windows, updates, listen }: Parts): Promise<void> {
   const until = performance.now() + LAST_WORDS_MS
   // By the time it answers, all that it has told is here.
-  await Promise.race([webContents.executeJavaScript('0'), pause(LAST_WORDS_MS)])
+  await Promise.race([window.webContents.executeJavaScript('0'), pause(LAST_WORDS_MS)])
+  const { library } = listen
   if (updates.host.activity().noteUnsaved) windows.broadcast('notesSave')
-  while (updates.host.activity().noteUnsaved && performance.now() < until) await pause(10)
+  // It keeps its place first, and says then that it has paused.
+  if (library.isPlaying) push(window, 'listenControl', 'pause')
+  const isBehind = () => library.isPlaying || updates.host.activity().noteUnsaved
+  while (isBehind() && performance.now() < until) await pause(10)
 }
 
 /**

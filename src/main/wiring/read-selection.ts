@@ -35,8 +35,7 @@ export function wireReading(parts: Parts, engine: ListenEngine) {
     speed: () => settings.get().readRate,
     send(command) {
       // Two voices at once are none.
-      if (command.op === 'start' && (library.playback?.status ?? 'paused') !== 'paused')
-        push(windows.app, 'listenControl', 'pause')
+      if (command.op === 'start' && library.isPlaying) push(windows.app, 'listenControl', 'pause')
       push(windows.bar, 'barRead', command)
     },
     onChange() {

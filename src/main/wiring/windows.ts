@@ -36,19 +36,18 @@ export function wireWindows(parts: Parts): OpenWindows {
     quit: () => app.quit(),
     onAppWindow: (event) => followAppWindow(parts, event),
     beforeSetup: () => void parts.microphoneTest.stop(),
-    onSetupLeft: () => void parts.setupSteps.dispose(),
+    onSetupLeft: () => forgetSetup(parts),
     log,
   })
 }
 
-const LEAVES_MICROPHONE: AppWindowEvent[] = ['hide', 'minimize', 'crashed', 'leaving', 'closed']
+const ENDS_PAGE: AppWindowEvent[] = ['crashed', 'leaving', 'closed']
+const LEAVES_MICROPHONE: AppWindowEvent[] = ['hide', 'minimize', ...ENDS_PAGE]
 const LEAVES_KEYS: AppWindowEvent[] = ['blur', ...LEAVES_MICROPHONE]
 
-/** A page that goes out of sight gives back the keyboard and the microphone. */
-function followAppWindow(
-  { helper, refreshes, windows, notes, microphoneTest }: Parts,
-  event: AppWindowEvent,
-): void {
+/** A page that goes out of sight gives back the keyboard and the microphone; with one that ends, all that it said ends. */
+function followAppWindow(parts: Parts, event: AppWindowEvent): void {
+  const { helper, refreshes, windows, notes, microphoneTest } = parts
   if (event === 'focus') {
     void helper.permissions.refreshPermissions()
     refreshes.refreshMeSoon()
@@ -58,7 +57,21 @@ function followAppWindow(
     push(windows.app, 'shortcutsCancelled')
   }
   if (LEAVES_MICROPHONE.includes(event)) void microphoneTest.stop()
+  if (ENDS_PAGE.includes(event)) forgetAppPage(parts)
   notes.offers.nub.update()
+}
+
+function forgetAppPage({ account, updates, listen, notes }: Parts): void {
+  account.leaveSignIn()
+  updates.host.report({ listenPlaying: false, noteUnsaved: false })
+  listen.followPlayback(null)
+  notes.quickNotes.stopSpeaking()
+}
+
+function forgetSetup({ account, setupSteps, listen }: Parts): void {
+  account.leaveSignIn()
+  listen.practice.arm(false)
+  void setupSteps.dispose()
 }
 
 const PLACE_MS = 1500

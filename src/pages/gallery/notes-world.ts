@@ -340,6 +340,7 @@ export function notesAnswers({
       return { ...OK, id }
     },
     notesQuickDictateStop: () => OK,
+    notesQuickDictation: () => null,
     notesFolderCreate(name) {
       const folder = addFolder(name)
       push('notesChanged', '')

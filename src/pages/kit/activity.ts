@@ -9,14 +9,14 @@ const INPUTS = ['keydown', 'pointerdown', 'wheel'] as const
 const told: Pick<ActivityReport, 'listenPlaying' | 'noteUnsaved'> = {}
 
 /** For any view that an update must not interrupt: a playing item, an unsaved note. */
-export function reportPageActivity(report: Partial<ActivityReport>): void {
+export function reportPageActivity(report: ActivityReport): void {
   const news = { ...report }
   for (const key of ['listenPlaying', 'noteUnsaved'] as const) {
     if (!(key in news)) continue
     if (news[key] === told[key] && !news.input) delete news[key]
     else told[key] = news[key]
   }
-  if (Object.keys(news).length) ravvel.update.report(news as ActivityReport)
+  if (Object.keys(news).length) ravvel.update.report(news)
 }
 
 /** Tells the main process where the person is and, now and then, that somebody is there. */

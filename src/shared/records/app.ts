@@ -47,7 +47,7 @@ export type UpdateState =
 
 /** What the person is doing, so that an update picks a quiet moment. */
 export interface ActivityReport {
-  page: string
+  page?: string
   sub?: string | null
   input?: boolean
   listenPlaying?: boolean

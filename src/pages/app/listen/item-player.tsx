@@ -94,9 +94,12 @@ function usePlaying(playback: Playback, autoplay: boolean, onAutoplay: () => voi
         reportPageActivity({ listenPlaying: playing || wantPlay })
       }),
     ]
+    const leave = () => playback.end()
+    window.addEventListener('pagehide', leave)
     return () => {
+      window.removeEventListener('pagehide', leave)
       for (const end of ends) end()
-      playback.end()
+      leave()
       reportPageActivity({ listenPlaying: false })
     }
   }, [playback])

@@ -1,10 +1,11 @@
 import './quick-note.css'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef } from 'react'
 import { t } from '../../../shared/i18n'
 import { defaultQuickNoteTitle } from '../../../shared/notes/titles'
 import type { QuickDictation } from '../../../shared/records/notes'
 import { ravvel } from '../../kit/bridge'
 import { Button } from '../../kit/controls'
+import { useLive } from '../../kit/live'
 import { MoreMenu } from '../../kit/menu'
 import { momentWord } from '../../kit/times'
 import { useFading } from '../../kit/use-fading'
@@ -79,16 +80,16 @@ interface Dictation {
 
 /** Speaks into the note; whoever leaves it stops that. */
 function useDictation({ note, text, attempt }: OpenNote): Dictation {
-  const [state, setState] = useState<QuickDictation | null>(null)
   const { id } = note
-  useEffect(() => {
-    const end = ravvel.notes.onQuickDictation((news) => news.noteId === id && setState(news))
-    return () => {
-      end()
+  const { value } = useLive(ravvel.notes.quickDictation, { pushes: ravvel.notes.onQuickDictation })
+  useEffect(
+    () => () => {
       ravvel.notes.stopQuickDictation().catch(() => {})
-    }
-  }, [id])
+    },
+    [id],
+  )
 
+  const state = value?.noteId === id ? value : null
   const phase = state?.phase ?? 'idle'
   return {
     phase,
