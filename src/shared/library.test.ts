@@ -33,11 +33,15 @@ const long = 'x'.repeat(100)
 test.each([
   ['csv', 'Misspelling,Correct\nteh,the', ['teh → the']],
   ['csv', '\uFEFFWords\nalpha\n Alpha \n,beta\n"Smith, John"\na -> b', ['alpha', 'Smith, John', 'a → b']],
+  ['csv', 'Wrong;Right\r\nseit;Zeit\r\n"a;b";', ['seit → Zeit', 'a;b']],
+  ['csv', 'teh\tthe\nRuiz, Ana', ['teh → the', 'Ruiz, Ana']],
   ['text', 'one, two\nteh -> the\r\n\nfoo  bar', ['one, two', 'teh → the', 'foo bar']],
   ['text', `${long}\n${long}x`, [long]],
   ['paste', '\nWords\none, "two",\nwrng -> wrong', ['Words', 'one', 'two', 'wrng → wrong']],
   ['paste', '"wrong",right\nteh,the', ['teh → the']],
   ['paste', 'Vocabulary\nalpha', ['alpha']],
+  ['paste', '\nteh\tthe\n\tbeta\t\none; two', ['teh → the', 'beta', 'one; two']],
+  ['paste', 'wrong\tright\nteh\tthe', ['teh → the']],
 ] as const)('imports from %s %j', (mode, text, entries) => {
   expect(parseDictionaryImport(text, mode)).toEqual(entries)
 })

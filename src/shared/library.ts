@@ -1,4 +1,4 @@
-import { parseCsvRecords } from '@ravvel/contract/csv'
+import { parseSpreadsheet } from '@ravvel/contract/csv'
 
 /** Between the two sides of a correction such as "teh → the", which is kept as one word of the dictionary. */
 const CORRECTION_ARROW = ' → '
@@ -59,7 +59,7 @@ export function parseDictionaryImport(text: string, mode: ImportMode = 'csv'): s
 }
 
 function entriesOfCsv(text: string): string[] {
-  const records = parseCsvRecords(text).map((record) => record.map(collapse))
+  const records = parseSpreadsheet(text).map((record) => record.map(collapse))
   const rows = records[0] && isDictionaryHeader(records[0]) ? records.slice(1) : records
   return rows.map(([first = '', second]) =>
     first && second ? formatCorrectionEntry(first, second) : entryOf(first),
@@ -67,11 +67,13 @@ function entriesOfCsv(text: string): string[] {
 }
 
 function entriesOfLines(text: string, mode: 'text' | 'paste'): string[] {
-  const lines = text.split(/\r?\n/).map(collapse)
   const isPaste = mode === 'paste'
-  const columns = parseCsvRecords(lines.find(Boolean) ?? '')[0] ?? []
+  const columns = parseSpreadsheet(/.*\S.*/.exec(text)?.[0] ?? '')[0] ?? []
   if (isPaste && columns.length > 1 && isDictionaryHeader(columns)) return entriesOfCsv(text)
 
+  const lines = text
+    .split(/\r?\n/)
+    .map((line) => collapse(isPaste ? line.trim().replace('\t', CORRECTION_ARROW) : line))
   if (LIST_HEADERS.has(lines[0]!.toLowerCase())) lines.shift()
   return lines.flatMap((line) => {
     if (!isPaste || !line.includes(',') || splitAtArrow(line)) return entryOf(line)

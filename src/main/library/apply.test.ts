@@ -20,6 +20,7 @@ const SNIPPETS = [
   snippet('c++ (new)', 'C++26'),
   snippet("that's all", 'Bye'),
   snippet('?!', 'never'),
+  snippet('can you send', 'Can you send me the report?'),
   snippet('clause twelve', 'Rent is due.'),
 ]
 
@@ -60,6 +61,12 @@ test.each<[StyleOptions, string, string]>([
   [{ capitals: 'off' }, 'Thanks. See you', 'thanks. see you'],
   [{ capitals: 'off' }, "I'm here. OK then. I think L'été", "I'm here. OK then. I think L'été"],
   [{ capitals: 'off' }, "• Élan\n• L'été\n\n1. A dog", "• élan\n• l'été\n\n1. a dog"],
+  [{ capitals: 'off' }, 'Ask Dr. Smith. On 3. Mai', 'ask Dr. Smith. on 3. Mai'],
+  [
+    { capitals: 'on' },
+    'at 5 p.m. on Monday, z. B. ein Kuchen. ok',
+    'At 5 p.m. on Monday, z. B. ein Kuchen. Ok',
+  ],
   [{ capitals: 'on' }, 'thanks. see you\n- [ ] élan\niPhone', 'Thanks. See you\n- [ ] Élan\niPhone'],
   [
     { punctuation: 'light' },
@@ -95,6 +102,14 @@ describe('a dictation', () => {
   it('takes the style of the application', () => {
     expect(slack.style).toEqual({ kind: 'messaging', tone: 'casual' })
     expect(slack.finish('Send my address.', false)).toBe('send Elm Street 4')
+  })
+
+  it('gets saved texts as they were saved', () => {
+    const snippets = [snippet('my title', 'Ana Ruiz, Ph.D.\nAcme 🎉')]
+    const picked = { capitals: 'off', emoji: 'leftOut' } as const
+    const styles = [{ ...messaging, picked }]
+    const { finish } = forDictation({ ...library, snippets, styles }, { name: 'Slack' })
+    expect(finish('Use my title. 🎉', false)).toBe('use Ana Ruiz, Ph.D.\nAcme 🎉')
   })
 
   it('gets only its snippets when the service applied a style of the person', () => {

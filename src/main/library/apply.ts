@@ -1,4 +1,4 @@
-import { withoutLastStops } from '@ravvel/contract/abbreviations'
+import { goesOn, withoutLastStops } from '@ravvel/contract/abbreviations'
 import { kindForApp } from '@ravvel/contract/applications'
 import type { Style } from '@ravvel/contract/dictation'
 import { withDigits } from '@ravvel/contract/numbers'
@@ -25,8 +25,9 @@ export function forDictation(library: PersonalLibrary, app: TargetApp | null): L
     words,
     style,
     finish(text, ownStyle) {
-      const expanded = expandSnippets(text, snippets)
-      return ownStyle ? expanded : applyPicked(expanded, own?.picked ?? {}, styleFormatting, style)
+      const styled = ownStyle ? text : applyPicked(text, own?.picked ?? {}, styleFormatting, style)
+      // Last: a saved text stays as its person wrote it.
+      return expandSnippets(styled, snippets)
     },
   }
 }
@@ -63,13 +64,25 @@ export function expandSnippets(text: string, snippets: readonly Snippet[]): stri
   const whole = ordered.find(({ phrase }) => spoken(phrase) === said)
   if (whole) return whole.expansion
 
+  const within = ordered.filter((it) => !beginsItself(it))
+  if (within.length === 0) return text
   // Each phrase is a group of the pattern, which tells afterwards which of them was found.
-  const phrases = ordered.map(({ phrase }) => `(${phrasePattern(phrase)})`).join('|')
-  const pattern = new RegExp(`(?<![\\p{L}\\p{N}]\\p{M}*)(?:${phrases})(?![\\p{L}\\p{N}\\p{M}])`, 'giu')
-  return text.replace(pattern, (match, ...groups) => {
-    const found = ordered[groups.slice(0, ordered.length).findIndex((group) => group !== undefined)]
-    return found?.expansion ?? match
+  const phrases = within.map(({ phrase }) => `(${phrasePattern(phrase)})`).join('|')
+  const pattern = new RegExp(
+    `(?<![\\p{L}\\p{N}]\\p{M}*)(?:${phrases})(?![\\p{L}\\p{N}\\p{M}])(\\.(?![\\p{L}\\p{N}.]))?`,
+    'giu',
+  )
+  return text.replace(pattern, (_, ...groups: string[]) => {
+    const { expansion } = within[groups.findIndex((group) => group !== undefined)]!
+    const stop = groups[within.length] ?? ''
+    return /[.?!…]$/.test(expansion) ? expansion : expansion + stop
   })
+}
+
+/** "Can you send" for "Can you send me the report?": within a sentence, its person is just saying that one, or another. */
+const beginsItself = ({ phrase, expansion }: Snippet): boolean => {
+  const [words, all] = [phrase, expansion].map((it) => it.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? [])
+  return words!.every((word, at) => word === all![at])
 }
 
 /** Spaces and hyphens stand for each other, and so do apostrophes: "follow-up note" is also "follow up note". */
@@ -131,8 +144,15 @@ const CAPITAL = new RegExp(`${START}(?!I[\\s'’])\\p{Lu}(?=['’]?\\p{Ll}|\\s)`
 const SMALL = new RegExp(`${START}\\p{Ll}(?!\\p{Ll}*\\p{Lu})`, 'gu')
 
 /** Abbreviations such as "OK" and the word "I" keep their capitals. */
-const startSmall = (text: string): string => text.replace(CAPITAL, (letter) => letter.toLowerCase())
-const startLarge = (text: string): string => text.replace(SMALL, (letter) => letter.toUpperCase())
+const startSmall = (text: string): string => begun(text, CAPITAL, (letter) => letter.toLowerCase())
+const startLarge = (text: string): string => begun(text, SMALL, (letter) => letter.toUpperCase())
+
+/** Changes the first letter of each sentence, but none after "Dr." or "5 p.m." */
+const begun = (text: string, first: RegExp, change: (letter: string) => string): string =>
+  text.replace(first, (letter, at: number) => {
+    const before = text.slice(Math.max(0, at - 16), at).replace(/ +$/, '')
+    return goesOn(before, text.slice(at, at + 16)) ? letter : change(letter)
+  })
 
 /** Numbers the points of each list. */
 function numberLists(text: string): string {

@@ -36,6 +36,7 @@ it.each([
     [['home', '12 Market Street, Portland']],
   ],
   ['\uFEFFPhrase,Text\r\nbye,"Best,\nSam"\r\nBYE,again\r\nonly', true, [['bye', 'Best,\nSam']]],
+  ['Phrase;Text\r\nbye;Best, Sam', true, [['bye', 'Best, Sam']]],
   [
     'a,b\nphrase,text',
     true,

@@ -1,4 +1,4 @@
-import { parseCsvRecords } from '@ravvel/contract/csv'
+import { parseCsvRecords, parseSpreadsheet } from '@ravvel/contract/csv'
 import { collapse, splitAtArrow } from '../../../shared/library'
 
 export interface ImportedSnippet {
@@ -33,7 +33,7 @@ export function parseSnippetImport(text: string, isCsv: boolean): ImportedSnippe
 }
 
 function pairsOfCsv(text: string): string[][] {
-  const records = parseCsvRecords(text)
+  const records = parseSpreadsheet(text)
   return (records[0] && isHeader(records[0]) ? records.slice(1) : records).map(([phrase = '', expansion]) =>
     phrase.trim() && !expansion?.trim() ? (splitAtArrow(phrase) ?? []) : [phrase, expansion ?? ''],
   )
