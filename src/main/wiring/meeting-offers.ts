@@ -1,11 +1,11 @@
 import { app } from 'electron'
-import { shouldAutoStart } from '../../shared/notes/meeting-apps'
 import { toNoteCalendarEvent } from '../../shared/notes/note-event'
-import type { DetectedMeeting, PromptAction } from '../../shared/records/meeting'
+import type { PromptAction } from '../../shared/records/meeting'
 import { systemClock } from '../clock'
 import { isZoomAppInstalled } from '../launch/zoom-app'
 import { log } from '../log'
 import { messageOf } from '../message-of'
+import { AutoStart } from '../notes/detection/auto-start'
 import { type DetectorCalendarEvent, parseCalendarEvents } from '../notes/detection/calendar-events'
 import { MeetingDetectionController } from '../notes/detection/detector'
 import { formatJoinUrl } from '../notes/detection/meeting-links'
@@ -49,7 +49,7 @@ export function wireMeetingOffers(
     wants() {
       const { scheduled, autoDetected } = prompts()
       const { autoStartCalendarMeetings: starts } = settings.get()
-      return { scheduled: scheduled || starts, autoDetected: autoDetected || starts }
+      return { scheduled: scheduled || starts, joined: autoDetected || starts, autoDetected }
     },
     silencedApps: () => settings.get().silencedMeetingApps,
     recording: () => (recorder.current === null ? null : { meetingId: recorder.currentMeetingId }),
@@ -57,7 +57,7 @@ export function wireMeetingOffers(
     localCalendarEvents: calendar.events,
     changed(meeting, isNew) {
       windows.broadcast('notesDetected', meeting)
-      if (meeting && startsByItself(meeting)) return
+      if (meeting && autoStart.takes(meeting)) return prompt.hide()
       const isWanted = meeting?.source === 'calendar' ? prompts().scheduled : isAnyPromptOn()
       if (meeting && isNew && isWanted) prompt.show(meeting)
       else prompt.follow(meeting)
@@ -72,31 +72,26 @@ export function wireMeetingOffers(
 
   const prompt = new PromptHost({
     windows,
-    isWanted: () => isAnyPromptOn() && !staysHidden(),
+    isWanted: () => (isAnyPromptOn() || settings.get().autoStartCalendarMeetings) && !staysHidden(),
     startNotes: (meeting) => act({ kind: 'open-only', meeting }),
     log,
   })
   const nub = new NubHost({ windows, meeting: recorder, store, panel, staysHidden, log })
 
-  /** The events whose notes have begun by themselves: whoever stops such a recording doesn't want it again. */
-  const started = new Set<string>()
-
-  function startsByItself(meeting: DetectedMeeting): boolean {
-    const { calendarEventId, meetingId, title } = meeting
-    const isRecording = recorder.current !== null
-    const enabled = settings.get().autoStartCalendarMeetings
-    if (!calendarEventId || !shouldAutoStart(meeting, { enabled, isRecording, started })) return false
-    started.add(calendarEventId)
-    prompt.hide()
-    const event = toNoteCalendarEvent(meeting)
-    void recorder.start('meeting', title, event, { meetingId, calendarEventId }).then((answer) => {
-      log(`auto-start ${answer.ok ? 'started' : `refused: ${answer.message}`} for a calendar meeting`)
+  const autoStart = new AutoStart({
+    recorder,
+    isOn: () => settings.get().autoStartCalendarMeetings && !helper.edition.blocked,
+    began(noteId) {
       // Nothing is recorded unseen: an open window shows the note, and otherwise there is the pill.
-      if (answer.ok && windows.app?.isVisible()) windows.openApp('notes', 'inactive', answer.id)
+      if (windows.app?.isVisible()) windows.openApp('notes', 'inactive', noteId)
       nub.update()
-    })
-    return true
-  }
+    },
+    refused({ key }) {
+      const { detected } = detector
+      if (detected?.key === key) prompt.show(detected)
+    },
+    log,
+  })
 
   let pressed: { title: string; context: StartContext; at: number } | null = null
 

@@ -29,7 +29,8 @@ export interface Situation {
   /** The key of the meeting that is offered now. */
   offered: string | null
   isDismissed(key: string): boolean
-  wants: { scheduled: boolean; autoDetected: boolean }
+  /** `joined`: calls that stand in the calendar. `autoDetected`: all others. */
+  wants: { scheduled: boolean; joined: boolean; autoDetected: boolean }
   silenced: readonly string[]
   /** The call that is being recorded; null while nothing is. */
   recording: { meetingId: string | null } | null
@@ -51,7 +52,6 @@ export function cleanCall(call: HelperCall): HelperCall[] {
 /** The one meeting to offer: a call that goes on, an event that begins, or both at once. */
 export function chooseMeeting(situation: Situation): DetectedMeeting | null {
   const { now, wants, recording, events, isDismissed } = situation
-  if (!wants.scheduled && !wants.autoDetected) return null
   if (recording) return otherCall(situation, recording.meetingId)
   const isDue = (event: DetectorCalendarEvent) =>
     isEligibleScheduledEvent(event) && now >= showsAt(event) && now < hidesAt(event)
@@ -65,10 +65,11 @@ const hidesAt = ({ startsAt }: DetectorCalendarEvent): number => startsAt + PRE_
 /** The person has gone on to another call while the first is still being recorded. */
 function otherCall(situation: Situation, recorded: string | null): DetectedMeeting | null {
   const { calls, events, silenced, wants, isDismissed, now } = situation
-  if (!wants.autoDetected || !recorded) return null
+  if (!recorded) return null
   for (const call of calls.filter(isLive)) {
     if (!call.meetingId || call.meetingId === recorded.toLowerCase()) continue
     const event = matchEventForApp(events, call, now)
+    if (!(event ? wants.joined : wants.autoDetected)) continue
     const key = event ? eventKey(event) : `${appKey(call.bundleId)}:${call.meetingId}`
     if (silenced.includes(call.bundleId) || isDismissed(key)) continue
     return { ...(event ? fromBoth(event, call, now) : fromCall(call, now)), key }
@@ -80,15 +81,15 @@ function callToOffer(situation: Situation, due?: DetectorCalendarEvent): Detecte
   const { calls, events, silenced, since, wants, isDismissed, offered, now } = situation
   for (const call of calls.filter(isLive)) {
     if (silenced.includes(call.bundleId) || isDismissed(appKey(call.bundleId))) continue
-    const isTrusted = wants.autoDetected && now - (since.get(call.bundleId) ?? now) >= IMPROMPTU_DELAY_MS
+    const hasLasted = now - (since.get(call.bundleId) ?? now) >= IMPROMPTU_DELAY_MS
     const event = matchEventForApp(events, call, now)
     if (!event) {
-      if (isTrusted && !due) return fromCall(call, now)
+      if (wants.autoDetected && hasLasted && !due) return fromCall(call, now)
       continue
     }
     const key = eventKey(event)
     const isShown = key === offered || (due !== undefined && key === eventKey(due))
-    if (!isDismissed(key) && (isShown || isTrusted)) return fromBoth(event, call, now)
+    if (!isDismissed(key) && (isShown || (wants.joined && hasLasted))) return fromBoth(event, call, now)
   }
   return null
 }

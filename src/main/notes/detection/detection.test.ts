@@ -1,9 +1,10 @@
 import type { HelperCall } from '@ravvel/contract/helper'
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { toNoteCalendarEvent } from '../../../shared/notes/note-event'
 import type { DetectedMeeting, PromptAction } from '../../../shared/records/meeting'
 import { FakeClock, FakeHelper } from '../../dictation/testing/rig'
 import type { HelperLink } from '../../helper/manager'
+import { AutoStart } from './auto-start'
 import {
   type DetectorCalendarEvent,
   eventForMeeting,
@@ -162,7 +163,7 @@ function detection(events: DetectorCalendarEvent[] = []) {
     person: 'ada' as string | null,
     recording: null as { meetingId: string | null } | null,
     silenced: [] as string[],
-    wants: { scheduled: true, autoDetected: true },
+    wants: { scheduled: true, joined: true, autoDetected: true },
     report: (...apps: HelperCall[]) => helper.emit('meetingApps', { apps }),
     detector: null as unknown as MeetingDetectionController,
   }
@@ -222,7 +223,25 @@ it('makes one offer of a call and its event, and none for who declined it', asyn
   expect(told.splice(0)).toEqual(['calendar Plans!', 'calls', 'both Plans'])
   detector.dismiss(`cal:Plans:${NOON + 30 * SECOND}`)
   clock.pass(14 * MINUTE)
-  expect(told).toEqual(['-'])
+  expect(told.splice(0)).toEqual(['-'])
+  clock.pass(40 * MINUTE)
+  await detector.refreshCalendar()
+  expect(told).toEqual([])
+  report()
+  clock.pass(3 * MINUTE)
+  report(call('zoom'))
+  clock.pass(2 * SECOND)
+  expect(told).toEqual(['no calls', 'calls', 'app Zoom meeting!'])
+})
+
+it('asks of each call whether the person wants such offers', async () => {
+  const world = detection([event('Plans', NOON + 30 * SECOND)])
+  world.wants = { scheduled: false, joined: true, autoDetected: false }
+  world.report(call('zoom'))
+  world.clock.pass(5 * SECOND)
+  expect(world.told.splice(0)).toEqual(['calls'])
+  await world.detector.refreshCalendar()
+  expect(world.told).toEqual(['both Plans!'])
 })
 
 it('during a recording, offers only another call than the one that is recorded', () => {
@@ -240,7 +259,7 @@ it('keeps quiet about silenced applications, for who wants no offers, and for wh
   const world = detection([event('Plans', NOON)])
   const { told, report, detector, clock } = world
   world.silenced = ['zoom']
-  world.wants = { scheduled: false, autoDetected: true }
+  world.wants = { scheduled: false, joined: true, autoDetected: true }
   await detector.refreshCalendar()
   report(call('zoom'))
   clock.pass(MINUTE)
@@ -268,6 +287,27 @@ const offer: DetectedMeeting = {
   meetingId: null,
   isImpromptu: true,
 }
+
+it('begins the notes of an announced call once, and offers them where that is refused', async () => {
+  const told: string[] = []
+  const answers = [
+    { ok: false as const, message: 'no microphone' },
+    { ok: true as const, id: 'n1' },
+  ]
+  let isOn = false
+  const autoStart = new AutoStart({
+    recorder: { current: null, start: async () => answers.shift()! },
+    isOn: () => isOn,
+    began: (id) => told.push(id),
+    refused: ({ title }) => told.push(`refused ${title}`),
+    log() {},
+  })
+  const joined = (id: string) => autoStart.takes({ ...offer, source: 'both', calendarEventId: id, title: id })
+  expect(joined('Plans')).toBe(false)
+  isOn = true
+  expect(['Plans', 'Plans', 'Sales'].map(joined)).toEqual([true, false, true])
+  await vi.waitFor(() => expect(told).toEqual(['refused Plans', 'n1']))
+})
 
 it('carries out what was pressed on the prompt; a sample neither calls nor records', () => {
   const press = (action: PromptAction) => {

@@ -2,7 +2,12 @@ import type { HelperCall } from '@ravvel/contract/helper'
 import type { DetectedMeeting } from '../../../shared/records/meeting'
 import type { Clock } from '../../clock'
 import type { HelperLink } from '../../helper/manager'
-import { type DetectorCalendarEvent, mergeAndDeduplicateEvents } from './calendar-events'
+import {
+  type DetectorCalendarEvent,
+  eventKey,
+  matchEventForApp,
+  mergeAndDeduplicateEvents,
+} from './calendar-events'
 import { appKey, chooseMeeting, cleanCall, isLive, nextChange, type Situation } from './choice'
 
 export interface DetectorDeps {
@@ -26,6 +31,8 @@ export interface DetectorDeps {
 const CALENDAR_POLL_MS = 30_000
 const IMPROMPTU_COOLDOWN_MS = 120_000
 const SCHEDULED_COOLDOWN_MS = 30 * 60_000
+/** For a call whose event was waved away. */
+const WHILE_IT_LASTS = Number.POSITIVE_INFINITY
 /** A timer can't be set for any later; the calendar is read again long before. */
 const FURTHEST_MS = 12 * 60 * 60_000
 
@@ -70,6 +77,7 @@ export class MeetingDetectionController {
   /** Chooses again, now and whenever time alone may change the choice. */
   refresh(): void {
     this.forgetOldDismissals()
+    this.keepDismissals()
     const situation = this.situation()
     const meeting = this.mayOffer() ? chooseMeeting(situation) : null
     this.stopWaiting()
@@ -125,6 +133,9 @@ export class MeetingDetectionController {
       if (live.has(bundleId)) continue
       this.since.delete(bundleId)
       this.forgetOffers(appKey(bundleId))
+      if (this.dismissed.get(appKey(bundleId)) === WHILE_IT_LASTS) {
+        this.dismissed.set(appKey(bundleId), clock.now())
+      }
     }
     for (const bundleId of live) {
       if (!this.since.has(bundleId)) this.since.set(bundleId, clock.now())
@@ -172,6 +183,17 @@ export class MeetingDetectionController {
       if (now - at < lasts) continue
       this.dismissed.delete(key)
       this.forgetOffers(key)
+    }
+  }
+
+  /** Long after an event has begun, its call no longer tells that it belongs there. */
+  private keepDismissals(): void {
+    const now = this.deps.clock.now()
+    for (const call of this.calls.filter(isLive)) {
+      const event = matchEventForApp(this.events, call, now)
+      if (event && this.dismissed.has(eventKey(event))) {
+        this.dismissed.set(appKey(call.bundleId), WHILE_IT_LASTS)
+      }
     }
   }
 
