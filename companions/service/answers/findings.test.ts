@@ -43,7 +43,7 @@ it.each([
   ['Remember to call the bank.', 'Call the bank (null)'],
   ['Hope will call the bank. | Thanks, Hope.', 'Call the bank (Hope)'],
   [
-    'Anna, I’ll send you the plan. | Anyway, could you check it?',
+    'Dear Tom, I’ll send you the plan. | Anyway, could you check it?',
     'Send them the plan (You)',
     'Check it (You)',
   ],
@@ -106,6 +106,7 @@ it.each([
   'Nice to meet you. Happy to send you more. Delivery will take two weeks.',
   'Price: pay by card',
   'Task-based lists help.',
+  'Hopefully, I’ll send it on Monday.',
   'Todo: está listo para el lunes.',
   'And you will take a day off this week?',
   'Anna, could you book the room? | I can’t, sorry.',

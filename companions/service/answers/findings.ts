@@ -68,8 +68,8 @@ const TASKS = (
   ] satisfies [Owner, clause: string, only?: 'dated' | 'agreed' | 'called'][]
 ).map(([owner, clause, only]) => ({ owner, said: new RegExp(`^${clause}`, 'u'), only }))
 
-/** "Tom, could you …": whom a clause is for, or what only leads to it ("Anyway, could you …"). */
-const CALLED = new RegExp(`^${NAME}, (?=(?:I|we|you|can|could|will|would|please)\\b)`, 'u')
+/** "Tom, could you …" and "Dear Tom, I'll …", but also "Anyway, could you …" and "Hopefully, I'll …". */
+const CALLED = new RegExp(`^${NAME}, (?=(?<asked>can|could|will|would|please)?)`, 'u')
 
 /** Words that are mostly written small. */
 const WORDS = new Set(frequencies.map(({ word }) => word).filter((word) => word === word.toLowerCase()))
@@ -144,14 +144,15 @@ const speakersIn = (sentences: Sentence[]): string[] => [
 export function tasksIn<S extends Sentence>(sentences: S[]): Task<S>[] {
   const speakers = speakersIn(sentences)
   const names = namesIn(sentences)
+  const saysAll = sentences.some(({ text }) => TODO.test(text)) && isSpanish(sentences)
   const tasks = sentences.flatMap((said, at): Task<S>[] => {
     const reply = replyTo(sentences, at)
-    if (REFUSED.test(reply) || (/^todos?\s*:/i.test(said.text) && isSpanish(sentences))) return []
+    if (REFUSED.test(reply) || (saysAll && TODO.test(said.text))) return []
     const isAgreed = said.speaker === undefined || AGREED.test(reply)
     return claimsIn(said.text).flatMap((claim): Task<S>[] => {
       const found = taskIn(claim, said.text, isAgreed, names)
       if (!found) return []
-      const { owner, name = null, task } = found
+      const { owner, name, task } = found
       if (owner === 'listener' && (UNABLE.test(reply) || SAID_NO.test(echoOf(sentences, at)))) return []
       const owners = {
         speaker: said.speaker ?? 'You',
@@ -168,9 +169,10 @@ export function tasksIn<S extends Sentence>(sentences: S[]): Task<S>[] {
   return withoutRepeats(tasks)
 }
 
+/** In Spanish, "Todo: está listo" says that all is ready. */
+const TODO = /^todos?\s*:/i
 const SPANISH = new Set('con del el es está las los para por una y'.split(' '))
 
-/** Where "Todo: está listo" says that all is ready. */
 function isSpanish(sentences: Sentence[]): boolean {
   const words = sentences.flatMap(({ text }) => wordsIn(text))
   return words.filter((word) => SPANISH.has(word)).length > words.length / 16
@@ -191,19 +193,17 @@ function taskIn(
   sentence: string,
   isAgreed: boolean,
   names: Set<string>,
-): { owner: Owner; name?: string; task: string } | null {
-  const isName = (name: string) =>
-    sentence.includes(name) && name.split(' ').every((word) => names.has(word) || !isWord(word))
-  const whole = capital(words)
-  const called = CALLED.exec(whole)
-  const listener = called && isName(called.groups!.name!) ? called.groups!.name : undefined
-  const clause = capital(whole.slice(called?.[0].length ?? 0))
+): { owner: Owner; name: string | null; task: string } | null {
+  const isName = (word: string) => sentence.includes(word) && (names.has(word) || !isWord(word))
+  const { name: called = '', asked } = CALLED.exec(capital(words))?.groups ?? {}
+  const listener = called.split(' ').filter(isName).join(' ')
+  const clause = capital(listener || asked ? words.slice(`${called}, `.length) : words)
   for (const { owner, said, only } of TASKS) {
     const { name = listener, task } = said.exec(clause)?.groups ?? {}
     if (!task || (only === 'dated' && !isDated) || (only === 'agreed' && !isAgreed)) continue
-    if ((only === 'called' && !listener) || (owner === 'named' && !isName(name!))) continue
+    if ((only === 'called' && !listener) || (owner === 'named' && !name!.split(' ').every(isName))) continue
     const isRequest = owner === 'listener' && !clause.startsWith('You')
-    if (isRequest || !isAsked(words)) return { owner, name, task }
+    if (isRequest || !isAsked(words)) return { owner, name: name || null, task }
   }
   return null
 }

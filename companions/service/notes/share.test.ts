@@ -138,7 +138,13 @@ it('writes to the others afterwards', async () => {
   const { id } = await meetings.written(anna, TALK, { title: 'Launch' })
   const { subject, body } = await anna.call<FollowUpEmailResponse>(`POST /v1/notes/${id}/follow-up-email`, {})
   expect(subject).toBe('Follow-up: Launch')
-  expect(body).toContain('You: book the room for Friday')
+  expect(body).toContain('- You: book the room for Friday')
+
+  const attendees = [{ name: 'Anna', self: true }, { name: 'Tom' }, { name: 'Eve' }]
+  const transcript = JSON.stringify({ v: 1, calendarEvent: { attendees } })
+  await meetings.push(anna, 'note', id, { kind: 'meeting', title: 'Launch', transcript })
+  const toBoth = await anna.call<FollowUpEmailResponse>(`POST /v1/notes/${id}/follow-up-email`, {})
+  expect(toBoth.body).toContain('- Book the room for Friday')
 })
 
 it('keeps from a team what somebody made there, and shares only after they took it home', async () => {
