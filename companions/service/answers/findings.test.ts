@@ -106,6 +106,7 @@ it.each([
   'Nice to meet you. Happy to send you more. Delivery will take two weeks.',
   'Price: pay by card',
   'Task-based lists help.',
+  'See you on Monday. Monday will take longer.',
   'Hopefully, I’ll send it on Monday.',
   'Todo: está listo para el lunes.',
   'And you will take a day off this week?',

@@ -194,7 +194,8 @@ function taskIn(
   isAgreed: boolean,
   names: Set<string>,
 ): { owner: Owner; name: string | null; task: string } | null {
-  const isName = (word: string) => sentence.includes(word) && (names.has(word) || !isWord(word))
+  const isName = (word: string) =>
+    sentence.includes(word) && !/day$/.test(word) && (names.has(word) || !isWord(word))
   const { name: called = '', asked } = CALLED.exec(capital(words))?.groups ?? {}
   const listener = called.split(' ').filter(isName).join(' ')
   const clause = capital(listener || asked ? words.slice(`${called}, `.length) : words)
@@ -219,7 +220,6 @@ const namesIn = (sentences: Sentence[]): Set<string> =>
 /** "Delivery" and "Hopefully" may have their capitals only because a sentence begins. */
 const isWord = (word: string): boolean =>
   subjectsOf(word).length === 0 ||
-  /day$/.test(word) ||
   [word, word.replace(/(?:ly|s)$/, '')].some((it) => WORDS.has(it.toLowerCase()))
 
 /** "Ask them" says nothing without what was said before it. */
