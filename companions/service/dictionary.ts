@@ -3,6 +3,7 @@ import * as z from 'zod'
 import type { Area } from './service'
 import { addRow } from './sync/changes'
 import { DAYS_AND_MONTHS, properNames } from './text/names'
+import { isCommon } from './text/own-words'
 import { spelledToday } from './text/spellings'
 
 const PostPasteEdit = z.object({
@@ -37,12 +38,15 @@ export const dictionary: Area = (service) => {
       )
       .map(({ value }) => String(value))
 
-  route('POST /v1/dictionary/extract', { body: PostPasteEdit, answer: Learned }, ({ body, caller }) => {
+  route('POST /v1/dictionary/extract', { body: PostPasteEdit, answer: Learned }, async ({ body, caller }) => {
     const { pasted, edited, existingWords } = body
+    // Its tables take half a second to load.
+    const { eld } = await import('eld/extrasmall')
+    const isGerman = eld.detect(edited).language === 'de'
     const known = new Set(
       [...existingWords, ...dismissed(caller.person.id)].map((term) => term.toLowerCase()),
     )
-    const terms = correctedTerms(pasted, edited).filter((term) => !known.has(term.toLowerCase()))
+    const terms = correctedTerms(pasted, edited, isGerman).filter((term) => !known.has(term.toLowerCase()))
     const added = terms.map((term) => {
       const id = addRow(service, caller, 'word', { text: term, visibility: 'private' })
       db.run('INSERT INTO learned_word VALUES (?, ?)', id, caller.person.id)
@@ -66,13 +70,13 @@ const wordsOf = (text: string): string[] => text.match(/[\p{L}\p{N}][\p{L}\p{M}\
 const LONGEST_CORRECTION = 4
 
 /** The names and other specially written words that took the place of similar ones. */
-export function correctedTerms(pasted: string, edited: string): string[] {
+export function correctedTerms(pasted: string, edited: string, isGerman = false): string[] {
   const before = wordsOf(pasted)
-  // Every sentence begins with a capital; one that stands elsewhere says something about the word.
+  // Every sentence begins with a capital, and in German every noun; one that stands elsewhere says something.
   const special = edited
     .split(/(?<=[.!?])\s+|\n+/)
     .flatMap((sentence) =>
-      wordsOf(sentence).filter((word, index) => /\p{Lu}/u.test(index ? word : word.slice(1))),
+      wordsOf(sentence).filter((word, index) => /\p{Lu}/u.test(index && !isGerman ? word : word.slice(1))),
     )
   const corrected = diffComm(before, wordsOf(edited)).flatMap(({ buffer1 = [], buffer2 = [] }) =>
     Math.max(buffer1.length, buffer2.length) > LONGEST_CORRECTION
@@ -84,7 +88,7 @@ export function correctedTerms(pasted: string, edited: string): string[] {
 
 function isCorrection(word: string, other: string): boolean {
   const [small, wrong] = [word.toLowerCase(), other.toLowerCase()]
-  if (isOrdinary(word)) return false
+  if (isOrdinary(word) || isCommon(word)) return false
   return small === wrong ? spelledToday(properNames(small)) !== word : areSimilar(small, wrong)
 }
 

@@ -131,6 +131,18 @@ it('takes no common word for one of the person’s that sounds like it', () => {
   expect(format(phrasesOf('This is an apple.'), ['Ann → Anne'])).toBe('This is an apple.')
 })
 
+it.each([
+  ['en', 'This is a test. See a Ana, if one is in. Ask on github.com or git hub.', /git hub/, 'GitHub'],
+  ['en', 'Mail Sam at example dot com, please.', /Sam at example dot com/, 'sam@example.com'],
+  ['es', 'Llama a Ana y a Anna. Ve a la casa.', /Anna/, 'Ana'],
+  ['it', 'Marco e Elena sono qui.', /$/, ''],
+  ['de', 'Seit Jahren zieht es Anna in die Stadt, seit sie git-hub kennt.', /git-hub/, 'GitHub'],
+  ['de', 'Schreib an sam ät example Punkt com.', /sam ät example Punkt com/, 'sam@example.com'],
+])('writes the person’s words only where they were surely heard (%s): %s', (language, said, heard, word) => {
+  const words = ['Ana', 'Elena', 'Isa', 'Zeit', 'Indie', 'LA', 'iPhone', 'GitHub', 'sam@example.com']
+  expect(format(phrasesOf(said, language), words)).toBe(said.replace(heard, word))
+})
+
 it('follows the kind of application and its tone', () => {
   const letter = phrasesOf("Hi Anna, I can't come. Best regards, Tom.")
   const words = 'Hello Anna,\n\nI cannot come.\n\nBest regards,\nTom'

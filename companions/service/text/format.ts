@@ -25,7 +25,7 @@ export function format(phrases: Phrase[], words: string[] = [], { kind, tone }: 
     /^((?:•|- \[ \]) .*)\.$/gm,
     '$1',
   )
-  const named = spelled(tone === 'casual' ? relaxed(listed, language) : listed, words)
+  const named = spelled(tone === 'casual' ? relaxed(listed, language) : listed, words, language)
   const text = (isEnglish ? withDigits(named) : named).trim()
   return isEnglish && tone === 'formal' ? formal(text) : text
 }
