@@ -240,6 +240,8 @@ describe('a write-up', () => {
     expect(headings(upOf([...work, ...trips]).lines)).toEqual(['Key points'])
     const weather = ['Yesterday it rained.', 'Yesterday was cold.', 'It snowed in Rome yesterday.']
     expect(headings(upOf(weather).lines)).toEqual(['Key points'])
+    const concert = ['We have four tickets.', 'The tickets cost sixty euros.', 'One ticket is for Tom.']
+    expect(headings(upOf(concert).lines)).toEqual(['Key points'])
   })
 
   it.each([
