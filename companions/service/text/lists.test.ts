@@ -4,6 +4,7 @@ import { asEnglishList, asList } from './lists'
 it.each([
   ['en', 'To do: book a room, tell Anna what I need.', '- [ ] Book a room\n- [ ] Tell Anna what I need'],
   ['en', 'To do: Call Tom. Write to Anna.', '- [ ] Call Tom\n- [ ] Write to Anna'],
+  ['en', 'Please:\nFirst, wash it. Second, boil it. See you.', '1. Wash it\n2. Boil it\n\nSee you.'],
   ['it', 'Da fare: chiamare Anna, pagare i fornitori.', '- [ ] Chiamare Anna\n- [ ] Pagare i fornitori'],
   ['ja', 'やること：牛乳を買う、電話する。では、また。', '- [ ] 牛乳を買う\n- [ ] 電話する\n\nでは、また。'],
 ])('lists the tasks of a text in "%s": %s', (language, said, tasks) => {

@@ -1,3 +1,4 @@
+import { spansIn } from '../answers/sentences'
 import { capital, DETERMINERS } from './rules'
 
 /** What announces tasks in a language, and what stands before the last of them. */
@@ -109,9 +110,14 @@ function counted(text: string): string {
   }
   // "First, second and third prizes" are none either.
   if (parts.length < 2 || parts.slice(1).some((item) => !item)) return text
-  const [lead = '', ...items] = [...parts, rest]
+  const [lead = '', ...items] = parts
+  // Whoever counts up single sentences goes on after the last of them.
+  const end = items.every((item) => spansIn(item).length === 1) ? spansIn(rest)[0]?.end : undefined
+  items.push(rest.slice(0, end))
+  const after = end === undefined ? '' : rest.slice(end).trim()
   const lines = items.map(
     (item, index) => `${index + 1}. ${capital(item.replace(/(?<![ ,.])(?:[ ,.]+and)?[ ,.]*$/, ''))}`,
   )
-  return [lead.trim().replace(/[.,]?$/, lead.trim() && ':'), ...lines].filter(Boolean).join('\n')
+  const list = [lead.trim().replace(/[.,]?$/, lead.trim() && ':'), ...lines].filter(Boolean).join('\n')
+  return after ? `${list}\n\n${after}` : list
 }

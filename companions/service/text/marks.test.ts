@@ -19,6 +19,7 @@ it.each([
 it.each([
   ['Any one can come, every one is here.', 'Anyone can come, everyone is here.'],
   ['She is in her ninety s.. The nineteen ninety s.', 'She is in her nineties. The nineteen nineties.'],
+  ['He said open quote I am late close quote. Then he left.', 'He said “I am late”. Then he left.'],
   ['Milk comma bread, at last, new line, eggs.', 'Milk, bread, at last\nEggs.'],
 ])('takes "%s" for what it means', (said, text) => {
   expect(written(said)).toBe(text)

@@ -53,6 +53,8 @@ export function withSpokenMarks(text: string): string {
   const written = SPOKEN.reduce(
     (result, { pattern, mark }) =>
       result.replace(pattern, (_, before: string, after: string, next: string) => {
+        // A quote may end its sentence, or not.
+        if (mark === '”') return `${mark}${after.trim()}${next && ' '}${next}`
         const kept = /^\s/.test(mark) ? before.replace(/[ ,;:-]+$/, '') : ''
         const blank = next && /[^\s“]$/.test(mark) ? ' ' : ''
         return kept + mark + blank + following(next, mark, after)
