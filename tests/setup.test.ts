@@ -63,9 +63,11 @@ describe.skipIf(missing.length > 0)('the first run', () => {
     )
     await app.eval('setup', `ravvel.account.emailVerify('ada@example.com', '${devCode}')`)
     await isAt(0)
+    // Some try the key before they are asked to, and that counts.
+    await press(RIGHT_ALT)
+    await expect.poll(async () => (await app.state()).bar.phase).toBe('listening')
     await click('next')
     await isAt(3)
-    await press(RIGHT_ALT)
     await shows('key-detected')
     // Whoever isn't heard says it again.
     await until('the voice', async () => {

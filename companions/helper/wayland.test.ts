@@ -197,7 +197,7 @@ describe.skipIf(missing.length > 0)('the helper on a Wayland desktop', () => {
     const other = await openBox('Another')
     await play('-rightAlt')
     expect(await late).toMatchObject({ route: 'copy', read: false })
-    expect(await clipboard.readText()).toBe('Too late.')
+    await until('the copy', async () => expect(await clipboard.readText()).toBe('Too late.'))
     await sway.press(KEYS.Return!)
     expect(await other.written).toBe('')
     await sway.windowInFront('Answer')

@@ -129,6 +129,14 @@ export class DictationController {
     this.dispatch({ type: 'sessionEnded' })
   }
 
+  /** The press that has begun a dictation was meant for somebody else; answers how its key stands, if there is one. */
+  drop(): { keyDown: boolean } | null {
+    const { state } = this
+    if (state.kind !== 'listening') return null
+    this.dispatch({ type: 'abandonPractice', id: state.id })
+    return { keyDown: state.mode !== 'handsFree' }
+  }
+
   /** While true, keys and shortcuts are somebody else's. */
   setSuspended(on: boolean): void {
     this.keys.suspended = on

@@ -18,6 +18,7 @@ function create() {
     isSignedIn: true,
     suspended: [] as boolean[],
     practice: null as DictationPractice | null,
+    dictation: null as { keyDown: boolean } | null,
     onProbe: vi.fn(),
     onPractice: vi.fn(),
     onError: vi.fn(),
@@ -29,6 +30,7 @@ function create() {
   const host = new SetupHost({
     helper: { call, on } as never,
     suspendDictation: (on) => rig.suspended.push(on),
+    dropDictation: () => rig.dictation,
     setPractice: (practice) => {
       rig.practice = practice
     },
@@ -60,6 +62,18 @@ it('hears the key and the voice, and gives dictation back', async () => {
   onProbe.mockClear()
   await vi.advanceTimersByTimeAsync(1000)
   expect(onProbe).not.toHaveBeenCalled()
+})
+
+it.each([
+  ['a tap', false, { keySeen: true, toggledOn: true }],
+  ['a press', true, { keySeen: true, keyDown: true }],
+])('counts %s that came before the test was ready', async (_, keyDown, probe) => {
+  const rig = create()
+  rig.dictation = { keyDown }
+  await rig.host.testStart()
+  await vi.advanceTimersByTimeAsync(100)
+  expect(rig.onProbe.mock.lastCall![0]).toMatchObject(probe)
+  await rig.host.testStop()
 })
 
 it('runs one test at a time, however quickly they are started', async () => {

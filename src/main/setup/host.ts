@@ -8,6 +8,8 @@ import { type Probe, type ProbeEvent, probeStep } from './key-test'
 export interface SetupHostDeps {
   helper: Pick<HelperLink, 'call' | 'on'>
   suspendDictation(on: boolean): void
+  /** Ends a dictation that listens, as if it had never begun; answers whether its key is still down, or null. */
+  dropDictation(): { keyDown: boolean } | null
   setPractice(practice: DictationPractice | null): void
   isSignedIn(): boolean
   /** Frees the microphone. */
@@ -66,9 +68,13 @@ export class SetupHost {
     await beforeTest()
     if (wish !== this.wish || !isSignedIn()) return
 
+    // Whoever was quicker than the test has pressed the key for it.
+    const dropped = this.deps.dropDictation()
     suspendDictation(true)
     const run: Run = { probe: PROBE_START, isRecording: false, lastLevelAt: null, ends: [] }
     this.run = run
+    if (dropped) this.step({ type: 'key', down: true })
+    if (dropped && !dropped.keyDown) this.step({ type: 'key', down: false })
     const timer = setInterval(() => {
       this.step({ type: 'tick', ms: TICK_MS })
       this.deps.onProbe(run.probe)

@@ -14,6 +14,7 @@ export const wireSetupSteps = (parts: Parts): SetupHost =>
   new SetupHost({
     helper: parts.helper.manager,
     suspendDictation: (on) => suspendDictation(parts, 'setup', on),
+    dropDictation: () => parts.dictation.drop(),
     setPractice: (practice) => parts.dictation.setPractice(practice),
     isSignedIn: () => isSignedIn(parts),
     beforeTest: () => parts.microphoneTest.stop(),
