@@ -489,8 +489,8 @@ export interface Invokes {
   listenPreview(voice: string): Uint8Array | Refusal
   /** Where the item goes on, as an offset into all of it; null when it is gone. */
   listenPlace(id: string): number | null
-  /** `position`: an offset into the whole item. */
-  listenProgress(id: string, position: number, finished: boolean): void
+  /** `position`: an offset into the whole item. Answers whether it is kept. */
+  listenProgress(id: string, position: number, finished: boolean): boolean
   listenRestart(id: string): Result
   listenRemove(id: string): Result
   /** `originalTitle` is null when the item has its own title again. */

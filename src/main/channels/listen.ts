@@ -171,9 +171,13 @@ export function listenAnswers({ listen, setVoice, launch, log }: ListenChannelDe
       return item && leftAt(item)
     },
     async listenProgress(_asker, id, position, finished) {
-      await library.saveProgress(text(id), place(position), finished === true).catch((error) => {
+      try {
+        await library.saveProgress(text(id), place(position), finished === true)
+        return true
+      } catch (error) {
         log(`listen progress: ${messageOf(error)}`)
-      })
+        return false
+      }
     },
     listenRestart: (_asker, id) => onItem(id, library.restart),
     listenRemove: (_asker, id) => onItem(id, library.remove),

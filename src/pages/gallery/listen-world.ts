@@ -325,6 +325,7 @@ export function listenAnswers(wish: URLSearchParams, changed: () => void): Answe
     listenProgress(id, position, finished) {
       const item = items.find((it) => it.id === id)
       if (item) change(id, { heard: finished ? 1 : Math.min(0.99, position / textOf(item).length) })
+      return item !== undefined
     },
     listenRestart: (id) => change(id, { heard: 0 }),
     listenRemove(id) {

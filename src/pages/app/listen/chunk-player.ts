@@ -42,9 +42,10 @@ const LAST_BIT = 0.05
 export class ChunkPlayer {
   rate = 1
   wantPlay = false
+  /** Another player is about to go on in its place. */
+  hasGivenWay = false
   private now: Slot | null = null
   private next: Slot | null = null
-  private preparing: Promise<void> | null = null
   private target: Target = { index: 0, fraction: 0 }
   private loading = false
   private buffering = false
@@ -80,6 +81,7 @@ export class ChunkPlayer {
   }
 
   async load(target: Target, play = this.wantPlay): Promise<void> {
+    if (this.hasGivenWay) return
     const mine = ++this.generation
     this.target = target
     this.dropAll()
@@ -95,6 +97,7 @@ export class ChunkPlayer {
       this.deps.warm(this.chunks[target.index]!.id, this.voice)
       place = (await target.exact()) ?? target
       if (mine !== this.generation) return
+      this.target = place
     }
     const slot = await this.make(place.index)
     if (mine !== this.generation) return releaseSound(slot?.sound)
@@ -160,6 +163,18 @@ export class ChunkPlayer {
     if (!this.reaches(index, ms)) return false
     this.jumpTo(this.now!.sound, ms / 1000)
     return true
+  }
+
+  /** Falls silent for good. Whether another player is to go on in its place can still change. */
+  giveWay(play: boolean): void {
+    this.target = this.where()
+    this.generation++
+    this.dropAll()
+    this.hasGivenWay = true
+    this.wantPlay = play
+    this.loading = true
+    this.buffering = false
+    this.tick()
   }
 
   dispose(): void {
@@ -242,39 +257,30 @@ export class ChunkPlayer {
     if (this.now?.index === index) this.tick()
   }
 
-  private prepareNext(): Promise<void> {
+  private prepareNext(): void {
     const { now } = this
-    const index = (now?.index ?? 0) + 1
-    if (!now || this.next || index >= this.chunks.length) return Promise.resolve()
-    this.preparing ??= this.make(index).then((slot) => {
-      if (this.now !== now) return releaseSound(slot?.sound)
-      this.next = slot
-      this.preparing = null
+    const index = now!.index + 1
+    if (index >= this.chunks.length) return
+    void this.make(index).then((slot) => {
+      if (this.now === now) this.next = slot
+      else releaseSound(slot?.sound)
     })
-    return this.preparing
   }
 
-  private async advance(): Promise<void> {
-    const { generation, now } = this
-    if (now!.index === this.chunks.length - 1) {
+  private advance(): void {
+    const { sound, index } = this.now!
+    if (index === this.chunks.length - 1) {
       this.giveUp()
       this.deps.onEnded()
-      return
+    } else if (this.next) {
+      releaseSound(sound)
+      this.now = this.next
+      this.next = null
+      this.go()
+    } else {
+      // It is late, or couldn't be had before. From here on its beginning is the place, whatever becomes of it.
+      void this.load({ index: index + 1, fraction: 0, ms: 0 })
     }
-    if (!this.next) {
-      this.buffering = true
-      this.tick()
-      // This is its second try when the first one failed while the chunk before it was still heard.
-      await this.prepareNext()
-      if (generation !== this.generation) return
-    }
-    if (!this.next) return this.giveUp()
-    releaseSound(now!.sound)
-    this.now = this.next
-    this.next = null
-    this.preparing = null
-    this.buffering = false
-    this.go()
   }
 
   private giveUp(): void {
@@ -298,7 +304,6 @@ export class ChunkPlayer {
   private dropAll(): void {
     this.drop('now')
     this.drop('next')
-    this.preparing = null
   }
 
   private drop(which: 'now' | 'next'): void {

@@ -9,11 +9,13 @@ import { Listening, type ListeningProps } from './listening'
 import { Playback } from './playback'
 import { ReaderTools } from './reader-tools'
 import { storedSpeed } from './speed'
+import type { Opened } from './use-opened'
 import { languageName, voiceReading } from './voices'
 
 interface Props extends Omit<ListeningProps, 'playback'> {
   /** The person went to this place of a book, and didn't just open it. */
   jumped: boolean
+  onJump: Opened['jump']
   /** Somebody elsewhere asked to hear it; `onAutoplay` says that it plays. */
   autoplay: boolean
   onAutoplay: () => void
@@ -22,13 +24,11 @@ interface Props extends Omit<ListeningProps, 'playback'> {
 }
 
 /** An open item: its player, its text, and the tools for both. Draws nothing anew while a text is heard. */
-export function ItemPlayer({ jumped, autoplay, onAutoplay, frame, ...listening }: Props) {
+export function ItemPlayer({ jumped, onJump, autoplay, onAutoplay, frame, ...listening }: Props) {
   const { opened } = listening
   const { entry, chunks, book, voices, defaults } = opened
   const [voiceId, setVoiceId] = useState(opened.voice)
-  const [playback] = useState(
-    () => new Playback(opened, opened.voice, storedSpeed(), jumped, listening.onJump),
-  )
+  const [playback] = useState(() => new Playback(opened, opened.voice, storedSpeed(), jumped, onJump))
   const [asking, setAsking] = useState(false)
   const download = useLive(() => ravvel.listen.downloadState(entry.id), {
     changes: [ravvel.listen.onChanged],

@@ -8,13 +8,12 @@ import type { Heard, Playback } from './playback'
 const READ_ON_MS = 3000
 
 /** A book goes on with its next section, also when that is still being read. */
-export function useNextSection({ opened, playback, onJump, sleep, onSleep }: ListeningProps): void {
+export function useNextSection({ opened, playback, sleep, onSleep }: ListeningProps): void {
   const { entry, book } = opened
   const go = useEffectEvent((at: number, { chapters } = book!) => {
-    const endsChapter = chapters.some(({ start }) => start === at)
-    if (sleep !== 'chapter' || !endsChapter) return onJump(at, true)
-    onSleep(null)
-    ravvel.listen.progress(entry.id, at, false)
+    const isEnough = sleep === 'chapter' && chapters.some(({ start }) => start === at)
+    if (isEnough) onSleep(null)
+    playback.jump(at, !isEnough)
   })
   useEffect(() => {
     let timer: ReturnType<typeof setTimeout>
@@ -28,10 +27,10 @@ export function useNextSection({ opened, playback, onJump, sleep, onSleep }: Lis
       }, READ_ON_MS)
     }
     playback.onEnded = () => {
-      playback.save(true)
       const next = book?.sections[book.sectionIndex + 1]
-      if (next) go(next.start)
-      else if (book?.processing) waitFor(book.sectionStart + entry.bodyText.length)
+      if (next) return go(next.start)
+      playback.save(true)
+      if (book?.processing) waitFor(book.sectionStart + entry.bodyText.length)
     }
     return () => clearTimeout(timer)
   }, [playback])

@@ -16,7 +16,6 @@ import { changeSpeed, storedSpeed } from './speed'
 export interface ListeningProps {
   opened: OpenedListenItem
   playback: Playback
-  onJump: (at: number, play: boolean) => void
   sleep: SleepSetting
   onSleep: (sleep: SleepSetting) => void
   onRename: (title: string) => void
@@ -26,16 +25,12 @@ const MOST_MARKED = 160
 
 /** The text with its controls, which follow what is heard. */
 export function Listening(props: ListeningProps) {
-  const { opened, playback, onJump, sleep, onSleep, onRename } = props
+  const { opened, playback, sleep, onSleep, onRename } = props
   const { entry, chunks, book } = opened
   const heard = useSyncExternalStore(playback.subscribe, () => playback.heard)
   const [speed, setSpeed] = useState(storedSpeed)
   const { kind, source } = listenSourceLabel(entry.sourceUrl)
   const place = (book?.sectionStart ?? 0) + heard.position
-  const jump = (at: number, play = heard.wantPlay) => {
-    playback.pause()
-    onJump(at, play)
-  }
 
   useNextSection(props)
   useSleep(props, heard, place)
@@ -48,9 +43,9 @@ export function Listening(props: ListeningProps) {
       ? {
           next: () => {
             const next = chapterAfter(book.chapters, place)
-            if (next) jump(next.start, true)
+            if (next) playback.jump(next.start, true)
           },
-          previous: () => jump(chapterBefore(book.chapters, place), true),
+          previous: () => playback.jump(chapterBefore(book.chapters, place), true),
         }
       : null,
   )
@@ -71,7 +66,7 @@ export function Listening(props: ListeningProps) {
           position={place}
           sleep={sleep}
           onSleep={onSleep}
-          onJump={jump}
+          onJump={playback.jump}
           onBookmark={bookmark}
         />
       )}

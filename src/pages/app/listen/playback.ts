@@ -47,6 +47,8 @@ export class Playback {
   private hasNews: boolean
   /** Where the item was kept last by this player, or opened. */
   private kept: number
+  /** The last place that was to be kept. */
+  private keeping: Promise<void> = Promise.resolve()
   /** The place that was gone to, to the letter; null once more than that is heard. */
   private goal: number | null
   private savedAt = Number.NEGATIVE_INFINITY
@@ -57,8 +59,8 @@ export class Playback {
     rate: number,
     /** The person went to this place, which is therefore kept even when nothing is played. */
     jumped: boolean,
-    /** Opens another place of a book. */
-    private readonly onJump: (at: number, play: boolean) => void,
+    /** Opens another place of a book, and asks when that is there whether to play it. */
+    private readonly onJump: (at: number, wantsPlay: () => boolean) => void,
   ) {
     const { chunks } = opened
     this.hasNews = jumped
@@ -85,6 +87,11 @@ export class Playback {
     return leftAt(this.opened.entry)
   }
 
+  /** Where the open text begins in the whole book. */
+  private get sectionStart(): number {
+    return this.opened.book?.sectionStart ?? 0
+  }
+
   subscribe = (listener: () => void): (() => void) => {
     this.listeners.add(listener)
     return () => this.listeners.delete(listener)
@@ -100,10 +107,11 @@ export class Playback {
     const { player } = this
     this.touch()
     player.wantPlay = true
-    const place = this.hasNews ? this.kept : await ravvel.listen.place(this.opened.entry.id).catch(() => null)
+    await this.keeping
+    const place = this.hasNews ? null : await ravvel.listen.place(this.opened.entry.id).catch(() => null)
     if (!player.wantPlay) return
-    if (place !== null && place !== this.kept) {
-      if (this.opened.book) return this.onJump(place, true)
+    if (place !== null && place !== this.kept && !this.hasNews) {
+      if (this.opened.book) return this.jump(place)
       this.seekTo(place)
     }
     player.play()
@@ -119,6 +127,15 @@ export class Playback {
     else void this.play()
   }
 
+  /** Goes to a place of the whole book. Until that is there, nothing is heard. */
+  jump = (at: number, play = this.player.wantPlay): void => {
+    this.goal = at - this.sectionStart
+    this.hasNews = true
+    this.player.giveWay(play)
+    this.save()
+    this.onJump(at, () => this.player.wantPlay)
+  }
+
   skip = (seconds: number): void => {
     this.leave(null)
     const from = this.player.where()
@@ -127,7 +144,9 @@ export class Playback {
       this.player.moveTo(from.index, wordStart(this.times.known(from.index), to))
       return
     }
-    this.player.load({ ...from, exact: () => away(this.opened.chunks, from, seconds, this.times) })
+    const { played, total } = this.heard
+    const near = this.player.locate((played + seconds) / total)
+    this.player.load({ ...near, exact: () => away(this.opened.chunks, from, seconds, this.times) })
   }
 
   seekShare = (share: number): void => {
@@ -159,15 +178,16 @@ export class Playback {
   save(finished = false): void {
     const { entry, book, chunks } = this.opened
     if (chunks.length === 0 || !(this.hasNews || finished)) return
-    const sectionStart = book?.sectionStart ?? 0
-    const { position } = this.heard
     this.savedAt = Date.now()
     this.hasNews = false
     // What is known so far of a book that is still being read isn't its end.
     const isLast = !book || (book.sectionIndex === book.sections.length - 1 && !book.processing)
-    const place = sectionStart + (finished ? entry.bodyText.length : position)
-    this.kept = finished && isLast ? 0 : place
-    ravvel.listen.progress(entry.id, place, finished && isLast)
+    const place = this.sectionStart + (finished ? entry.bodyText.length : this.heard.position)
+    const isKept = ravvel.listen.progress(entry.id, place, finished && isLast).catch(() => false)
+    this.keeping = isKept.then((kept) => {
+      if (kept) this.kept = finished && isLast ? 0 : place
+      else this.hasNews = true
+    })
   }
 
   end(): void {
@@ -178,6 +198,7 @@ export class Playback {
 
   private leave(goal: number | null): void {
     this.touch()
+    if (this.player.hasGivenWay) return
     this.hasNews = true
     this.goal = goal
     this.isGoing = true
@@ -224,7 +245,8 @@ export class Playback {
       Math.abs(played - before.played) < STEP
     if (isSame) return
     // The chunk that failed while it was still to come has come after all.
-    const error = playing && index !== before.index ? null : before.error
+    const goesOn = before.playing && index === before.index
+    const error = playing && !goesOn ? null : before.error
     this.set({ ...tick, ...place, total: this.player.total, error })
   }
 

@@ -15,27 +15,23 @@ export interface Opened {
   /** Whether the person asked for the place where it is open, and didn't just open the item. */
   jumped: boolean
   again: () => void
-  /** Opens another place of a book. What shows stays until that has come. */
-  jump: (at: number, autoplay: boolean) => void
+  /** Opens another place of a book. What shows stays until that has come, and `wantsPlay` is asked then. */
+  jump: (at: number, wantsPlay: () => boolean) => void
   retitle: (id: string, title: string, originalTitle: string | null) => void
 }
 
 export function useOpened(id: string | null): Opened {
   const [shown, setShown] = useState<{ answer: OpenAnswer | null; time: number; jumped: boolean }>(NOTHING)
   const times = useRef(0)
-  /** A jump that is still on its way was to play: the next one, which overtakes it, is as well. */
-  const goesOn = useRef(false)
 
-  async function open(at?: number, play = false): Promise<void> {
+  async function open(at?: number, wantsPlay = () => false): Promise<void> {
     const time = ++times.current
-    const autoplay = play || (at !== undefined && goesOn.current)
-    goesOn.current = autoplay
     if (at === undefined) setShown(NOTHING)
     if (!id) return
-    const answer = await ravvel.listen.open(id, at, autoplay).catch(() => failed())
+    const answer = await ravvel.listen.open(id, at, wantsPlay()).catch(() => failed())
     if (time !== times.current) return
-    goesOn.current = false
-    setShown({ answer, time, jumped: at !== undefined })
+    const current = answer.ok ? { ...answer, autoplay: wantsPlay() } : answer
+    setShown({ answer: current, time, jumped: at !== undefined })
   }
   useEffect(() => {
     open()
