@@ -1,4 +1,7 @@
+import { readFileSync } from 'node:fs'
+import { LOCALES } from '@ravvel/i18n'
 import { expect, it } from 'vitest'
+import { EN } from '../../../src/shared/i18n/catalog'
 import { asWished } from './wishes'
 
 const TEXT =
@@ -52,7 +55,8 @@ it.each([
   'Delete the last sentence if it is just thanks',
   'Fix typos but don’t change my wording',
   'keep my exact words, wrap commands in backticks',
-  'Freundlich, aber knapp',
+  'alles kleingeschrieben, außer Namen',
+  'Keine Ausrufezeichen bei Kunden',
 ])('leaves a text alone where it doesn’t understand all: %s', (wishes) => {
   expect(asWished(TEXT, wishes)).toBe(TEXT)
 })
@@ -61,3 +65,20 @@ it('makes no English of other languages', () => {
   expect(asWished('Hi Anna, bis morgen!', 'formal, no exclamation marks', false)).toBe('Hi Anna, bis morgen.')
   expect(asWished('¡Hola Ana!\n\n¡Ven ya!', 'no exclamation marks', false)).toBe('Hola Ana,\n\nVen ya.')
 })
+
+const catalogs = new URL('../../../src/shared/i18n/catalog/', import.meta.url)
+const EXAMPLES = /^library\.style\.instructions\.placeholder\./
+const withoutLead = (example: string) =>
+  example.replace(/^(?:e\.g\.|z\. B\.|p\. ej\.,|ex\.\s?:|es\.|bijv\.|np\.|예:|例：|例如：)\s*/, '')
+
+it.each(LOCALES.filter((code) => code !== 'en'))(
+  'does what the application gives as examples in %s',
+  (code) => {
+    const texts = JSON.parse(readFileSync(new URL(`${code}/library.json`, catalogs), 'utf8'))
+    const keys = Object.keys(texts).filter((key) => EXAMPLES.test(key))
+    expect(keys).toHaveLength(5)
+    const shaped = (all: Record<string, string>) =>
+      keys.map((key) => [key, asWished(TEXT, withoutLead(all[key]!), false)])
+    expect(shaped(texts)).toEqual(shaped(EN))
+  },
+)

@@ -1,4 +1,5 @@
 import { CHANGES, type Change, inOrder, plain } from './changes'
+import { inEnglish } from './examples'
 
 /** A sentence goes on in what limits it, and a heading in the points under it. */
 const SENTENCE_END =
@@ -24,7 +25,7 @@ const HAS_VERB = /^(?:be|sound|stay|write|use|keep|make|prefer|i)\b/
  * what was meant would spoil every dictation.
  */
 export const asWished = (text: string, wishes: string, isEnglish = true): string =>
-  inOrder(wishes.split(SENTENCE_END).flatMap(wishedIn))
+  inOrder(inEnglish(wishes).split(SENTENCE_END).flatMap(wishedIn))
     .filter((it) => isEnglish || !it.isEnglish)
     .reduce((result, { change }) => change(result), text)
 
