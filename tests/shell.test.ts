@@ -130,7 +130,8 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
 
   beforeAll(async () => {
     desktop = await VirtualDesktop.start()
-    app = await startApp({ desktop })
+    // As a desktop without a compositing manager shows it.
+    app = await startApp({ desktop, env: { RAVVEL_COMPOSITED: '' } })
     await app.logged(/hotkey tap active/)
   })
   afterAll(async () => {
@@ -148,6 +149,9 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
   })
 
   it('can be begun at the bar, which opens under the pointer', async () => {
+    const place = () =>
+      app.inMain<Electron.Rectangle>(`return electron.BrowserWindow.getAllWindows()
+        .find((it) => it.webContents.getURL().includes('/bar/')).getBounds()`)
     const pointAt = async (part: string) => {
       const [x, y] = await app.eval<[number, number]>(
         'bar',
@@ -156,8 +160,7 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
           return [x + width / 2, y + height / 2]
         })()`,
       )
-      const bar = await app.inMain<Electron.Rectangle>(`return electron.BrowserWindow.getAllWindows()
-        .find((it) => it.webContents.getURL().includes('/bar/')).getBounds()`)
+      const bar = await place()
       await desktop.run('xdotool', 'mousemove', String(Math.round(bar.x + x)), String(Math.round(bar.y + y)))
     }
     // While it grows, its buttons stand where it doesn't reach yet: a pointer there has left it.
@@ -167,6 +170,12 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
       await pointAt(part)
       expect(await app.eval('bar', `!!document.querySelector('${part}[data-on]')`)).toBe(true)
     })
+    // Above the bar, where its window would be black, the white page shows: as one grey pixel, no letter of ASCII.
+    const { x, y, width } = await place()
+    const area = ['-video_size', `${width}x40`, '-i', `${desktop.env.DISPLAY}+${x},${y}`, '-frames:v', '1']
+    const pixel = ['-vf', 'scale=1:1,format=gray', '-f', 'rawvideo', '-']
+    const shade = await desktop.run('ffmpeg', '-loglevel', 'error', '-f', 'x11grab', ...area, ...pixel)
+    expect(shade.charCodeAt(0)).toBeGreaterThan(127)
     await desktop.run('xdotool', 'click', '1')
     await until('the microphone', async () => expect((await app.state()).bar.phase).toBe('listening'))
     await app.eval('bar', `document.querySelector('[data-button="cancel"]').click()`)

@@ -119,6 +119,32 @@ describe.skipIf(missing.length > 0)('the helper on X11', () => {
     await until('the picture to come back', copied)
   })
 
+  it('keeps a floating window in front of all that open after it, whom the window manager puts above', async () => {
+    const { display } = await openSelections()
+    const floating = display.info.client.AllocID()
+    const look = { overrideRedirect: 1 }
+    display.send('CreateWindow', floating, display.root, 0, 0, 300, 100, 0, 0, 0, 0, look)
+    display.send('MapWindow', floating)
+    expect(await helper.call('keepInFront', { windows: [floating] })).toMatchObject({ transparent: true })
+    const BELOW = 1
+    display.send('ConfigureWindow', floating, { stackMode: BELOW })
+    await showBox('Covering')
+    await until('the window to come up again', async () => {
+      const { children } = await display.ask<{ children: number[] }>('QueryTree', display.root)
+      const shown = await Promise.all(
+        children.map(async (id) => {
+          const [{ mapState }, { width }] = await Promise.all([
+            display.ask<{ mapState: number }>('GetWindowAttributes', id),
+            display.ask<{ width: number }>('GetGeometry', id),
+          ])
+          return mapState === 2 && width > 20
+        }),
+      )
+      expect(children.filter((_, place) => shown[place]).at(-1)).toBe(floating)
+    })
+    display.send('DestroyWindow', floating)
+  })
+
   it('keeps passwords, and what is dictated, out of the histories of clipboards', async () => {
     const MARK = 'x-kde-passwordManagerHint'
     const mark = () => desktop.run('xclip', '-o', '-selection', 'clipboard', '-t', MARK)

@@ -102,6 +102,9 @@ export async function runHelper(system: System): Promise<void> {
     appWindowFrame: async ({ bundleId }) => ({ frame: await appWindowFrame(await desktop(), bundleId) }),
     runningApps: async ({ bundleIds }) => ({ running: await system.apps.running(bundleIds) }),
     quitApp: async ({ bundleId }) => ({ quit: await system.apps.quit(bundleId) }),
+    keepInFront: async ({ windows }) => ({
+      transparent: (await (await desktop()).keepInFront?.(windows)) ?? true,
+    }),
 
     startMeeting: (fields) => meetings.start(fields),
     pauseMeeting: () => meetings.pause(),

@@ -101,6 +101,11 @@ export interface Desktop {
   frameOf(window: Window): Promise<Frame>
   /** Brings a window to the front. */
   activateWindow(id: number): Promise<void>
+  /**
+   * Keeps these windows, in place of those before, above all but menus and a locked screen, where the desktop doesn't
+   * do so itself. Answers whether it can show them transparent.
+   */
+  keepInFront?(windows: number[]): Promise<boolean>
   /** False while keys would do something else than write, as in an open menu, or never reach the window. */
   takesText(window: Window): Promise<boolean>
   /** Whether a window's application is at work, or hangs; true for one that doesn't tell. */

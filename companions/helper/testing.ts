@@ -70,7 +70,12 @@ export class VirtualDesktop {
     const runtime = join(folder, 'run')
     mkdirSync(runtime, { mode: 0o700 })
     const { WAYLAND_DISPLAY: _, DBUS_SESSION_BUS_ADDRESS: __, DISPLAY: ___, ...inherited } = process.env
-    const env: NodeJS.ProcessEnv = { ...inherited, HOME: folder, XDG_RUNTIME_DIR: runtime }
+    const env: NodeJS.ProcessEnv = {
+      ...inherited,
+      HOME: folder,
+      XDG_RUNTIME_DIR: runtime,
+      RAVVEL_COMPOSITED: '1',
+    }
     const desktop = new VirtualDesktop(folder, env, [])
     try {
       await desktop.furnish(openScreen, openSound)

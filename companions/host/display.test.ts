@@ -19,7 +19,7 @@ beforeAll(async () => {
   const opening = openDisplay()
   folder = await buildHost()
   displayName = await opening
-  const env = { DISPLAY: displayName, RAVVEL_HOST_HEADLESS: '' }
+  const env = { DISPLAY: displayName, RAVVEL_HOST_HEADLESS: '', RAVVEL_COMPOSITED: '1' }
   if (has('openbox')) {
     manager = spawn('openbox', [], { env: { ...process.env, ...env }, stdio: 'ignore' })
     await new Promise((resolve) => setTimeout(resolve, 500))

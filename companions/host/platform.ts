@@ -57,6 +57,9 @@ export function openWindow(
   return { opened, surface: new XSurface(desktop, opened, report, build, bounds, workArea) }
 }
 
+/** Whether a window can be transparent. */
+export const isComposited = (): boolean => desktop?.isComposited ?? true
+
 export async function startPlatform(): Promise<void> {
   await server.listen()
   if (!headless) {

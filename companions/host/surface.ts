@@ -34,6 +34,11 @@ export class Surface {
 
   #bare?: Electron.Rectangle
 
+  /** What the desktop calls it. */
+  get handle(): number {
+    return 0
+  }
+
   setBounds(bounds: Electron.Rectangle): void {
     this.bounds = bounds
     this.report({ bounds })

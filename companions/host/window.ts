@@ -5,7 +5,7 @@ import { WebContents } from './contents'
 import { refuseUse } from './destroyed'
 import { refusable } from './event'
 import type { NativeImage } from './image'
-import { openWindow } from './platform'
+import { isComposited, openWindow } from './platform'
 import { readPng } from './png'
 import { openWindows } from './registry'
 import { screen } from './screen'
@@ -75,6 +75,8 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
   constructor(options: BrowserWindowConstructorOptions = {}) {
     super()
     if (!app.isReady()) throw new Error('Cannot create BrowserWindow before app is ready')
+    if (options.transparent && !isComposited())
+      options = { ...options, transparent: false, backgroundColor: '#000000' }
     this.#options = options
     this.#title = options.title ?? app.name
     this.#onTop = options.alwaysOnTop ?? false
@@ -273,6 +275,12 @@ export class BrowserWindow extends EventEmitter<WindowEvents> {
   setAlwaysOnTop(on: boolean, _level?: string, _relativeLevel?: number): void {
     this.#onTop = on
     this.#surface.setAlwaysOnTop(on)
+  }
+
+  getNativeWindowHandle(): Buffer {
+    const handle = Buffer.alloc(8)
+    handle.writeUInt32LE(this.#surface.handle)
+    return handle
   }
 
   moveTop(): void {

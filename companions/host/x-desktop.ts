@@ -12,24 +12,28 @@ const TOOL_PX = 20
 export class XDesktop {
   /** A server without a window manager leaves focus, places and sizes to the applications. */
   hasManager = false
+  /** Whether somebody mixes its windows; without that, what is transparent is black. */
+  isComposited = false
   #caught = new Set<number>()
   /** Windows that the application hasn't shown yet, whatever Chromium does with them. */
   #hidden = new Set<number>()
-  #floating = new Set<number>()
-  #raising?: NodeJS.Timeout
 
   static async open(): Promise<XDesktop> {
     const display = await XDisplay.connect()
     const desktop = new XDesktop(display)
     const { SubstructureNotify = 0, PropertyChange = 0 } = display.eventMask
     display.do('ChangeWindowAttributes', display.root, { eventMask: SubstructureNotify | PropertyChange })
+    const compositor = await display.atom('_NET_WM_CM_S0')
+    desktop.isComposited =
+      Boolean(process.env.WAYLAND_DISPLAY) ||
+      process.env.RAVVEL_COMPOSITED === '1' ||
+      (await display.ask<number>('GetSelectionOwner', compositor)) !== 0
     await Promise.all([
       desktop.#readMonitors(),
       desktop.#followPointer(),
       desktop.#followIdleTime(),
       readTheme(),
     ])
-    display.on('event', desktop.#raiseFloating)
     display.on('event', desktop.#keepHidden)
     const workArea = await display.atom('_NET_WORKAREA')
     display.on('event', ({ name, atom }) => {
@@ -99,24 +103,6 @@ export class XDesktop {
   /** A Chromium that starts slowly shows a window long after it was caught. */
   #keepHidden = ({ name, wid }: XEvent): void => {
     if (/^(Map|Reparent)Notify$/.test(name) && this.#hidden.has(wid)) void this.#takeBack(wid).catch(() => {})
-  }
-
-  /** Floating windows are raised again whenever another one comes up. */
-  keepOnTop(window: number): void {
-    this.#floating.add(window)
-  }
-
-  letGo(window: number): void {
-    this.#floating.delete(window)
-  }
-
-  #raiseFloating = ({ name, wid, wid1 }: XEvent): void => {
-    const moved = name === 'ConfigureNotify' ? wid1 : wid
-    if (!/^(Map|Configure)Notify$/.test(name) || this.#floating.has(moved) || this.#raising) return
-    this.#raising = setTimeout(() => {
-      this.#raising = undefined
-      for (const window of this.#floating) this.display.do('RaiseWindow', window)
-    }, 20)
   }
 
   async #belongsTo(window: number, pid: number): Promise<boolean> {

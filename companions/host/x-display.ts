@@ -5,8 +5,6 @@ export interface XEvent {
   name: string
   /** The window that the event is about; for a changed place, the one that listened for it. */
   wid: number
-  /** The window whose place has changed. */
-  wid1: number
   parent: number
   atom: number
   overrideRedirect: boolean

@@ -29,8 +29,8 @@ const A_LITTLE = { x: 0, y: 0, width: 2, height: 1 }
 
 /**
  * A window on a display. One that never takes the focus stays out of the window manager's hands altogether, as a
- * tooltip does: it is then above all others, on every desktop, exactly where it is put, and a click in it leaves the
- * focus where the person types.
+ * tooltip does: it is then on every desktop, exactly where it is put, and a click in it leaves the focus where the
+ * person types. It comes up above all others, and nothing raises it again.
  */
 export class XSurface extends Surface {
   #display: XDisplay
@@ -91,7 +91,6 @@ export class XSurface extends Surface {
       this.desktop.release(id)
       this.#map(id)
       if (!this.#managed) this.#display.do('RaiseWindow', id)
-      if (!this.build.focusable) this.desktop.keepOnTop(id)
     })
     if (focus) this.focus()
   }
@@ -100,7 +99,6 @@ export class XSurface extends Surface {
     this.report({ visible: false })
     this.#do((id) => {
       this.#mapped = false
-      this.desktop.letGo(id)
       this.#display.do('UnmapWindow', id)
     })
   }
@@ -183,6 +181,10 @@ export class XSurface extends Surface {
     this.#do((id) => this.#display.setNumbers(id, '_NET_WM_ICON', 'CARDINAL', [width, height, ...values]))
   }
 
+  override get handle(): number {
+    return this.#id
+  }
+
   override moveTop(): void {
     this.#do((id) => this.#display.do('RaiseWindow', id))
   }
@@ -207,7 +209,6 @@ export class XSurface extends Surface {
     clearTimeout(this.#resting)
     clearTimeout(this.#reshaping)
     this.#display.off('event', this.#follow)
-    this.desktop.letGo(this.#id)
     this.desktop.release(this.#id)
   }
 

@@ -23,6 +23,7 @@ import {
   wireService,
 } from './wiring/account'
 import { keepWarm, wireBar, wireBarActions, wireDictation } from './wiring/dictation'
+import { keepFloatingInFront } from './wiring/floating'
 import { followHelper, startHelper, wireHelper } from './wiring/helper'
 import { wireHome } from './wiring/home'
 import { followUiLanguage } from './wiring/language'
@@ -105,6 +106,7 @@ parts.barAct = wireBarActions(parts)
 parts.speech = speechClients(parts)
 parts.dictation = wireDictation(parts)
 followHelper(parts)
+keepFloatingInFront(parts)
 keepWarm(parts)
 
 parts.updates = wireUpdates(parts)

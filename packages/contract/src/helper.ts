@@ -127,6 +127,11 @@ export interface HelperCommands {
   >
   runningApps: Ask<{ bundleIds: string[] }, { running: string[] }>
   quitApp: Ask<{ bundleId: string }, { quit: boolean }>
+  /**
+   * Keeps the application's floating windows above all others but menus and a locked screen: where X draws them, no
+   * window manager does. `transparent`: whether that desktop can show them so.
+   */
+  keepInFront: Ask<{ windows: number[] }, { transparent: boolean }>
 
   /** Records into files of `segmentSeconds` each, the microphone left and the computer's sound right. */
   startMeeting: Ask<{

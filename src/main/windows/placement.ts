@@ -131,6 +131,8 @@ const WHOLE: Rect[] = [{ x: 0, y: 0, width: 1000, height: 1000 }]
  * there, and is cut to its visible controls instead.
  */
 export class LinuxMouseArea {
+  /** Where nothing is, only what the page has drawn may show, without room around it. */
+  isTransparent = true
   private interactive = false
   private passThrough = false
   private rects: HitRect[] | null = null
@@ -152,9 +154,10 @@ export class LinuxMouseArea {
     this.update()
   }
 
-  private update(): void {
-    const area: MouseArea = { ignore: this.passThrough, shape: WHOLE }
-    if (!this.passThrough && !this.interactive && this.rects) {
+  update(): void {
+    const drawn = this.isTransparent ? null : floatingShape(this.rects ?? [], this.contentSize(), 0)
+    const area: MouseArea = { ignore: this.passThrough, shape: drawn ?? WHOLE }
+    if (!drawn && !this.passThrough && !this.interactive && this.rects) {
       const shape = floatingShape(this.rects, this.contentSize())
       if (shape.length > 0) area.shape = shape
       else area.ignore = true

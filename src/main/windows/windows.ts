@@ -285,8 +285,23 @@ function shapeFloatingWindowOnLinux(
       window.setShape(shape)
     },
   )
+  mouse.isTransparent = isTransparent
+  mouseAreas.add(mouse)
+  window.once('closed', () => mouseAreas.delete(mouse))
   window.setIgnoreMouseEvents = (ignore, options) => mouse.ignoreMouse(ignore, options?.forward === true)
   return (rects) => mouse.report(rects)
+}
+
+let isTransparent = true
+const mouseAreas = new Set<LinuxMouseArea>()
+
+/** Some desktops of X draw black what is transparent: there, floating windows show no more than their controls. */
+export function setTransparency(on: boolean): void {
+  isTransparent = on
+  for (const area of mouseAreas) {
+    area.isTransparent = on
+    area.update()
+  }
 }
 
 const cuts = new WeakMap<BrowserWindow, CutWindow>()

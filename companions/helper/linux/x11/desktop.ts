@@ -1,7 +1,9 @@
+import { once } from '../../once'
 import type { Desktop, Field, Frame, Window } from '../../system'
 import { Accessibility } from '../accessibility'
 import { XClipboard } from './clipboard'
 import { Display } from './display'
+import { FloatingWindows, isComposited } from './floating'
 import type { XKeys } from './keys'
 import { Typist } from './typist'
 import {
@@ -22,6 +24,7 @@ export class XDesktop implements Desktop {
   readonly clipboard: XClipboard
   readonly hands: Typist
   accessibility: Accessibility | null = null
+  private readonly floating = once(() => FloatingWindows.open())
 
   private constructor(
     readonly display: Display,
@@ -62,6 +65,11 @@ export class XDesktop implements Desktop {
 
   activateWindow(id: number): Promise<void> {
     return activateWindow(this.display, id)
+  }
+
+  async keepInFront(windows: number[]): Promise<boolean> {
+    await this.floating().then((floating) => floating.keep(windows))
+    return isComposited(this.display)
   }
 
   async takesText(): Promise<boolean> {
