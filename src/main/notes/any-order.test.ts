@@ -57,6 +57,7 @@ class World {
     [5, 'rename', () => this.write('title')],
     [5, 'type', () => this.write('typed')],
     [5, 'rename elsewhere', () => this.renameElsewhere()],
+    [2, 'delete elsewhere', () => this.deleteElsewhere()],
   ]
 
   private readonly rig = new NotesRig(inTurn, TIMING)
@@ -69,6 +70,7 @@ class World {
 
   constructor(private readonly chance: Chance) {
     this.rig.core = this.people[0]!
+    this.rig.words = () => new Promise((resolve) => void this.rig.clock.after(SECOND / 2, () => resolve([])))
   }
 
   /** The page shows what is so, unless the helper is still at it, and each note has its latest title and text. */
@@ -165,7 +167,7 @@ class World {
   /** Another computer is heard once sync has brought its change, or when this one writes the next. */
   private renameElsewhere(): void {
     const id = this.someNote()
-    if (!id) return
+    if (!id || this.isDeleted(id)) return
     const title = `Text ${this.texts++}`
     this.notes.get(id)!.title = title
     this.rig.core.updateNote(id, { title })
@@ -173,6 +175,18 @@ class World {
     else this.write('typed', id)
     vi.advanceTimersByTime(2 * SECOND)
   }
+
+  /** A running recording stays, and brings the note back. */
+  private deleteElsewhere(): void {
+    const id = this.someNote()
+    if (!id || this.isDeleted(id)) return
+    this.rig.core.deleteNote(id)
+    this.rig.store.takeIn()
+    void this.rig.uploads.removeDeleted()
+    if (!this.rig.store.get(id)) this.notes.delete(id)
+  }
+
+  private isDeleted = (id: string) => this.rig.core.deletedNotes!([id]).length > 0
 
   /** One that the person can change now. */
   private someNote(): string | null {

@@ -182,6 +182,14 @@ const cases: Expected[] = [
     { lane: 'notes.meeting.lane.systemAudioSilent.linux' },
   ],
   [
+    'or from the first one after a lost helper',
+    [
+      [40, { type: 'captured', beforeMs: 29_000, firstIndex: 3 }],
+      [52, { type: 'chunk', index: 3, isSystemSilent: true, platform }],
+    ],
+    { lane: 'notes.meeting.lane.systemAudioSilent.linux' },
+  ],
+  [
     'the last chunk but one ends it',
     [[12_000, { type: 'chunk', index: 998, isSystemSilent: false, platform }]],
     { stop: 'longest' },

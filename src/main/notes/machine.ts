@@ -174,7 +174,7 @@ export function reduce(
       })
     case 'chunk': {
       const { index, isSystemSilent, platform } = event
-      const isFirst = index === 0 && recording.kind === 'meeting'
+      const isFirst = index === recording.firstIndex && recording.kind === 'meeting'
       const next = to(isFirst && isSystemSilent ? { lane: systemSilent(platform) } : {})
       // The chunk after this one is being written already, and is the last that the service takes.
       return index + 2 >= NOTES_MAX_CHUNKS ? { ...next, stop: 'longest' } : next
@@ -293,6 +293,20 @@ export function withChunk(
   return [...others, { index, path, startMs, seconds, uploaded: false, tries: 0 }].sort(
     (a, b) => a.index - b.index,
   )
+}
+
+/**
+ * Where a chunk begins that has none before it: at the end, behind those that nobody knows of here any more, or among
+ * the words around it when it comes late.
+ */
+export function startOf(
+  note: Pick<LocalNote, 'chunks' | 'expectedChunks' | 'transcript' | 'recordedMs'>,
+  index: number,
+): number {
+  const { transcript, recordedMs } = note
+  const unknown = Math.max(0, index - chunkCount(note))
+  if (!transcript.some(({ chunk }) => chunk > index)) return recordedMs + unknown * SEGMENT_SECONDS * 1000
+  return Math.max(0, ...transcript.filter(({ chunk }) => chunk < index).map(({ endMs }) => endMs))
 }
 
 export const endOf = ({ startMs, seconds }: NoteChunk): number => Math.round(startMs + seconds * 1000)

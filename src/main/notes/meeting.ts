@@ -29,6 +29,7 @@ import {
   reduce,
   SEGMENT_SECONDS,
   type StopReason,
+  startOf,
   withChunk,
 } from './machine'
 import { emptyNote } from './new-note'
@@ -555,7 +556,7 @@ export class MeetingController {
     const status = store.get(id)?.status
     if (index === null || !status || status === 'done') return
     store.record(id, (note) => {
-      const chunks = withChunk(note.chunks, { index, path, seconds }, note.recordedMs)
+      const chunks = withChunk(note.chunks, { index, path, seconds }, startOf(note, index))
       const chunk = chunks?.find((it) => it.index === index)
       return chunk ? { ...note, chunks: chunks!, recordedMs: Math.max(note.recordedMs, endOf(chunk)) } : note
     })

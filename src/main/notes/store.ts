@@ -390,13 +390,18 @@ export class NotesStore {
     return gone.filter((id) => !this.content.pending.some((note) => note.id === id))
   }
 
-  /** Takes in what other computers changed in the notes that are still in the making here. */
+  /**
+   * Takes in what other computers changed in the notes that are still in the making here. One that was deleted there is
+   * made no further, unless it is being recorded.
+   */
   takeIn(): void {
     const core = this.core()
     if (!core) return
     const { pending } = this.content
-    const fresh = pending.map((note) => withRow(core, note))
-    if (fresh.every((note, index) => note === pending[index])) return
+    const made = pending.filter(({ status }) => status !== 'recording' && status !== 'paused')
+    const gone = new Set(core.deletedNotes?.(made.map(({ id }) => id)))
+    const fresh = pending.filter(({ id }) => !gone.has(id)).map((note) => withRow(core, note))
+    if (gone.size === 0 && fresh.every((note, index) => note === pending[index])) return
     this.content.pending = fresh
     this.attempt('saving the notes', () => this.save())
   }

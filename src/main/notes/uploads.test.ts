@@ -156,6 +156,28 @@ it('sound that is kept for another try goes when the note is deleted on another 
   expect(rig.hasRecording(id)).toBe(false)
 })
 
+it('a note that waits here goes when it is deleted on another computer, but not while it is moved or recorded', async () => {
+  rig.service.down = true
+  const id = await rig.record(1)
+  await rig.meeting.stop()
+  await rig.until(id, 'writing')
+  const { getNote } = rig.core
+  rig.core.getNote = () => {
+    throw new Error('not found')
+  }
+  rig.store.takeIn()
+  expect(rig.store.get(id)?.status).toBe('writing')
+
+  rig.core.getNote = getNote
+  const running = await rig.record(1)
+  for (const deleted of [id, running]) rig.core.deleteNote(deleted)
+  rig.store.takeIn()
+  await rig.uploads.removeDeleted()
+  await rig.uploads.removed
+  expect(rig.store.pending.map((note) => note.id)).toEqual([running])
+  expect([id, running].map(rig.hasRecording)).toEqual([false, true])
+})
+
 it('nothing recorded and nothing said is no reason to ask the service', async () => {
   const id = await rig.record(0, 'voice')
   await rig.meeting.stop()

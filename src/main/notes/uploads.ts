@@ -25,7 +25,7 @@ import {
   requestSentence,
 } from './api'
 import { hasChunkFiles, unreportedChunks } from './chunk-files'
-import { chunkCount, SEGMENT_SECONDS, withChunk } from './machine'
+import { chunkCount, startOf, withChunk } from './machine'
 import type { NotesStore } from './store'
 
 export interface UploadDeps {
@@ -227,12 +227,14 @@ export class NoteUploads {
   }
 
   private async create(id: string): Promise<boolean> {
-    const { api, store, words, log } = this.deps
+    const { api, store, personId, words, log } = this.deps
     const note = store.get(id)
     if (!note) return false
     if (note.created) return true
     try {
       const vocabulary = await words().catch(() => [])
+      // It would be another person's for good.
+      if (personId() !== note.ownerId) return false
       await api.create(id, note.workspaceId, note.startedAt, vocabulary, note.title)
     } catch (error) {
       log(`note ${id} is not registered: ${messageOf(error)}`)
@@ -482,17 +484,6 @@ export class NoteUploads {
     const gone = remove(this.deps.dirOf(id)).catch(() => {})
     this.removed = Promise.all([this.removed, gone])
   }
-}
-
-/**
- * Where a chunk begins that has none before it: at the end, behind those that nobody knows of here any more, or among
- * the words around it when it comes late.
- */
-function startOf(note: LocalNote, index: number): number {
-  const { transcript, recordedMs } = note
-  const unknown = Math.max(0, index - chunkCount(note))
-  if (!transcript.some(({ chunk }) => chunk > index)) return recordedMs + unknown * SEGMENT_SECONDS * 1000
-  return Math.max(0, ...transcript.filter(({ chunk }) => chunk < index).map(({ endMs }) => endMs))
 }
 
 const hasWords = ({ transcript }: LocalNote): boolean => transcript.some(({ text }) => text.trim())
