@@ -149,6 +149,17 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     expect(await field.send()).toBe(`${THANKS} ${LATE}`)
   })
 
+  it('is a part of the sentence that it is said into', async () => {
+    const field = await openField('Middle', '--entry-text=I am late in town.')
+    await tap('Home')
+    for (let word = 0; word < 3; word++) await tap('ctrl', 'Right')
+    await tap(RIGHT_ALT)
+    await barIs({ phase: 'listening' })
+    await desktop.speak('Because of the traffic.')
+    await tap(RIGHT_ALT)
+    expect(await field.send()).toBe('I am late because of the traffic in town.')
+  })
+
   it('goes on without the key until the next press; a second press sends what was written', async () => {
     const field = await openField('Chat')
     await tap(RIGHT_ALT)
@@ -198,7 +209,7 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     await tap(RIGHT_ALT)
     await noticed('Ravvel doesn’t type into password fields')
     expect(await field.send()).toBe('')
-    expect(await app.history()).toHaveLength(7)
+    expect(await app.history()).toHaveLength(8)
   })
 
   it.skipIf(ELECTRON)(
