@@ -300,6 +300,9 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
       const before = (await app.history()).length
       await app.dictate(desktop, 'Thank you for your help.')
       await expect.poll(async () => (await app.history()).length).toBe(before + 1)
+      const [item] = await app.history()
+      const again = await app.eval('app', `ravvel.history.repolish('${item!.id}')`)
+      expect(again).toEqual({ ok: true, formatted: item!.formatted })
       const { value } = await app.command<{ value: string }>('targetRead')
       return value.trim()
     }

@@ -54,8 +54,8 @@ export function uploads(service: Service): void {
     { auth: 'device', body: RepolishRequest, answer: RepolishResult },
     (call) => {
       const phrases = phrasesOf(call.body.raw, call.body.language)
-      const { formatted, fallback } = polish(service, call.caller, phrases, call.body)
-      return { formatted, fallback, style: styleFor(call.body) }
+      const { formatted, fallback, ownStyle } = polish(service, call.caller, phrases, call.body)
+      return { formatted, fallback, ownStyle, style: styleFor(call.body) }
     },
   )
 

@@ -86,7 +86,8 @@ export const RepolishRequest = record(() => ({
 }))
 export type RepolishRequest = z.infer<typeof RepolishRequest>
 
-export const RepolishResult = record(() => ({ formatted: z.string(), fallback: z.boolean(), style: Style }))
+const { formatted, fallback, style, ownStyle } = dictatedText
+export const RepolishResult = record(() => ({ formatted, fallback, style, ownStyle }))
 export type RepolishResult = z.infer<typeof RepolishResult>
 
 /** The service's description of itself. */

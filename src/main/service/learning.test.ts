@@ -33,9 +33,10 @@ it('learns the words that the service took from an edit', async () => {
 })
 
 it('polishes a text again, or says why not', async () => {
-  const { access } = await serve([200, { formatted: 'Hi.', fallback: 'true' }], [500], (it) => it.destroy())
+  const answer = { formatted: 'Hi.', fallback: 'true', ownStyle: true }
+  const { access } = await serve([200, answer], [500], (it) => it.destroy())
   const request = { raw: 'hi', language: 'en' }
-  expect(await repolishDictation(access, request)).toEqual({ formatted: 'Hi.', fallback: false })
+  expect(await repolishDictation(access, request)).toEqual({ ...answer, fallback: false })
   await expect(repolishDictation(access, request)).rejects.toThrow(
     'Ravvel could not polish this one. Try again.',
   )

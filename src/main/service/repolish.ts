@@ -7,7 +7,7 @@ import { isEmpty, type ServiceAccess, ServiceClient } from './client'
 export async function repolishDictation(
   service: ServiceAccess,
   json: RepolishRequest,
-): Promise<{ formatted: string; fallback: boolean }> {
+): Promise<{ formatted: string; fallback: boolean; ownStyle: boolean }> {
   if (isEmpty(await service.auth.headers())) throw new Error(t('main.repolish.signInRequired'))
   const answer = await new ServiceClient(service, service.auth)
     .json<Partial<RepolishResult> | null>({ method: 'POST', path: '/v1/dictations/repolish', json })
@@ -15,7 +15,7 @@ export async function repolishDictation(
       const isRefused = cause instanceof AccountFailure && cause.status > 0
       throw new Error(t(isRefused ? 'main.repolish.failed' : 'main.repolish.offline'), { cause })
     })
-  const { formatted, fallback } = answer ?? {}
+  const { formatted, fallback, ownStyle } = answer ?? {}
   if (typeof formatted !== 'string') throw new Error(t('main.repolish.failed'))
-  return { formatted, fallback: fallback === true }
+  return { formatted, fallback: fallback === true, ownStyle: ownStyle === true }
 }

@@ -14,7 +14,7 @@ import { repolishDictation } from '../service/repolish'
 import { accountView, openJoinLink } from './account'
 import { chooseExportFile, chooseFolder, choosePictureFile } from './dialogs'
 import { statusOf } from './helper'
-import { wireLibraryView } from './library'
+import { libraryForDictation, wireLibraryView } from './library'
 import { calendarChanged } from './outside-calls'
 import { historyChanged, isSignedIn, libraryChanged, type Parts } from './parts'
 import { applySettings, changeSettings, shownSettings } from './settings'
@@ -108,10 +108,13 @@ function analyticsFor({ launch }: Parts) {
   return { enabled, launchId: randomUUID(), appVersion: app.getVersion() }
 }
 
-async function repolish({ speech, store, service }: Parts, item: HistoryItem): Promise<string> {
-  if (speech.isFake()) return FAKE_FORMATTED
+/** What is polished again goes the way of every dictation. */
+async function repolish(parts: Parts, item: HistoryItem): Promise<string> {
+  if (parts.speech.isFake()) return FAKE_FORMATTED
   const { raw, language = 'en', appName: name, appBundleId: bundleId } = item
-  const target = appMember(name ? { name, bundleId } : null)
-  const payload = { raw, language, ...target, ...wordsMember(await store.words()) }
-  return (await repolishDictation(service, payload)).formatted
+  const target = name ? { name, bundleId } : null
+  const { words, style, finish } = await libraryForDictation(parts)(target)
+  const payload = { raw, language, ...appMember(target), ...wordsMember(words), style: style ?? undefined }
+  const { formatted, ownStyle } = await repolishDictation(parts.service, payload)
+  return finish(formatted, ownStyle)
 }
