@@ -101,17 +101,18 @@ describe('no word is lost', () => {
     expect(rig.service.inputs).toEqual([])
   })
 
-  it('when the stream of a long dictation breaks: it is uploaded in pieces', async () => {
-    streaming()
+  it('when the stream of a long dictation breaks: it is uploaded in pieces, and finished as one text', async () => {
+    const finish = (text: string) => text.replace(/\.$/, '')
+    streaming({ library: async () => ({ words: [], style: null, finish }) })
     stream.answer = failWith('timeout')
     const answer = ({ wavPath, durationMs }: DictationInput) => {
       const from = wavPath.match(/from-(\d+)/)?.[1]
-      return from === '270000' ? failWith('no_speech')() : { formatted: `${from}+${durationMs}`, raw: '' }
+      return from === '270000' ? failWith('no_speech')() : { formatted: `${from}+${durationMs}.`, raw: '' }
     }
     rig.service.next = [answer, answer, answer]
     rig.speak(600_000)
     await until(() => rig.history.length === 1)
-    expect(rig.helper.field).toBe('0+270000 540000+60000')
+    expect(rig.helper.field).toBe('0+270000. 540000+60000')
     await until(() => readdirSync(rig.recordingsDir).length === 1)
   })
 

@@ -7,7 +7,7 @@ import { ServiceFailed } from '../service/failure'
 import { type Desk, newContext } from './context'
 import { type KeptRecording, saveToHistory } from './history'
 import { deleteRecording, type RecordingNote, recordingNotes } from './recordings'
-import { upload } from './uploads'
+import { finished, upload } from './uploads'
 import { salvage } from './wav'
 
 /** A dictation that the service or History refused is left alone for this long, then for twice as long, and so on. */
@@ -80,7 +80,8 @@ async function finish(desk: Desk, note: RecordingNote, session?: DictationSessio
   const { deps } = desk
   const { id, app, feature, secure, startedAt, noteId } = note
   const person = deps.person()
-  const save = async (recording: KeptRecording, text: DictationText) => {
+  const save = async (recording: KeptRecording, heard: DictationText) => {
+    const text = await finished(desk, context, heard)
     if (deps.person() !== person) throw new Error('somebody else is signed in by now')
     deps.log('a dictation that was left behind was finished, kept in History')
     const isSaved = await saveToHistory(desk, context, recording, text, startedAt)

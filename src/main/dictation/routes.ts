@@ -3,7 +3,7 @@ import { messageOf } from '../message-of'
 import { type DictationText, dictationText } from '../service/dictation'
 import { type FailureKind, ServiceFailed } from '../service/failure'
 import type { DictationStreamClient } from '../service/stream'
-import { type Desk, type DictationContext, libraryOf, note, targetOf } from './context'
+import { type Desk, type DictationContext, note, targetOf } from './context'
 import { withdraw } from './live-upload'
 import { throughSession } from './session-route'
 import { finished, type Job, upload } from './uploads'
@@ -43,9 +43,12 @@ export async function send(
   }
 }
 
-async function textOf(desk: Desk, job: Job): Promise<DictationText> {
+const textOf = async (desk: Desk, job: Job): Promise<DictationText> =>
+  job.feature === 'edit' ? edited(desk, job) : finished(desk, job.context, await dictated(desk, job))
+
+/** The service's text, in one piece. */
+async function dictated(desk: Desk, job: Job): Promise<DictationText> {
   const { context, feature, recording } = job
-  if (feature === 'edit') return edited(desk, job)
   const { stream } = context
   const text = stream ? await throughStream(desk, job, stream) : await throughSession(desk, job)
   if (text?.formatted.trim()) return text
@@ -62,9 +65,8 @@ async function textOf(desk: Desk, job: Job): Promise<DictationText> {
     if (!heard || job.signal.aborted || recording.durationMs <= MAX_DICTATION_MS) throw error
     // Better what the stream understood of a long dictation than none of it.
     note(context, { via })
-    const text: DictationText = { formatted: heard, raw: heard, fallback: true }
-    if (feature === 'translate') return { ...text, translatedTo: null }
-    return finished(text, await libraryOf(desk.deps, context))
+    const untranslated = feature === 'translate' && { translatedTo: null }
+    return { formatted: heard, raw: heard, fallback: true, ...untranslated }
   }
 }
 
@@ -103,11 +105,7 @@ async function throughStream(
       requests: 1,
       bytes: stream.audioSentBytes,
     })
-    return finished(
-      dictationText(final, feature === 'translate'),
-      await libraryOf(desk.deps, context),
-      feature,
-    )
+    return dictationText(final, feature === 'translate')
   } catch (error) {
     signal.throwIfAborted()
     log(`stream ${id} failed: ${messageOf(error)}`)

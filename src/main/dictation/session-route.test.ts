@@ -13,7 +13,11 @@ const sentence = (number: number) => `This is sentence ${number} of the dictatio
 /** Speaks three segments of 7 s each. */
 function speakSegments(fault: Partial<FakeSessionApi> = {}): void {
   api = Object.assign(new FakeSessionApi(0), fault)
-  rig = createRig(() => ({ sessions: () => api, tuning: { segmentFormat: 'wav' } }))
+  rig = createRig(() => ({
+    sessions: () => api,
+    tuning: { segmentFormat: 'wav' },
+    library: async () => ({ words: [], style: null, finish: (text) => text.replace(/\.$/, '') }),
+  }))
   rig.helper.emit('gesture', { kind: 'pressStart' })
   rig.helper.emit('gesture', { kind: 'holdStart' })
   rig.helper.heardMs = 21_000
@@ -49,7 +53,7 @@ it('takes the text of the segments that went out while the person spoke', async 
   speakSegments()
   finish()
   await until(() => rig.history.length === 1)
-  expect(rig.helper.field).toBe([1, 2, 3].map(sentence).join(' '))
+  expect(`${rig.helper.field}.`).toBe([1, 2, 3].map(sentence).join(' '))
   expect(rig.reports).toMatchObject([{ route: 'session', segments: 3 }])
   expect(rig.service.inputs).toEqual([])
   await until(() => readdirSync(rig.recordingsDir).join() === 'd1.wav')
@@ -63,7 +67,7 @@ it('uploads what a silent session has not confirmed', async () => {
     rig.clock.pass(1000)
     return rig.history.length === 1
   })
-  expect(rig.helper.field).toBe(`${sentence(1)} Hello there.`)
+  expect(rig.helper.field).toBe(`${sentence(1)} Hello there`)
   expect(rig.service.inputs).toMatchObject([{ durationMs: 14_000 }])
   expect(rig.reports).toMatchObject([
     { route: 'fallback', fallback: expect.stringContaining('no answer 10 s') },
@@ -84,7 +88,7 @@ it('uploads what a full session did not take', async () => {
   await firstSegmentArrived()
   close(1)
   await until(() => rig.history.length === 1)
-  expect(rig.helper.field).toBe(`${sentence(1)} Hello there.`)
+  expect(rig.helper.field).toBe(`${sentence(1)} Hello there`)
 })
 
 it('opens nothing more after Cancel; Undo sends the whole recording', async () => {
@@ -94,7 +98,7 @@ it('opens nothing more after Cancel; Undo sends the whole recording', async () =
   close(2, true)
   rig.controller.act('undo')
   await until(() => rig.history.length === 1)
-  expect(rig.helper.field).toBe('Hello there.')
+  expect(rig.helper.field).toBe('Hello there')
   expect(rig.service.inputs).toMatchObject([{ durationMs: 21_000 }])
   await until(() => readdirSync(rig.recordingsDir).join() === 'd1.wav')
 })

@@ -3,9 +3,9 @@ import { messageOf } from '../message-of'
 import { type DictationText, dictationText } from '../service/dictation'
 import type { DictationSessionClient } from '../service/dictation-session'
 import { ServiceFailed } from '../service/failure'
-import { type Desk, libraryOf, note } from './context'
+import { type Desk, note } from './context'
 import { sessionFor } from './live-upload'
-import { finished, type Job, joined, uploadRest } from './uploads'
+import { type Job, joined, uploadRest } from './uploads'
 
 const FALLBACK_AFTER_MS = 10_000
 
@@ -21,9 +21,7 @@ export async function throughSession(desk: Desk, job: Job): Promise<DictationTex
   if (!session) return null
   note(context, { session: true, segments: total, uploadBytes: context.uploadBytes })
 
-  const library = await libraryOf(desk.deps, context)
-  const toText = (result: DictationSessionResult) =>
-    finished(dictationText(result, feature === 'translate'), library, feature)
+  const toText = (result: DictationSessionResult) => dictationText(result, feature === 'translate')
   let isArriving = false
   const own = session
     .finish(total, (event) => {

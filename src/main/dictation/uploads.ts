@@ -4,7 +4,6 @@ import { remove } from '../files'
 import type { DictationInput, DictationText } from '../service/dictation'
 import { ServiceFailed } from '../service/failure'
 import { type Desk, type DictationContext, libraryOf, targetOf, wordsOf } from './context'
-import type { Library } from './deps'
 import type { DictationRecording, Feature } from './machine'
 import { pauseBefore, sliceWav } from './wav'
 
@@ -21,7 +20,7 @@ export interface Job {
 const PIECE_MS = 270_000
 const PIECES_AT_ONCE = 3
 
-/** The text of the whole recording, in as many uploads as the service's limit asks for. */
+/** The service's text of the whole recording, in as many uploads as its limit asks for. */
 export async function upload(desk: Desk, job: Job): Promise<DictationText> {
   const { recording } = job
   const isLong = recording.durationMs > MAX_DICTATION_MS
@@ -113,7 +112,7 @@ async function oneShot(
   }
   const { language, translateInto } = deps.settings()
   const library = await libraryOf(deps, context)
-  const text = await deps.service().dictate(
+  return deps.service().dictate(
     {
       ...whole,
       ...(path === recording.path && onlySegment(context)),
@@ -126,7 +125,6 @@ async function oneShot(
     },
     signal,
   )
-  return finished(text, library, feature)
 }
 
 /** A recording of one segment has been made smaller already. */
@@ -136,8 +134,17 @@ function onlySegment({ segments }: DictationContext): Partial<DictationInput> {
   return { m4aPath: only.path, durationMs: Math.max(1, Math.round(only.seconds * 1000)) }
 }
 
-/** The text with snippets and style applied; a translation stays as the service wrote it. */
-export function finished(text: DictationText, library: Library | null, feature?: Feature): DictationText {
-  if (!library || feature === 'translate') return text
-  return { ...text, formatted: library.finish(text.formatted, text.ownStyle ?? false) }
+/**
+ * The whole text with snippets and style applied. A translation stays as the service wrote it, and so does what is
+ * said to try dictation out.
+ */
+export async function finished(
+  { deps }: Desk,
+  context: DictationContext,
+  text: DictationText,
+): Promise<DictationText> {
+  const { feature, practice } = context
+  if (feature === 'translate' || (practice && !practice.capture)) return text
+  const library = await libraryOf(deps, context)
+  return library ? { ...text, formatted: library.finish(text.formatted, text.ownStyle ?? false) } : text
 }
