@@ -178,14 +178,14 @@ class Recording {
   }
 
   /** What was said until then is kept: it reaches the application like any other recording. */
-  private stopByItself(reason: string): void {
+  private stopByItself(reason: HelperRecording['reason']): void {
     if (this.isOver || this.isStopping) return
     this.ended()
     void this.microphone.stop()
     this.deps.say('recordingStopped', this.finish(reason))
   }
 
-  private finish(reason: string): HelperRecording {
+  private finish(reason: HelperRecording['reason']): HelperRecording {
     this.report()
     this.segments?.finish()
     this.close()

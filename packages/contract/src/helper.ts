@@ -353,7 +353,8 @@ export interface HelperRecording {
   seconds: number
   /** 0: nobody spoke. */
   speechMs?: number
-  reason: string
+  /** "stopped": it was told to. Whatever else ended it is told to the person. */
+  reason: 'stopped' | 'maxSeconds' | 'deviceLost' | 'diskFull' | 'writeFailed'
 }
 
 export interface HelperApp {
