@@ -161,6 +161,46 @@ describe.skipIf(missing.length > 0)('a text that is selected in another program'
     await barIs({ phase: 'ready' })
   })
 
+  it('takes turns with the item that plays in Listen, and the microphone hears neither', async () => {
+    const { id } = await app.eval<{ id: string }>(
+      'app',
+      `ravvel.listen.addLinkOrText(${JSON.stringify(`${TEXT} ${TEXT}`)})`,
+    )
+    await app.openApp('listen')
+    const button = (name: string) => `document.querySelector('[data-test="${name}"]')`
+    const itemIs = (next: 'Play' | 'Pause') =>
+      app.waitFor(
+        'app',
+        `${button('listen-play')}?.title === '${next}' && ${button('listen-play')}.ariaBusy !== 'true'`,
+      )
+    await app.waitFor('app', `${button(`listen-row-${id}`)} !== null`)
+    await app.eval('app', `${button(`listen-row-${id}`)}.click()`)
+    await itemIs('Play')
+    await app.eval('app', `${button('listen-play')}.click()`)
+    await itemIs('Pause')
+
+    await select('Beside', TEXT)
+    await desktop.run('xdotool', 'keydown', RIGHT_ALT)
+    await itemIs('Play')
+    await tap('x')
+    await desktop.run('xdotool', 'keyup', RIGHT_ALT)
+    await itemIs('Pause')
+    await listen()
+    await reads({ status: 'playing' })
+    await itemIs('Play')
+    await app.eval('app', `${button('listen-play')}.click()`)
+    await reads({ status: 'paused' })
+
+    await desktop.run('xdotool', 'keydown', RIGHT_ALT)
+    await barIs({ phase: 'listening' })
+    await desktop.speak('Thank you')
+    await itemIs('Play')
+    await desktop.run('xdotool', 'keyup', RIGHT_ALT)
+    await barIs({ phase: 'ready' })
+    await itemIs('Play')
+    await app.openApp('home')
+  })
+
   it('is asked for when there is none, and never read from a password field', async () => {
     await select('Empty', '')
     await listen()

@@ -55,8 +55,8 @@ export function wireBarActions(parts: Parts): (action: string) => unknown {
 export function wireDictation(parts: Parts): DictationController {
   const { launch, speech, service, settings, store, windows, bar, helper } = parts
   const { notes, setupSteps, training } = parts
-  const { reader, practice } = parts.listen
-  const followReading = pauseReading(reader)
+  const { reader, item, practice } = parts.listen
+  const followReading = [reader, item].map(pauseReading)
   // The first view comes while the controller is being built.
   let controller: DictationController | undefined
   controller = new DictationController({
@@ -88,7 +88,7 @@ export function wireDictation(parts: Parts): DictationController {
     onView(view) {
       const begins = isSpeaking(view) && !isSpeaking(bar.dictation)
       if (begins && windows.bar) placeBar(windows.bar)
-      if (controller) followReading(view, controller.current)
+      if (controller) for (const follow of followReading) follow(view, controller.current)
       bar.dictation = view
       bar.send()
       notes.quickNotes.follow(view)

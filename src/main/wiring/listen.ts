@@ -53,11 +53,13 @@ export function wireListen(parts: Parts): Listen {
     onAudio: testing ? (chunkId) => asked.push(chunkId) : undefined,
     log,
   })
+  const reading = wireReading(parts, engine)
   return {
     ...engine,
-    ...wireReading(parts, engine),
+    ...reading,
     followPlayback(playback) {
       engine.library.followPlayback(playback)
+      reading.item.follow()
       parts.tray?.refresh()
     },
     asked,

@@ -3,6 +3,7 @@ import { sentenceOf } from '../listen/sentences'
 import { log } from '../log'
 import { ReadAlong } from '../read-selection/along'
 import { ReadAloud } from '../read-selection/aloud'
+import { ItemVoice } from '../read-selection/item-voice'
 import { ListenPractice } from '../read-selection/practice'
 import { createSelectionBridge } from '../read-selection/selection-bridge'
 import { push } from '../windows/push'
@@ -33,12 +34,9 @@ export function wireReading(parts: Parts, engine: ListenEngine) {
     },
     voice: () => voices.current(),
     speed: () => settings.get().readRate,
-    send(command) {
-      // Two voices at once are none.
-      if (command.op === 'start' && library.isPlaying) push(windows.app, 'listenControl', 'pause')
-      push(windows.bar, 'barRead', command)
-    },
+    send: (command) => push(windows.bar, 'barRead', command),
     onChange() {
+      item.follow()
       parts.bar.send()
       refreshTray()
       practice.follow()
@@ -50,6 +48,12 @@ export function wireReading(parts: Parts, engine: ListenEngine) {
       return () => windows.openApp('listen', 'focus', `play:${id}`)
     },
     log,
+  })
+
+  const item = new ItemVoice({
+    reader: () => reader,
+    playback: () => library.playback,
+    control: (what) => push(windows.app, 'listenControl', what),
   })
 
   const practice = new ListenPractice({
@@ -72,5 +76,5 @@ export function wireReading(parts: Parts, engine: ListenEngine) {
     helper.manager.on('readAlongSeek', ({ offset }) => reader.seekToOffset(offset))
     helper.manager.on('readAlongState', ({ reason }) => log(`read-along overlay hidden: ${reason}`))
   }
-  return { reader, selection, practice }
+  return { reader, item, selection, practice }
 }

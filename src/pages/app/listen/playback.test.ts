@@ -3,6 +3,7 @@ import type { ListenItemRow } from '@ravvel/contract/core-module'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { Bridge } from '../../../shared/bridge'
 import type { OpenedBook } from '../../../shared/records/listen'
+import { chances } from '../../../shared/testing/chances'
 import type { Sound } from '../../kit/audio'
 
 const WORD_MS = 400
@@ -148,17 +149,6 @@ const { Playback } = await import('./playback')
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** The same numbers for the same seed. */
-function randomOf(seed: number): () => number {
-  let state = seed
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 2 ** 32
-  }
-}
-
 /** Lets the time of the page and of everything that sounds go by. */
 async function pass(ms: number): Promise<void> {
   for (let gone = 0; gone < ms; gone += STEP_MS) {
@@ -285,7 +275,7 @@ class Listener {
 
 it('plays each word once and in order, one voice at a time, whatever comes late, breaks off or is pressed', async () => {
   for (let seed = 1; seed <= 100; seed++) {
-    const random = randomOf(seed)
+    const random = chances(seed)
     world.random = random
     const done: string[] = []
     const listener = new Listener(seed % 2 ? 'item' : 'book')
