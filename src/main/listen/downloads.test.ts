@@ -1,4 +1,4 @@
-import { mkdtempSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ListenBook } from '@ravvel/contract/listen-books'
@@ -61,6 +61,36 @@ it('keeps what it has when the person stops it, and goes on from there', async (
   expect(downloads.stateOf(ID)).toEqual({ state: 'paused', percent, reason: 'failed' })
   expect(await downloads.download(ID)).toBe('done')
   expect(fetched.toSorted()).toEqual(chunks.map(({ id }) => id).sort())
+})
+
+it('keeps nothing of what was removed or stopped before its text was cut, and ends what was to follow', async () => {
+  const answers: Array<() => void> = []
+  const plan = () =>
+    new Promise<OfflineItem>((resolve) => answers.push(() => resolve({ voice: 'claire', chunks })))
+  let owner = 'anna'
+  const { downloads, root, fetched } = open({ plan, owner: () => owner })
+  const others = [ID.replace('3', '4'), ID.replace('3', '5')]
+  const all = downloads.downloadEach([ID, ...others])
+  await vi.waitFor(() => expect(answers).toHaveLength(1))
+  await downloads.removeAll()
+  answers[0]!()
+  await all
+  const one = downloads.download(ID)
+  await vi.waitFor(() => expect(answers).toHaveLength(2))
+  downloads.stop(ID)
+  expect(await one).toBe('cancelled')
+  answers[1]!()
+  expect([answers.length, fetched, readdirSync(root)]).toEqual([2, [], []])
+
+  // Whose it is stands from the beginning.
+  const annas = downloads.download(ID)
+  await vi.waitFor(() => expect(answers).toHaveLength(3))
+  owner = 'ben'
+  answers[2]!()
+  await annas
+  expect(downloads.ids()).toEqual([])
+  owner = 'anna'
+  expect(downloads.ids()).toEqual([ID])
 })
 
 it('follows a book that the service is still reading to its end', async () => {

@@ -36,6 +36,13 @@ interface Download extends Pick<Manifest, 'owner' | 'voice' | 'status' | 'done' 
   chunkIds: Set<string>
 }
 
+/** A download that is under way, for the person who was there when it began. */
+interface Run {
+  itemId: string
+  owner: string | null
+  stop: AbortController
+}
+
 export interface ListenDownloadsDeps {
   root: string
   /** Whose downloads count now; null while nobody is signed in. */
@@ -62,7 +69,10 @@ const RESUMED: readonly string[] = ['failed', 'limit', 'signed_out']
 /** The items that the person keeps for listening offline. */
 export class ListenDownloads {
   private readonly downloads = new Map<string, Download>()
-  private readonly running = new Map<string, AbortController>()
+  private readonly running = new Map<string, Run>()
+  /** Changes when everything is removed, which ends whatever was to be downloaded after another. */
+  private queue = {}
+  private lastWrite: Promise<unknown> = Promise.resolve()
   private readonly loaded: Promise<void>
   private isResuming = false
   private lastChange = 0
@@ -76,16 +86,16 @@ export class ListenDownloads {
     if (!ITEM_ID.test(itemId)) return 'gone'
     await this.loaded
     if (this.running.has(itemId)) return 'cancelled'
-    const run = new AbortController()
+    const run: Run = { itemId, owner: this.deps.owner(), stop: new AbortController() }
     this.running.set(itemId, run)
     this.tell()
     let status: ListenDownloadStatus
     try {
-      status = await this.followPlan(itemId, run)
+      status = await this.followPlan(run)
     } catch (error) {
       status = error instanceof ListenDownloadStop ? error.reason : (stopOf(run) ?? 'failed')
       this.deps.log(`listen download ${itemId.slice(0, 8)} failed: ${messageOf(error)}`)
-      await this.end(itemId, run, status).catch(() => {})
+      await this.end(run, status).catch(() => {})
     }
     if (this.running.get(itemId) === run) this.running.delete(itemId)
     this.tell()
@@ -94,7 +104,7 @@ export class ListenDownloads {
 
   /** What is here already stays. */
   stop(itemId: string): void {
-    this.running.get(itemId)?.abort('cancelled')
+    this.running.get(itemId)?.stop.abort('cancelled')
   }
 
   async remove(itemId: string): Promise<void> {
@@ -103,13 +113,17 @@ export class ListenDownloads {
     this.stop(itemId)
     // From now on, the run that still ends writes nothing.
     this.running.delete(itemId)
-    this.downloads.delete(itemId)
-    await rm(this.folderOf(itemId), { recursive: true, force: true, maxRetries: 3 })
+    await this.inTurn(async () => {
+      this.downloads.delete(itemId)
+      await rm(this.folderOf(itemId), { recursive: true, force: true, maxRetries: 3 })
+    })
     this.tell()
   }
 
   async removeAll(): Promise<void> {
-    for (const id of this.ids()) await this.remove(id)
+    this.queue = {}
+    const begun = [...this.running.values()].filter(({ owner }) => owner === this.deps.owner())
+    for (const id of new Set([...begun.map(({ itemId }) => itemId), ...this.ids()])) await this.remove(id)
   }
 
   /** For somebody who doesn't come back. */
@@ -124,15 +138,20 @@ export class ListenDownloads {
     this.isResuming = true
     await this.loaded
     const stopped = this.own().filter(([, { status }]) => RESUMED.includes(status))
-    await this.downloadEach(stopped.map(([id]) => id))
+    await this.downloadEach(
+      stopped.map(([id]) => id),
+      (id) => this.downloads.has(id),
+    )
     this.isResuming = false
   }
 
   /** One after the other, until the service gives no more. */
-  async downloadEach(itemIds: readonly string[]): Promise<void> {
+  async downloadEach(itemIds: readonly string[], isWanted = (_id: string) => true): Promise<void> {
+    const { queue } = this
     const owner = this.deps.owner()
     for (const id of itemIds) {
-      if (owner === null || this.deps.owner() !== owner) return
+      if (owner === null || this.deps.owner() !== owner || this.queue !== queue) return
+      if (!isWanted(id)) continue
       const status = await this.download(id)
       if (status === 'limit' || status === 'signed_out') return
     }
@@ -140,7 +159,7 @@ export class ListenDownloads {
 
   /** The person leaves: their downloads go on when they are back. */
   signOut(): void {
-    for (const run of this.running.values()) run.abort('signed_out')
+    for (const { stop } of this.running.values()) stop.abort('signed_out')
   }
 
   stateOf(itemId: string): ListenDownloadState | null {
@@ -181,44 +200,50 @@ export class ListenDownloads {
   }
 
   /** Downloads what the plan holds, and what it grows by meanwhile. */
-  private async followPlan(itemId: string, run: AbortController): Promise<ListenDownloadStatus> {
+  private async followPlan(run: Run): Promise<ListenDownloadStatus> {
     for (let round = 1; ; round++) {
-      const manifest = await this.planned(itemId, run.signal)
+      const manifest = await this.planned(run)
       const result = await this.fetchMissing(manifest, run)
       const isGrowing = result === 'done' && manifest.book?.manifest.processing === true
       if (!isGrowing || round === GROWS_AT_MOST) {
         const status = isGrowing ? 'failed' : result
-        await this.end(itemId, run, status)
+        await this.end(run, status)
         return status
       }
       await (this.deps.sleep ?? pause)(GROWS_MS)
-      run.signal.throwIfAborted()
+      run.stop.signal.throwIfAborted()
     }
   }
 
   /** An earlier plan holds, unless the service was still reading the book then, or has forgotten a chunk since. */
-  private async planned(itemId: string, signal: AbortSignal): Promise<Manifest> {
+  private async planned(run: Run): Promise<Manifest> {
+    const { itemId, owner } = run
+    const { signal } = run.stop
     const known = await this.read(itemId)
     if (known && known.status !== 'gone' && !known.book?.manifest.processing)
-      return this.save({ ...known, status: 'downloading' })
-    const plan = await this.deps.plan(itemId, known && heldOf(known), signal)
+      return this.save({ ...known, status: 'downloading' }, run)
+    const plan = await Promise.race([
+      this.deps.plan(itemId, known && heldOf(known), signal),
+      new Promise<never>((_, stop) => signal.addEventListener('abort', () => stop(signal.reason))),
+    ])
     const chunks = chunksOf(plan)
     const device = chunks.filter(({ language }) => readsOnDevice(language)).map(({ id }) => id)
-    return this.save({
+    const manifest: Manifest = {
       ...plan,
       v: 1,
       itemId,
-      owner: this.deps.owner() ?? undefined,
+      owner: owner ?? undefined,
       device,
       status: 'downloading',
       done: known?.done ?? 0,
       total: chunks.length - device.length,
       bytes: known?.bytes ?? 0,
       updatedAt: 0,
-    })
+    }
+    return this.save(manifest, run)
   }
 
-  private async fetchMissing(manifest: Manifest, run: AbortController): Promise<ListenDownloadStatus> {
+  private async fetchMissing(manifest: Manifest, run: Run): Promise<ListenDownloadStatus> {
     const { itemId, voice } = manifest
     const folder = this.folderOf(itemId)
     const device = new Set(manifest.device)
@@ -227,28 +252,23 @@ export class ListenDownloads {
       chunks: chunksOf(manifest).filter(({ id }) => !device.has(id)),
       has: (id) => here.has(`${id}.${voice}.mp3`),
       fetch: (id) => this.deps.fetchChunk(id, voice),
-      save: (id, chunk) => this.saveChunk(run, itemId, `${id}.${voice}`, chunk),
+      save: (id, chunk) => this.saveChunk(run, `${id}.${voice}`, chunk),
       onProgress: ({ done }) => {
         const download = this.downloads.get(itemId)
         if (download) download.done = done
         if (this.now() - this.lastChange >= PUSH_GAP_MS) this.tell()
       },
-      signal: run.signal,
+      signal: run.stop.signal,
       sleep: this.deps.sleep,
     })
     return status === 'cancelled' ? (stopOf(run) ?? status) : status
   }
 
   /** The timings come first: a chunk counts as here as soon as its sound is. */
-  private async saveChunk(
-    run: AbortController,
-    itemId: string,
-    name: string,
-    { audio, timings }: DownloadedChunk,
-  ): Promise<number> {
-    if (this.running.get(itemId) !== run) throw new Error('the download was removed')
+  private async saveChunk(run: Run, name: string, { audio, timings }: DownloadedChunk): Promise<number> {
+    this.expectWanted(run)
     if (audio.length === 0) throw new Error('the service sent no sound')
-    const path = join(this.folderOf(itemId), name)
+    const path = join(this.folderOf(run.itemId), name)
     const json = timings ? JSON.stringify(timings) : ''
     if (json) await replaceLongFile(`${path}.timings.json`, [json])
     await replaceLongFile(`${path}.mp3`, [audio])
@@ -256,22 +276,38 @@ export class ListenDownloads {
   }
 
   /** Notes how a run ended, unless the download was removed meanwhile. */
-  private async end(itemId: string, run: AbortController, status: ListenDownloadStatus): Promise<void> {
+  private async end(run: Run, status: ListenDownloadStatus): Promise<void> {
+    const { itemId } = run
     const manifest = await this.read(itemId)
     const download = this.downloads.get(itemId)
     if (!manifest || !download || this.running.get(itemId) !== run) return
     const { done, total } = download
-    await this.save({ ...manifest, status, done, bytes: await this.bytesOf(itemId) })
+    await this.save({ ...manifest, status, done, bytes: await this.bytesOf(itemId) }, run)
     this.deps.log(`listen download ${itemId.slice(0, 8)}: ${status} ${done}/${total}`)
   }
 
-  private async save(changed: Manifest): Promise<Manifest> {
-    const manifest = { ...changed, updatedAt: this.now() }
-    const folder = this.folderOf(manifest.itemId)
-    await mkdir(folder, { recursive: true })
-    await replaceLongFile(join(folder, 'manifest.json'), [JSON.stringify(manifest)])
-    this.downloads.set(manifest.itemId, downloadOf(manifest))
-    return manifest
+  private save(changed: Manifest, run: Run): Promise<Manifest> {
+    return this.inTurn(async () => {
+      this.expectWanted(run)
+      const manifest = { ...changed, updatedAt: this.now() }
+      const folder = this.folderOf(manifest.itemId)
+      await mkdir(folder, { recursive: true })
+      await replaceLongFile(join(folder, 'manifest.json'), [JSON.stringify(manifest)])
+      this.downloads.set(manifest.itemId, downloadOf(manifest))
+      return manifest
+    })
+  }
+
+  /** What was removed must not come back. */
+  private expectWanted(run: Run): void {
+    if (this.running.get(run.itemId) !== run) throw new Error('the download was removed')
+  }
+
+  /** No manifest is written while its folder is being deleted. */
+  private inTurn<T>(write: () => Promise<T>): Promise<T> {
+    const turn = this.lastWrite.then(write)
+    this.lastWrite = turn.catch(() => {})
+    return turn
   }
 
   private async read(itemId: string): Promise<Manifest | null> {
@@ -355,7 +391,7 @@ function downloadOf(manifest: Manifest): Download {
 }
 
 /** Why a run was told to stop; undefined when it wasn't. */
-const stopOf = ({ signal }: AbortController): 'cancelled' | 'signed_out' | undefined =>
+const stopOf = ({ stop: { signal } }: Run): 'cancelled' | 'signed_out' | undefined =>
   signal.aborted ? signal.reason : undefined
 
 function parse<T>(json: Buffer): T | null {
