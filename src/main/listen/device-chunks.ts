@@ -18,7 +18,7 @@ const MOST_RENDERED = 64
 /** The chunks that the computer's own voice reads; each is spoken once while it is in use. */
 export class DeviceChunks {
   private readonly noted = new Recent<{ text: string; language: string }>(MOST_NOTED)
-  private readonly renders = new Recent<Promise<RenderedChunk | null>>(MOST_RENDERED)
+  private readonly renders = new Recent<Promise<RenderedChunk>>(MOST_RENDERED)
 
   constructor(private readonly render = renderDevice) {}
 
@@ -34,23 +34,21 @@ export class DeviceChunks {
     return this.noted.peek(chunkId) !== undefined
   }
 
-  /** Null when the computer has no voice for it; the next time it looks again, for the person may have added one. */
-  get(chunkId: string): Promise<RenderedChunk | null> {
-    const chunk = this.noted.get(chunkId)
-    if (!chunk) return Promise.resolve(null)
+  /** Fails with a `NoDeviceVoice` while there is none; the next time it looks again, for the person may have added one. */
+  get(chunkId: string): Promise<RenderedChunk> {
     const running = this.renders.get(chunkId)
     if (running) return running
-    const render = this.render(chunk.text, chunk.language, chunkId)
+    const render = this.speak(chunkId)
     this.renders.set(chunkId, render)
-    void render.then((rendered) => rendered ?? this.renders.delete(chunkId))
+    render.catch(() => this.renders.delete(chunkId))
     return render
   }
 
-  /** The chunk's sound as an answer; it fails with a `NoDeviceVoice`. */
-  async respond(chunkId: string): Promise<Response> {
-    const rendered = await this.get(chunkId)
-    if (rendered) return soundAnswer(rendered.wav, 'audio/wav')
-    throw new NoDeviceVoice(this.noted.peek(chunkId)?.language ?? '')
+  private async speak(chunkId: string): Promise<RenderedChunk> {
+    const { text = '', language = '' } = this.noted.get(chunkId) ?? {}
+    const rendered = await this.render(text, language, chunkId)
+    if (!rendered) throw new NoDeviceVoice(language)
+    return rendered
   }
 }
 

@@ -1,5 +1,8 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
+import type { HttpListenApi } from './api'
+import { DeviceChunks } from './device-chunks'
 import { estimateWords, parseSayVoices, pickSayVoice, readWav, renderDevice } from './device-voice'
+import { Sounds } from './sounds'
 
 const LISTING = `Anna (Enhanced)     de_DE    # Hallo! Ich heiße Anna.
 Eddy (German)       de_DE    # Hallo! Ich heiße Eddy.
@@ -67,6 +70,26 @@ it('spreads the words over what is heard, not over the silence around it', () =>
   expect(words.at(-1)!.e).toBe(800)
 })
 
-it('has no voice for a language that doesn’t exist', async () => {
-  expect(await renderDevice('Text', 'qqx', 'a'.repeat(32))).toBeNull()
+it('has no voice for a language that doesn’t exist, and doesn’t say so of a disk that is full', async () => {
+  const id = 'a'.repeat(32)
+  expect(await renderDevice('Text', 'qqx', id)).toBeNull()
+  vi.stubEnv('TMPDIR', '/nowhere')
+  await expect(renderDevice('Text', 'cs', id)).rejects.toThrow('/nowhere')
+})
+
+it('has the sound and its words as soon as a voice was installed', async () => {
+  let render: typeof renderDevice = async () => null
+  const device = new DeviceChunks((...chunk) => render(...chunk))
+  const id = 'a'.repeat(32)
+  device.note('Text', [{ id, index: 0, start: 0, end: 4, words: 1, seconds: 1, language: 'cs' }])
+  const downloads = { audio: async () => null, timings: async () => null }
+  const sounds = new Sounds({ device, downloads, api: {} as HttpListenApi, log() {} })
+  expect(await sounds.timings(id, 'claire')).toEqual({ status: 'error' })
+  await expect(sounds.fetch(id, 'claire')).rejects.toThrow('no voice for Czech')
+
+  const words = [{ w: 'Text', s: 0, e: 900, cs: 0, ce: 4 }]
+  const timings = { chunkId: id, voice: 'device-cs', durationMs: 1000, source: 'estimated' as const, words }
+  render = async () => ({ wav: Buffer.from('RIFF'), timings })
+  expect(await sounds.timings(id, 'claire')).toEqual({ status: 'ok', timings })
+  expect(await (await sounds.fetch(id, 'claire')).text()).toBe('RIFF')
 })

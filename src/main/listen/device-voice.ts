@@ -16,7 +16,7 @@ export interface RenderedChunk {
   timings: ListenChunkTimings
 }
 
-/** Speaks a text into the file `wav`; it fails or answers false when the computer has no voice for the language. */
+/** Speaks a text into the file `wav`; it answers false when the computer has no voice for the language. */
 type Speak = (files: { text: string; wav: string }, language: string) => Promise<boolean>
 
 const SPEAKERS: Partial<Record<string, Speak>> = {
@@ -33,17 +33,27 @@ const SPEAKERS: Partial<Record<string, Speak>> = {
     if (!/^[a-z]{2,3}$/.test(language)) return false
     const env = { ...process.env, SPOKEN_LANGUAGE: language, SPOKEN_TEXT: text, SPOKEN_WAV: wav }
     const args = ['-NoProfile', '-NonInteractive', '-Command', WINDOWS_SCRIPT]
-    await run('powershell.exe', args, { ...LIMITS, env, windowsHide: true })
-    return true
+    return run('powershell.exe', args, { ...LIMITS, env, windowsHide: true }).then(
+      () => true,
+      (error) => {
+        if (error.code === NO_VOICE) return false
+        throw error
+      },
+    )
   },
 
   async linux({ text, wav }, tag) {
     const [language = ''] = tag.split('-')
     const voice = language === 'zh' ? 'cmn' : language
-    await run('espeak-ng', ['-v', voice, '-w', wav, '-f', text], LIMITS)
-    return true
+    // It says nothing of a file that it can't write.
+    return run('espeak-ng', ['-v', voice, '-w', wav, '-f', text], LIMITS).then(
+      () => true,
+      () => false,
+    )
   },
 }
+
+const NO_VOICE = 3
 
 /** What differs from call to call comes in through the environment, where nothing in it can be taken for code. */
 const WINDOWS_SCRIPT = `
@@ -53,28 +63,28 @@ $speaker = New-Object System.Speech.Synthesis.SpeechSynthesizer
 $voice = $speaker.GetInstalledVoices() |
   Where-Object { $_.Enabled -and $_.VoiceInfo.Culture.Name -match "^$($env:SPOKEN_LANGUAGE)(-|$)" } |
   Select-Object -First 1
-if (-not $voice) { exit 3 }
+if (-not $voice) { exit ${NO_VOICE} }
 $speaker.SelectVoice($voice.VoiceInfo.Name)
 $speaker.SetOutputToWaveFile($env:SPOKEN_WAV)
 $speaker.Speak([System.IO.File]::ReadAllText($env:SPOKEN_TEXT))
 $speaker.Dispose()
 `
 
-/** Null when the computer has no voice for the language, or could not speak. */
+/** Null when the computer has no voice for the language; it fails when the sound can't be made. */
 export async function renderDevice(
   text: string,
   language: string,
   chunkId: string,
 ): Promise<RenderedChunk | null> {
-  const folder = await mkdtemp(join(tmpdir(), 'ravvel-voice-')).catch(() => null)
-  if (!folder) return null
+  const folder = await mkdtemp(join(tmpdir(), 'ravvel-voice-'))
   const files = { text: join(folder, 'text.txt'), wav: join(folder, 'out.wav') }
   try {
     await writeFile(files.text, text, { mode: 0o600 })
     if (!(await SPEAKERS[process.platform]?.(files, language))) return null
     const wav = await readFile(files.wav)
     const sound = readWav(wav)
-    if (!sound || sound.samples.length < sound.rate / 4) return null
+    if (!sound || sound.samples.length < sound.rate / 4)
+      throw new Error('The computer’s voice wrote no sound')
     const timings = {
       chunkId,
       voice: `device-${language}`,
@@ -83,8 +93,6 @@ export async function renderDevice(
       words: estimateWords(text, language, sound),
     }
     return { wav, timings }
-  } catch {
-    return null
   } finally {
     await rm(folder, { recursive: true, force: true }).catch(() => {})
   }

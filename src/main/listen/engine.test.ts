@@ -270,6 +270,22 @@ it('the computer reads what the service has no voice for, on and off the network
   expect(timings!.words[1]!.e).toBeLessThanOrEqual(timings!.durationMs)
 })
 
+it('a deleted note takes along what was made of it to be read aloud, and its sound', async () => {
+  await start()
+  const { library, downloads, api } = open()
+  const keep = async (sourceUrl: string | null) => {
+    const { id } = await library.add(async () => ({ ...(await api.addText(TEXT)), sourceUrl }))
+    await downloads.download(id)
+    return id
+  }
+  await keep('ravvel:note/n1')
+  await keep('tovik:note/voice/n1')
+  const others = [await keep('ravvel:note/n2'), await keep(null)]
+  await library.removeNote('n1')
+  expect((await library.list('')).rows.map(({ id }) => id).sort()).toEqual(others.sort())
+  expect(downloads.ids().sort()).toEqual(others)
+})
+
 it('pages through the groups, each from its own place', async () => {
   await start()
   const engine = open()
@@ -284,5 +300,6 @@ it('pages through the groups, each from its own place', async () => {
   }
   expect(pages).toEqual([50, 1, 1])
   expect((await engine.library.page({ query: 'text 51' })).rows).toHaveLength(1)
+  expect((await engine.library.page({ query: 'pasted' })).rows).toHaveLength(52)
   expect((await engine.library.page({ cursor: '7|' })).rows).toMatchObject([{ group: 'Finished' }])
 })

@@ -1,4 +1,6 @@
 import { join } from 'node:path'
+import { AccountFailure } from '@ravvel/contract/errors'
+import { t } from '../../shared/i18n'
 import type { Settings } from '../../shared/records/settings'
 import type { Credentials } from '../service/auth'
 import type { ServicePlace } from '../service/client'
@@ -61,7 +63,12 @@ export function openListen(deps: ListenEngineDeps) {
     log,
   })
   const sounds = new Sounds({ downloads, device, api, log })
-  const stream = new ListenStreamCache({ fetch: sounds.fetch, sentence: (error) => sentenceOf(error), log })
+  const stream = new ListenStreamCache({
+    fetch: sounds.fetch,
+    // Whatever the service didn't refuse, this computer couldn't do.
+    sentence: (error) => (error instanceof AccountFailure ? sentenceOf(error) : t('listen.player.playError')),
+    log,
+  })
   const library: ListenLibrary = new ListenLibrary({
     ...deps,
     ...{ api, books, voices, device, downloads },

@@ -1,5 +1,5 @@
 import type { ListenGroup, ListenItemRow, ListenListRow } from '@ravvel/contract/core-module'
-import type { ListenChunk, ListenDraft } from '@ravvel/contract/listen'
+import { currentListenSource, type ListenChunk, type ListenDraft } from '@ravvel/contract/listen'
 import type { ListenFileDraft } from '@ravvel/contract/listen-books'
 import { listenDownloadEstimate } from '@ravvel/contract/listen-downloads'
 import { listenRows, WORDS_PER_MINUTE } from '../../shared/listen/rows'
@@ -67,7 +67,7 @@ export class ListenLibrary {
     return (this.playback?.status ?? 'paused') !== 'paused'
   }
 
-  /** A page of one group; the cursor says which, and where in it. */
+  /** A page of one group; the cursor says which, and where in it. What a search finds comes all at once. */
   async page({ query = '', cursor = '' }: ListenPageRequest): Promise<ListenPage> {
     const store = this.deps.store()
     const signedIn = this.deps.isSignedIn()
@@ -75,10 +75,11 @@ export class ListenLibrary {
     const [name = '', inner = ''] = cursor.split(/\|(.*)/s)
     const first = Math.min(GROUPS.length - 1, Math.max(0, Math.floor(Number(name)) || 0))
     const wanted = query.trim().slice(0, MOST_QUERY)
+    if (wanted) return { ...(await this.list(wanted)), nextCursor: null }
     const wordsPerMinute = await this.deps.voices.wordsPerMinute()
     for (let at = first; ; at++) {
       const { group, size } = GROUPS[at]!
-      const { items, nextCursor } = store.listenRows(group, wanted, at === first ? inner : '', size)
+      const { items, nextCursor } = store.listenRows(group, '', at === first ? inner : '', size)
       const isLast = at === GROUPS.length - 1
       if (items.length === 0 && !nextCursor && !isLast) continue
       const next = nextCursor ? `${at}|${nextCursor}` : isLast ? null : `${at + 1}|`
@@ -106,14 +107,14 @@ export class ListenLibrary {
   /** Has the service make an item of a link, a text, a note or a file, and keeps it. */
   async add(make: () => Promise<Draft>): Promise<{ id: string }> {
     const keep = this.keeper()
+    if (!keep) throw new Error('Listen needs the core store, which is not present')
     return keep(await make())
   }
 
-  /** Keeps what the service makes for the person who is here now, and for nobody else. */
-  keeper(): (draft: Draft) => { id: string } {
+  /** Keeps what the service makes for the person who is here now, and for nobody else. Null without a database. */
+  keeper(): ((draft: Draft) => { id: string }) | null {
     const store = this.deps.longJob()?.store
-    if (!store?.hasListen) throw new Error('Listen needs the core store, which is not present')
-    return (draft) => this.keep(store, draft)
+    return store?.hasListen ? (draft) => this.keep(store, draft) : null
   }
 
   private keep(store: CoreStore, draft: Draft): { id: string } {
@@ -166,6 +167,14 @@ export class ListenLibrary {
     await downloads.remove(id)
     changed()
     return {}
+  }
+
+  /** Forgets what was made of a note. One as long as a book became a book, which stays. */
+  async removeNote(noteId: string): Promise<void> {
+    const copies = [`ravvel:note/${noteId}`, `ravvel:note/voice/${noteId}`]
+    for (const { id, sourceUrl } of this.items()) {
+      if (sourceUrl && copies.includes(currentListenSource(sourceUrl))) await this.remove(id)
+    }
   }
 
   async downloadsView(): Promise<DownloadsView> {

@@ -7,7 +7,7 @@ import { ListenTimingsCache } from './timings'
 
 export interface SoundsDeps {
   downloads: Pick<ListenDownloads, 'audio' | 'timings'>
-  device: Pick<DeviceChunks, 'has' | 'get' | 'respond'>
+  device: Pick<DeviceChunks, 'has' | 'get'>
   api: Pick<HttpListenApi, 'audioStream' | 'timings'>
   log(line: string): void
 }
@@ -22,7 +22,8 @@ export class Sounds {
     const { downloads, device, api } = this.deps
     const audio = await downloads.audio(chunkId, voice)
     if (audio) return soundAnswer(audio)
-    return device.has(chunkId) ? device.respond(chunkId) : api.audioStream(chunkId, voice, next)
+    if (device.has(chunkId)) return soundAnswer((await device.get(chunkId)).wav, 'audio/wav')
+    return api.audioStream(chunkId, voice, next)
   }
 
   async timings(chunkId: string, voice: string): Promise<ListenTimingsAnswer> {
@@ -30,7 +31,7 @@ export class Sounds {
     const timings = await downloads.timings(chunkId, voice)
     if (timings) return { status: 'ok', timings }
     const fetch = async () =>
-      device.has(chunkId) ? ((await device.get(chunkId))?.timings ?? null) : api.timings(chunkId, voice)
+      device.has(chunkId) ? (await device.get(chunkId)).timings : api.timings(chunkId, voice)
     return this.kept.getOrFetch(chunkId, voice, fetch, (error) =>
       log(`listen timings ${chunkId.slice(0, 8)} failed: ${messageOf(error)}`),
     )

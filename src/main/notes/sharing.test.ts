@@ -43,6 +43,7 @@ const sharing = (api: Partial<Record<keyof NotesApi, (...args: never[]) => Promi
     who: () => ADA,
     changed: (it) => changed.push(it),
     removeRecording: async () => {},
+    removeListenCopies: async () => {},
     log() {},
   })
 

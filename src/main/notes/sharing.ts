@@ -26,6 +26,8 @@ export interface SharingDeps {
   who(): { personId: string; workspaceId: string } | null
   changed(id: string): void
   removeRecording(id: string): Promise<void>
+  /** What Listen keeps to read it aloud. */
+  removeListenCopies(id: string): Promise<void>
   log(line: string): void
 }
 
@@ -137,7 +139,7 @@ export class NoteSharing {
 
   /** A note that the service keeps isn't deleted here either: its link would still open. */
   async remove(id: string): Promise<Result> {
-    const { api, store, uploads, meeting, changed, removeRecording, log } = this.deps
+    const { api, store, uploads, meeting, changed, removeRecording, removeListenCopies, log } = this.deps
     if (!store.get(id)) return { ok: true }
     if (meeting.current === id) await meeting.stop({ deferEnhance: true })
     uploads.abort(id)
@@ -153,6 +155,7 @@ export class NoteSharing {
         return { ok: false, message: sentenceFor(error) }
       }
     }
+    await removeListenCopies(id)
     store.remove(id)
     await removeRecording(id)
     changed(id)

@@ -134,7 +134,7 @@ function listenToCopiedLink({ api, library, stream, voices }: Listen, reader: Ba
     const keep = library.keeper()
     const draft = await api.addLink(url, voices.current())
     try {
-      keep(draft)
+      keep?.(draft)
     } catch (error) {
       log(`listen link not saved: ${messageOf(error)}`)
     }

@@ -105,6 +105,7 @@ export function wireNotes(parts: Parts): Notes {
     who,
     changed,
     removeRecording: (id) => remove(dirOf(id)),
+    removeListenCopies: (id) => parts.listen.library.removeNote(id),
     log,
   })
 

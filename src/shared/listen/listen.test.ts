@@ -38,9 +38,12 @@ it('finds items by title, by the title they came with, by website and by kind', 
   const items = [
     item('a', { title: 'Tides', originalTitle: 'Café notes' }),
     item('b', { sourceUrl: 'https://www.harbour.example/post' }),
+    item('c', { sourceUrl: 'ravvel:book/docx/3f1c0a52-7f0e-4a0b-9d51-0c2f6a7f8e11' }),
   ]
   const found = (query: string) => listenRows(items, { query }).map(({ id }) => id)
   expect(['cafe', 'HARBOUR', 'pasted', 'whale'].map(found)).toEqual([['a'], ['b'], ['a'], []])
+  // People never see how we note where a file is.
+  expect(['example/post', 'word', 'book', 'ravvel', '3f1c'].map(found)).toEqual([['b'], ['c'], [], [], []])
 })
 
 it('says where an item is from, and how much of it is left', () => {

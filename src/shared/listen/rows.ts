@@ -95,6 +95,10 @@ function dayFormat(): Intl.DateTimeFormat {
   return days.format
 }
 
+/** The references of our own to files and notes are nothing that people look for. */
+const webAddress = (source: string | null): string =>
+  source && !currentListenSource(source).startsWith('ravvel:') ? source : ''
+
 interface ListOptions {
   query?: string
   wordsPerMinute?: number
@@ -110,7 +114,7 @@ export function listenRows(items: readonly ListenListRow[], options: ListOptions
   const fieldsOf = ({ title, originalTitle, sourceUrl }: ListenListRow) => [
     title,
     originalTitle ?? '',
-    [sourceUrl ?? '', listenSourceOf(sourceUrl).source, listenSourceLabel(sourceUrl).source].join(' '),
+    [webAddress(sourceUrl), listenSourceOf(sourceUrl).source, listenSourceLabel(sourceUrl).source].join(' '),
   ]
   const place = (item: ListenListRow) => LISTEN_GROUPS.indexOf(groupOf(item))
   const time = (item: ListenListRow) => (groupOf(item) === 'In progress' ? item.updatedAt : item.createdAt)

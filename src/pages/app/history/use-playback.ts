@@ -46,11 +46,16 @@ export function usePlayback(recording: string, expectedSeconds: number) {
     made.addEventListener(
       'ended',
       current(() => {
-        if (scrubbing.current) return
-        setPlaying(false)
-        setSeconds(0)
+        if (!scrubbing.current) setSeconds(0)
       }),
     )
+    // The keyboard's media keys reach the sound without asking.
+    for (const event of ['playing', 'pause']) {
+      made.addEventListener(
+        event,
+        current(() => setPlaying(event === 'playing')),
+      )
+    }
     return made
   }
 
@@ -68,15 +73,10 @@ export function usePlayback(recording: string, expectedSeconds: number) {
       () => true,
       () => false,
     )
-    if (sound.current !== made) return
-    setPlaying(started)
-    setFailed(!started)
+    if (sound.current === made) setFailed(!started)
   }
 
-  function pause() {
-    element().pause()
-    setPlaying(false)
-  }
+  const pause = () => element().pause()
 
   function seek(fraction: number) {
     if (duration <= 0) return

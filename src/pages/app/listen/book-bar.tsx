@@ -99,7 +99,8 @@ export function BookBar({ book, itemId, position, sleep: set, onSleep, onJump, o
         icon={saved ? 'check' : 'bookmark'}
         title={t('listen.book.bookmarkTitle')}
         test="listen-bookmark"
-        onClick={bookmark}
+        // The second press of a double click means the same place.
+        onClick={({ detail }) => detail < 2 && bookmark()}
       >
         {t(bookmarkText(saved))}
       </Button>

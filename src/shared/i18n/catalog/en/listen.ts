@@ -88,7 +88,7 @@ export default {
   'listen.duration.minutesLeft': '{minutes} min left',
   'listen.error.fetchFailed': 'That page could not be reached. Check the link, or paste the text.',
   'listen.error.generic': 'Something went wrong on our side. Try again.',
-  'listen.error.language': 'Listen reads English and Spanish for now.',
+  'listen.error.language': 'Listen has no voice for this language.',
   'listen.error.listenLimit': 'This week’s free listening time is used up.',
   'listen.error.noText': 'This PDF is scanned pages; Listen reads PDFs that contain text.',
   'listen.error.notReadable': 'Listen couldn’t find text to read there. Paste the text instead.',
