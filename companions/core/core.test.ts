@@ -1,6 +1,7 @@
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import type { DictationRange, Scope } from '@ravvel/contract/core-module'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { type Handle, Store } from './index'
@@ -122,6 +123,17 @@ test('Listen items move between their groups and remember their first title', ()
   expect(core.renameListenItem(ids[0]!, 'Another')).toMatchObject({ title: 'Another', originalTitle: 'a' })
   expect(core.searchListenItems(scope, 'ANOTHER', 'in_progress', page).items).toHaveLength(1)
   expect(core.renameListenItem(ids[0]!, '')).toMatchObject({ title: 'a', originalTitle: null })
+})
+
+test('a book counts for Home with its whole length, and learning it is no change of the day', async () => {
+  const { id, updatedAt } = core.addListenItem(scope, 'Book', 'The first four words', 'ravvel:book/epub/1')
+  await pause(5)
+  core.setListenBookLength(String(id), 1000, 5000)
+  const [row] = core.listListenRows(scope, '', null, page).items
+  expect(row).toMatchObject({ wordCount: 1000, bodyLength: 5000, updatedAt })
+  core.setListenPosition(String(id), 2500, false)
+  const { listen } = core.homeSummary(scope, { nowMs: Date.now(), utcOffsetMinutes: 0, gridDays: 0 })
+  expect(listen).toMatchObject({ wordsListened: 500, articleCount: 1 })
 })
 
 test('dictations add up by application and style, within a range', () => {

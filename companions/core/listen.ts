@@ -23,9 +23,9 @@ const GROUPS: Record<ListenGroup | 'all', { condition: string; order: string }> 
 
 /** What a list shows; the text and all that stands behind it stay on the disk. */
 const WITHOUT_TEXT = {
-  columns: `listen_item.id, title, original_title, source_url, favicon_url, email, word_count, position_chars,
-    finished_at, created_at, updated_at, "bodyLength"`,
-  figures: 'body_length AS "bodyLength"',
+  columns: `listen_item.id, title, original_title, source_url, favicon_url, email, position_chars, finished_at,
+    created_at, updated_at, "wordCount", "bodyLength"`,
+  figures: `coalesce(book_words, word_count) AS "wordCount", coalesce(book_chars, body_length) AS "bodyLength"`,
 }
 
 export function listenCalls(file: DataFile): Required<ListenCalls> {
@@ -57,6 +57,11 @@ export function listenCalls(file: DataFile): Required<ListenCalls> {
         finished_at: finished ? (row.finished_at ?? file.now()) : null,
       }
       file.update('listen_item', id, place, { quiet: true })
+    },
+
+    setListenBookLength(id, words, chars) {
+      const { updated_at } = file.get('listen_item', id)
+      file.update('listen_item', id, { book_words: words, book_chars: chars, updated_at }, { quiet: true })
     },
 
     restartListenItem(id) {

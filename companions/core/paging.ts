@@ -15,6 +15,8 @@ const INTERNAL = new Set([
   'folded',
   'written_words',
   'body_length',
+  'book_words',
+  'book_chars',
   'other_columns',
 ])
 

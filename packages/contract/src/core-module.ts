@@ -209,6 +209,8 @@ export interface ListenCalls {
   getListenItem(id: string): ListenItemRow
   /** It asks for no sync: a place moves every few seconds while the item plays, and the whole text goes with it. */
   setListenPosition?(id: string, positionChars: number, finished: boolean): void
+  /** Of the whole book that an item is. The item counts as unchanged, and no sync is asked for. */
+  setListenBookLength?(id: string, words: number, chars: number): void
   restartListenItem(id: string): void
   /** An empty title brings back the one that the item came with. */
   renameListenItem(id: string, title: string): ListenItemRow
@@ -230,6 +232,7 @@ export interface ListenItemRow {
   originalTitle: string | null
 }
 
+/** `wordCount` and `bodyLength` are those of the whole book, where they have been set. */
 export interface ListenListRow extends Omit<ListenItemRow, 'bodyText'> {
   bodyLength: number
 }

@@ -200,7 +200,8 @@ export function homeCalls(file: DataFile) {
       scope,
       'listen_item',
       'deleted_at IS NULL',
-      'word_count, body_length, position_chars, finished_at, coalesce(finished_at, updated_at)',
+      `coalesce(book_words, word_count), coalesce(book_chars, body_length), position_chars, finished_at,
+       coalesce(finished_at, updated_at)`,
     ).map(([words, length, position, finished, at]) => ({
       heard: wordsHeard(words, length, position, finished),
       at,

@@ -146,8 +146,17 @@ function refillNoteSearch(db: Database): void {
 const IMPOSSIBLE_TIMES =
   'UPDATE note SET started_at = NULL, ended_at = NULL WHERE started_at > 8640000000000000;'
 
+/** A book counts with its whole length. */
+const BOOK_FIGURES = `
+DROP INDEX listen_item_figures;
+CREATE INDEX listen_item_figures ON listen_item (
+  workspace_id, owner_id, deleted_at, created_at, updated_at, finished_at, word_count, position_chars, body_length,
+  book_words, book_chars, id, search_text
+);
+`
+
 /** Each step runs once in every file, in order, and is never changed afterwards. The first makes a new file. */
-const STEPS = [SCHEMA, FIGURES, ORIGINS, refillNoteSearch, IMPOSSIBLE_TIMES, SENT_STAMPS]
+const STEPS = [SCHEMA, FIGURES, ORIGINS, refillNoteSearch, IMPOSSIBLE_TIMES, SENT_STAMPS, BOOK_FIGURES]
 
 function tableOf(entity: SyncEntity): string {
   const columns = Object.entries(columnsOf(entity)).map(([name, type]) => {

@@ -74,6 +74,9 @@ const tables = {
       word_count: 'integer',
       position_chars: 'integer',
       finished_at: 'integer',
+      // Of the whole book, of whose text the item holds only the beginning.
+      book_words: 'integer',
+      book_chars: 'integer',
       title: 'text',
       original_title: 'text',
       source_url: 'text',

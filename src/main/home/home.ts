@@ -5,7 +5,6 @@ import {
   type HomeTimeRange,
   parseHomeTimeRange,
 } from '@ravvel/contract/home'
-import { wordsListenedForItem } from '@ravvel/contract/home-summary'
 import { homeView } from '../../shared/home/home-view'
 import { computeInsights } from '../../shared/home/insights'
 import type { CurrentListenItem } from '../../shared/home/next-thing'
@@ -35,6 +34,8 @@ export interface HomeDeps {
 /** Figures come from the newest dictations; more would hold up the keys. */
 const MOST_DICTATIONS = 5000
 const LISTENING_WPM = 170
+/** Nobody plays more in the time for which Home offers to go on. */
+const MOST_BEGUN = 20
 /** A range that was just picked comes before what the service still says. */
 const OWN_PICK_MS = 15_000
 
@@ -91,7 +92,7 @@ export class Home {
       milestoneSeen,
       readyNote: readyNote(notes, notesSeenAt),
       meeting: event,
-      current: this.currentListenItem(),
+      begun: this.begunListenItems(),
     })
     if (view.milestone !== null) settings.set({ milestoneSeen: view.milestone })
     return { ...view, nextMeeting: event && view.next?.kind === 'meeting' ? meetingOf(event) : null }
@@ -151,24 +152,15 @@ export class Home {
     })
   }
 
-  /** What the person was listening to last. */
-  private currentListenItem(): CurrentListenItem | null {
-    const row = this.deps.store.listen()?.listenRows('in_progress', '', null, 1).items[0]
-    if (!row || row.positionChars >= row.bodyLength) return null
-    const { id, title, wordCount, positionChars, bodyLength, updatedAt } = row
-    const heard = wordsListenedForItem({
-      wordCount,
-      bodyUtf16Length: bodyLength,
-      positionChars,
-      finished: false,
-    })
-    return {
-      id,
-      title,
-      leftMinutes: (wordCount - heard) / LISTENING_WPM,
-      updatedAt,
-      progress: positionChars / bodyLength,
-    }
+  /** What the person was listening to, the last played first. */
+  private begunListenItems(): CurrentListenItem[] {
+    const begun = this.deps.store.listen()?.listenRows('in_progress', '', null, MOST_BEGUN).items ?? []
+    return begun
+      .filter(({ positionChars, bodyLength }) => positionChars < bodyLength)
+      .map(({ id, title, wordCount, positionChars, bodyLength, updatedAt }) => {
+        const progress = positionChars / bodyLength
+        return { id, title, leftMinutes: (wordCount * (1 - progress)) / LISTENING_WPM, updatedAt, progress }
+      })
   }
 }
 

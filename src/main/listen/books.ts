@@ -89,8 +89,8 @@ export class Books {
       if (!bookId) continue
       const known = this.known.get(bookId)
       if (known) {
-        const { chars, minutes, cover } = known.book
-        totals.set(id, { bookId, chars, minutes, cover })
+        const { words, chars, minutes, cover } = known.book
+        totals.set(id, { bookId, words, chars, minutes, cover })
       }
       const isWanted = !known || this.hasGrown(known)
       if (isWanted && this.now() >= (this.failed.get(bookId) ?? 0)) this.wanted.add(bookId)

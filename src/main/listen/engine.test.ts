@@ -175,6 +175,7 @@ function serveBook(facts: { processing?: true } = {}) {
       id: BOOK,
       title: 'A book',
       chars,
+      words: 9000,
       minutes: 90,
       cover: true,
       sections,
@@ -238,6 +239,9 @@ it('the library is told once when the length of its books is known, and not when
   expect((await later.library.list('')).rows[0]!.left).toBe('')
   await vi.waitFor(() => expect(later.seen.changes).toBe(1))
   expect((await later.library.list('')).rows).toMatchObject([{ id, left: '1 h 30 min' }])
+  // Home reads it there.
+  const [row] = later.hub.listen()!.listenRows(null, '', null, 1).items
+  expect(row).toMatchObject({ wordCount: 9000, bodyLength: SECTIONS.join('').length })
 })
 
 it('the computer reads what the service has no voice for, on and off the network', async () => {

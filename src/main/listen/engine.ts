@@ -52,7 +52,13 @@ export function openListen(deps: ListenEngineDeps) {
     chosen: () => deps.settings().voice,
   })
   const device = new DeviceChunks()
-  const books = new Books({ api, changed })
+  const books = new Books({
+    api,
+    changed() {
+      library.noteBookLengths()
+      changed()
+    },
+  })
   const downloads: ListenDownloads = new ListenDownloads({
     root: join(dataDir, 'listen-downloads'),
     owner: deps.personId,

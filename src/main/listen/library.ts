@@ -13,6 +13,7 @@ import type {
   OpenedListenItem,
 } from '../../shared/records/listen'
 import type { Settings } from '../../shared/records/settings'
+import { messageOf } from '../message-of'
 import { type CoreStore, readAll } from '../store/core'
 import type { LongJob } from '../store/hub'
 import type { HttpListenApi } from './api'
@@ -39,6 +40,7 @@ export interface ListenLibraryDeps {
   prepare(chunkId: string, voice: string): void
   changed(): void
   pokeSync(): void
+  log(line: string): void
 }
 
 type Draft = ListenDraft | ListenFileDraft
@@ -121,8 +123,10 @@ export class ListenLibrary {
     const { books, device, settings, downloads } = this.deps
     const { title, text, sourceUrl, chunks } = draft
     const { id } = store.addListen(title, text, sourceUrl)
-    if ('book' in draft && draft.book) books.keep(draft.book)
-    else this.chunkLists.set(id, chunks)
+    if ('book' in draft && draft.book) {
+      books.keep(draft.book)
+      this.noteBookLengths()
+    } else this.chunkLists.set(id, chunks)
     device.note(text, chunks)
     if (settings().listenAutoDownload) void downloads.download(id)
     this.deps.changed()
@@ -174,6 +178,21 @@ export class ListenLibrary {
     const copies = [`ravvel:note/${noteId}`, `ravvel:note/voice/${noteId}`]
     for (const { id, sourceUrl } of this.items()) {
       if (sourceUrl && copies.includes(currentListenSource(sourceUrl))) await this.remove(id)
+    }
+  }
+
+  /** Home and the service know of a book's length what stands in its item. Those not known yet follow. */
+  noteBookLengths(): void {
+    const items = this.items()
+    const books = this.deps.books.totals(items)
+    try {
+      for (const { id, wordCount, bodyLength } of items) {
+        const { words, chars } = books.get(id) ?? { words: wordCount, chars: bodyLength }
+        const isNews = words !== wordCount || chars !== bodyLength
+        if (isNews) this.deps.store()?.setListenBookLength(id, words, chars)
+      }
+    } catch (error) {
+      this.deps.log(`listen book lengths not kept: ${messageOf(error)}`)
     }
   }
 

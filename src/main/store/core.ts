@@ -309,6 +309,10 @@ export class CoreStore {
     return this.write(() => this.handle.addListenItem!(this.scope(), title, bodyText, sourceUrl))
   }
 
+  setListenBookLength(id: string, words: number, chars: number): void {
+    this.handle.setListenBookLength?.(id, words, chars)
+  }
+
   /** Whoever saves a place also says when sync shall take it. */
   setListenPosition(id: string, positionChars: number, finished: boolean): void {
     this.handle.setListenPosition?.(id, positionChars, finished)

@@ -71,9 +71,12 @@ const RESUME_EVERY_MS = 300_000
 
 /** The pages can play from now on, and downloads go on by themselves. */
 export function serveListen({ listen }: Parts): void {
-  const { stream, previews, icons, thumbs, voices, downloads } = listen
+  const { stream, previews, icons, thumbs, voices, downloads, library } = listen
   registerListenProtocol({ stream, previews, icons, thumbs, currentVoice: () => voices.current(), log })
-  const resume = () => void downloads.resumeAll()
+  const resume = () => {
+    library.noteBookLengths()
+    void downloads.resumeAll()
+  }
   setTimeout(resume, RESUME_AFTER_MS).unref()
   setInterval(resume, RESUME_EVERY_MS).unref()
 }

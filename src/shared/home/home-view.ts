@@ -26,7 +26,7 @@ export interface HomeViewInput {
   milestoneSeen: number
   readyNote: { id: string; title: string } | null
   meeting: CalendarEvent | null
-  current: CurrentListenItem | null
+  begun: CurrentListenItem[]
 }
 
 /** Turns what is known of the person's work into what Home draws. */
@@ -50,7 +50,7 @@ export function homeView(input: HomeViewInput): HomeViewWithoutMeeting {
     ),
     hotkey: input.hotkey,
     next,
-    resume: homeResume(input.current, now),
+    resume: homeResume(input.begun, now),
     saved:
       figure && sinceMs !== null
         ? { ...figure, since: sinceLine(sinceMs, now), pulse: pulseLine(timeSaved.week.totalMs) }

@@ -84,7 +84,9 @@ it.each([
   [5, 6, null],
 ])('%d minutes left, played %d minutes from now: %s', (leftMinutes, minutes, left) => {
   const item = { id: 'a', title: 'A', leftMinutes, updatedAt: NOW + minutes * MINUTE, progress: 0.5 }
-  expect(homeResume(item, NOW)?.left ?? null).toBe(left)
+  const earlier = { ...item, leftMinutes: 2, updatedAt: NOW - MINUTE }
+  expect(homeResume([item], NOW)?.left ?? null).toBe(left)
+  expect(homeResume([item, earlier], NOW)?.left).toBe(left ?? '2 min left')
 })
 
 it('draws the days of this week up to today, a Wednesday', () => {

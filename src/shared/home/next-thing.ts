@@ -93,11 +93,13 @@ const RECENT_MS = 2 * HOUR
 /** Another device's clock may be ahead. */
 const AHEAD_MS = 5 * MINUTE
 
-/** What was listened to a moment ago can be gone on with. */
-export function homeResume(current: CurrentListenItem | null, now: number): HomeResume | null {
-  if (!current || current.leftMinutes < LEAST_LEFT_MINUTES || current.updatedAt <= 0) return null
-  const ago = now - current.updatedAt
-  if (ago < -AHEAD_MS || ago >= RECENT_MS) return null
+/** What was listened to a moment ago can be gone on with. `begun`: the last played first. */
+export function homeResume(begun: readonly CurrentListenItem[], now: number): HomeResume | null {
+  const current = begun.find(({ leftMinutes, updatedAt }) => {
+    const ago = now - updatedAt
+    return leftMinutes >= LEAST_LEFT_MINUTES && updatedAt > 0 && ago >= -AHEAD_MS && ago < RECENT_MS
+  })
+  if (!current) return null
   const { id, title, updatedAt, progress } = current
   const minutes = Math.round(current.leftMinutes)
   const left = minutes < 1 ? t('home.resume.underMinuteLeft') : t('home.resume.minutesLeft', { minutes })

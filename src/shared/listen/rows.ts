@@ -14,6 +14,7 @@ const LISTEN_GROUPS: readonly ListenGroupName[] = ['In progress', 'Not started',
 /** What a list shows of a stored book; its item holds none of its text. */
 export interface BookTotals {
   bookId: string
+  words: number
   chars: number
   minutes: number
   cover: boolean
