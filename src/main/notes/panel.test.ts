@@ -12,17 +12,26 @@ class FakeWindow extends EventEmitter {
   bounds: Rect = HOME
   minimum = [800, 600]
   isOnTop = false
+  isFull = false
 
   getBounds = () => this.bounds
   getMinimumSize = () => this.minimum
   isAlwaysOnTop = () => this.isOnTop
   isDestroyed = () => false
-  isFullScreen = () => false
+  isFullScreen = () => this.isFull
   isMaximized = () => false
   isMinimized = () => false
   isVisible = () => true
   setMinimumSize(...size: number[]) {
     this.minimum = size
+  }
+  /** As on a Mac: the window glides there and back, and ends where it stood before. */
+  setFullScreen(on: boolean) {
+    setTimeout(() => {
+      this.isFull = on
+      this.setBounds(on ? SCREEN : HOME)
+      this.emit(on ? 'enter-full-screen' : 'leave-full-screen')
+    }, 700)
   }
   setAlwaysOnTop(on: boolean) {
     this.isOnTop = on
@@ -60,6 +69,32 @@ it('stands beside the call, and goes back to its place', () => {
   expect(window).toMatchObject({ bounds: DOCKED, isOnTop: true })
   panel.sync(false)
   expect(window).toMatchObject({ bounds: HOME, minimum: [800, 600], isOnTop: false })
+})
+
+it('comes out of the full screen, and goes back there', () => {
+  panel.sync(false)
+  window.setFullScreen(true)
+  vi.runAllTimers()
+  panel.sync(true)
+  vi.runAllTimers()
+  expect([panel.docked, isWanted, window.bounds]).toEqual([true, true, DOCKED])
+  panel.sync(false)
+  vi.runAllTimers()
+  expect(window.isFull).toBe(true)
+})
+
+it('that is closed comes back with the next meeting, or when the person asks for it', () => {
+  window.emit('closed')
+  window = new FakeWindow()
+  panel.sync(true)
+  expect([panel.docked, window.bounds]).toEqual([false, HOME])
+  panel.wasClosed = false
+  panel.sync(true)
+  expect(panel.docked).toBe(true)
+  window.emit('closed')
+  panel.sync(false)
+  panel.sync(true)
+  expect(panel.docked).toBe(true)
 })
 
 it('stays where the person drags it, also in the next meeting', () => {

@@ -40,6 +40,8 @@ export class MeetingPanel {
   private saved: Saved | null = null
   private frame: Rect | null = null
   private isMoving = false
+  /** Whoever closes the panel has none for the rest of that recording, unless they ask for it. */
+  wasClosed = false
   private stopWatching = () => {}
 
   constructor(private readonly deps: PanelDeps) {}
@@ -48,24 +50,42 @@ export class MeetingPanel {
     return this.frame !== null
   }
 
-  sync(isRecordingMeeting: boolean): void {
-    if (isRecordingMeeting && !this.docked && !this.saved && this.deps.isWanted()) this.dock()
-    if (!isRecordingMeeting && (this.docked || this.saved)) this.undock()
+  /** Whether a meeting that is recorded is still to get its panel. */
+  get isDue(): boolean {
+    return !this.docked && !this.wasClosed && this.deps.isWanted()
   }
 
-  dock(): void {
+  sync(isRecordingMeeting: boolean): void {
+    if (!isRecordingMeeting) {
+      this.wasClosed = false
+      if (this.docked) this.undock()
+    } else if (this.isDue) this.dock()
+  }
+
+  private dock(): void {
     const window = this.deps.window()
     if (!window || window.isDestroyed()) return
-    this.saved ??= {
+    this.saved = {
       bounds: window.getBounds(),
       minimum: window.getMinimumSize() as [number, number],
       isFullScreen: window.isFullScreen(),
       isOnTop: window.isAlwaysOnTop(),
     }
-    const frame = dockedFrame(this.deps.workArea())
-    this.frame = frame
+    this.frame = dockedFrame(this.deps.workArea())
+    window.once('closed', this.forget)
+    // A Mac takes its time to leave the full screen, and puts the window back to its old place then. Others may say that
+    // they have left before they do.
+    if (window.isFullScreen()) {
+      window.once('leave-full-screen', () => setImmediate(() => this.place(window)))
+      window.setFullScreen(false)
+    } else this.place(window)
+    this.deps.changed(true)
+  }
+
+  private place(window: BrowserWindow): void {
+    const { frame } = this
+    if (!frame) return
     this.move(() => {
-      if (window.isFullScreen()) window.setFullScreen(false)
       if (window.isMaximized()) window.unmaximize()
       if (window.isMinimized()) window.restore()
       window.setMinimumSize(WIDTH.least, 0)
@@ -74,7 +94,15 @@ export class MeetingPanel {
       if (!window.isVisible()) window.showInactive()
     })
     this.watch(window)
-    this.deps.changed(true)
+  }
+
+  /** The window is gone: the next one is no panel. */
+  private readonly forget = (): void => {
+    this.stopWatching = () => {}
+    this.frame = null
+    this.saved = null
+    this.wasClosed = true
+    this.deps.changed(false)
   }
 
   /** `restore`: the window goes back to where it stood. */
@@ -85,6 +113,7 @@ export class MeetingPanel {
     this.frame = null
     this.saved = null
     if (saved && window && !window.isDestroyed()) {
+      window.off('closed', this.forget)
       this.move(() => {
         window.setAlwaysOnTop(saved.isOnTop)
         if (restore) window.setBounds(saved.bounds)

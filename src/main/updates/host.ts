@@ -35,6 +35,8 @@ export interface UpdateHostDeps {
   windowVisible(): boolean
   /** When the last dictation stopped: that, too, is use of the application. */
   otherActivityAt(): number
+  /** The person went to another page. */
+  moved(): void
   log(line: string): void
   now?(): number
 }
@@ -75,10 +77,18 @@ export class UpdateHost {
   /** What the app window says of the person's doings. */
   report(activity: ActivityReport): void {
     const { page, sub, listenPlaying, noteUnsaved, input } = activity
-    if (typeof page === 'string' && page) this.place = { page, sub: typeof sub === 'string' ? sub : null }
+    if (typeof page === 'string' && page) {
+      this.place = { page, sub: typeof sub === 'string' ? sub : null }
+      this.deps.moved()
+    }
     if (typeof listenPlaying === 'boolean') this.listenPlaying = listenPlaying
     if (typeof noteUnsaved === 'boolean') this.noteUnsaved = noteUnsaved
     if (input || listenPlaying || noteUnsaved) this.lastActivityAt = this.now()
+  }
+
+  /** Where the person is. */
+  get page(): string {
+    return this.place.page
   }
 
   setLocked(locked: boolean): void {

@@ -281,6 +281,7 @@ describe('UpdateHost', () => {
       systemIdleSec: () => 0,
       windowVisible: () => true,
       otherActivityAt: () => 0,
+      moved() {},
       log: () => {},
     })
 

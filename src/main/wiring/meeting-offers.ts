@@ -76,7 +76,8 @@ export function wireMeetingOffers(
     startNotes: (meeting) => act({ kind: 'open-only', meeting }),
     log,
   })
-  const nub = new NubHost({ windows, meeting: recorder, store, panel, staysHidden, log })
+  const page = () => parts.updates.host.page
+  const nub = new NubHost({ windows, meeting: recorder, store, panel, page, staysHidden, log })
 
   const autoStart = new AutoStart({
     recorder,

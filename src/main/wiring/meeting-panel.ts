@@ -33,9 +33,8 @@ export function wireMeetingPanel(parts: Parts, meeting: MeetingController) {
 
   async function sync(): Promise<void> {
     const isMeeting = () => meeting.currentKind === 'meeting'
-    if (launch.headless || isLooking || isMeeting() === panel.docked) return
-    if (isMeeting()) {
-      if (!settings.get().meetingPanelDock) return
+    if (launch.headless || isLooking) return
+    if (isMeeting() && panel.isDue) {
       isLooking = true
       callArea = await areaOfCall(parts, meeting.call.bundleId)
       isLooking = false
@@ -47,6 +46,7 @@ export function wireMeetingPanel(parts: Parts, meeting: MeetingController) {
   /** Whether the window stands beside calls, this one too. */
   async function dock(on: boolean): Promise<void> {
     want(on)
+    panel.wasClosed = false
     if (on) await sync()
     else if (panel.docked) panel.undock()
   }

@@ -65,6 +65,7 @@ export function wireUpdates(parts: Parts) {
     systemIdleSec: () => powerMonitor.getSystemIdleTime(),
     windowVisible: () => windows.app?.isVisible() ?? false,
     otherActivityAt: () => dictation.lastStopAt ?? 0,
+    moved: () => parts.notes.offers.nub.update(),
     log,
   })
 

@@ -57,7 +57,10 @@ test('what befalls a recording is said, and answered with one press', async () =
   for (const [trouble, shows, press, call] of cases) {
     const page = await gallery.open(`${LIVE}&trouble=${trouble}`)
     await at(page, shows).waitFor()
-    if (trouble === 'quiet') await isSaidOnce(at(page, shows))
+    if (trouble === 'quiet') {
+      await isSaidOnce(at(page, shows))
+      await leadsOutOfPanel(page)
+    }
     if (press) {
       await at(page, press).click()
       expect(await calls(page, call)).toHaveLength(1)
@@ -65,6 +68,18 @@ test('what befalls a recording is said, and answered with one press', async () =
     await page.close()
   }
 })
+
+/** Beside a call the window shows the note alone; whoever leaves it can go on and come back. */
+async function leadsOutOfPanel(page: Page): Promise<void> {
+  const header = page.locator('.top-bar')
+  await page.evaluate(() => window.fake.push('notesMeetingPanel', true))
+  await at(page, 'back').waitFor({ state: 'hidden' })
+  expect((await header.boundingBox())?.height).toBe(34)
+  await page.getByRole('button', { name: 'Check microphone' }).click()
+  await at(page, 'back').waitFor()
+  await page.locator('.sidebar').waitFor()
+  expect((await header.boundingBox())?.height).toBe(56)
+}
 
 /** What a screen reader is told stays as it was, or goes, while the text counts on. */
 async function isSaidOnce(warning: Locator): Promise<void> {

@@ -15,6 +15,8 @@ export interface NubHostDeps {
   meeting: MeetingController
   store: Pick<NotesStore, 'get'>
   panel: Pick<MeetingPanel, 'docked'>
+  /** What the app window shows. */
+  page(): string
   /** The application is quitting, or it is a test run. */
   staysHidden(): boolean
   log(line: string): void
@@ -74,11 +76,11 @@ export class NubHost {
   }
 
   private isWanted(): boolean {
-    const { meeting, windows, panel, staysHidden } = this.deps
+    const { meeting, windows, panel, page, staysHidden } = this.deps
     if (meeting.current === null || staysHidden()) return false
     const { app } = windows
     if (!app?.isVisible() || app.isMinimized()) return true
-    return !app.isFocused() && !panel.docked
+    return !app.isFocused() && !(panel.docked && page() === 'notes')
   }
 
   private state(): NubState | null {
