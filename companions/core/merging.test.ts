@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { chances } from '../../src/shared/testing/chances'
 import { type Handle, Store, SyncClient } from './index'
 import { type FakeService, startFakeService } from './testing/service'
 
@@ -185,6 +186,41 @@ test('computers that write, lose connections and start again end with every sent
     )
     for (let n = 0; n < written; n++) expect(typed).toContain(`Sentence ${n}.`)
     expect(computers.map(({ client }) => client.status().pending)).toEqual([0, 0, 0, 0])
+    for (const { handle } of computers) handle.close()
+  }
+})
+
+test('an item goes on where the person listened last, at whichever computer, however late they hear of each other', async () => {
+  for (let seed = 1; seed <= 30; seed++) {
+    const chance = chances(seed)
+    const computers = [new Computer(), new Computer()]
+    const item = computers[0]!.handle.addListenItem(
+      computers[0]!.handle.localScope(),
+      'Tides',
+      'A text.',
+      null,
+    )
+    const id = String(item.id)
+    for (const { sync } of computers) await sync()
+    const done: string[] = []
+    let last = { positionChars: 0, finishedAt: null as unknown }
+    for (let step = 1; step <= 12; step++) {
+      const which = Math.floor(chance() * 2)
+      const { handle, sync } = computers[which]!
+      const act = chance()
+      if (act < 0.5) await sync()
+      else {
+        // Two computers that play in the same moment have no order.
+        await pause(2)
+        handle.setListenPosition(id, step, act > 0.8)
+        last = { positionChars: step, finishedAt: act > 0.8 ? expect.any(Number) : null }
+      }
+      done.push(`${which} ${act < 0.5 ? 'syncs' : act > 0.8 ? 'finishes' : step}`)
+    }
+    for (const { sync } of [...computers, ...computers, ...computers]) await sync()
+    for (const { handle } of computers) {
+      expect(handle.getListenItem(id), `seed ${seed}: ${done.join(', ')}`).toMatchObject(last)
+    }
     for (const { handle } of computers) handle.close()
   }
 })

@@ -16,10 +16,17 @@ export class Clock {
   next(previous = ''): string {
     const latest = previous > this.last ? previous : this.last
     const time = Math.max(0, Math.floor(this.now() + this.correction))
-    const seen = parts(latest)
-    const [at, counter] = time > seen.time ? [time, 0] : [seen.time, seen.counter + 1]
-    this.last = counter > 0xffff ? this.stamp(at + 1, 0) : this.stamp(at, counter)
+    if (time <= parts(latest).time) return this.after(latest)
+    this.last = this.stamp(time, 0)
     return this.last
+  }
+
+  /** Answers the stamp that follows another one, whatever time it is. */
+  after(stamp: string): string {
+    const { time, counter } = parts(stamp)
+    const next = counter < 0xffff ? this.stamp(time, counter + 1) : this.stamp(time + 1, 0)
+    this.observe(next)
+    return next
   }
 
   observe(stamp: string): void {

@@ -10,10 +10,15 @@ import type { Row } from './sqlite'
  */
 export function mergeRows(entity: SyncEntity, before: Row, ours: Row, theirs: Row): Row {
   const later = String(ours.hlc) > String(theirs.hlc) ? 'ours' : 'theirs'
-  const merged = mergeFields({ before, ours, theirs, later })
+  const versions: Versions<Row> = { before, ours, theirs, later }
+  const merged = mergeFields(versions)
   merged.updated_at = Math.max(Number(ours.updated_at), Number(theirs.updated_at))
-  return entity === 'note' ? mergeNotes({ before, ours, theirs, later }, merged) : merged
+  if (entity === 'listen_item') Object.assign(merged, mergeTogether(versions, PLACE))
+  return entity === 'note' ? mergeNotes(versions, merged) : merged
 }
+
+/** Where the person is in an item: the place, and whether it was heard to its end. */
+const PLACE = ['position_chars', 'finished_at']
 
 /** Whether two rows say the same, whenever they were changed. */
 export const saysTheSame = (one: Row, other: Row): boolean =>
@@ -40,6 +45,12 @@ const mergeFields = ({ before, ours, theirs, later }: Versions<Row>): Row =>
 function countingSide({ before, ours, theirs, later }: Versions<unknown>): 'ours' | 'theirs' {
   if (isSame(ours, before)) return 'theirs'
   return isSame(theirs, before) ? 'ours' : later
+}
+
+/** Columns that say one thing only together come from one side. */
+function mergeTogether(versions: Versions<Row>, names: string[]): Row {
+  const of = (row: Row) => Object.fromEntries(names.map((name) => [name, row[name]]))
+  return of(versions[countingSide({ ...eachOf(versions, of), later: versions.later })])
 }
 
 const isSame = (one: unknown, other: unknown): boolean => isDeepStrictEqual(one ?? null, other ?? null)

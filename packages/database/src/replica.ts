@@ -300,7 +300,8 @@ export class Replica {
       this.takeOver(incoming, { ...present, ...theirs })
       return true
     }
-    const stamp = this.file.clock.next(isLater ? hlc : String(present.hlc))
+    // Whatever somebody did since the later of the two changes is newer than both.
+    const stamp = this.file.clock.after(isLater ? hlc : String(present.hlc))
     const next = this.file.put(entity, { ...present, ...accepted(entity, merged), hlc: stamp })
     this.db.run('UPDATE outbox SET hlc = ? WHERE entity = ? AND id = ?', stamp, entity, id)
     this.setOrigin(incoming, incoming.row!)
