@@ -155,7 +155,7 @@ test('a workspace is made and people invited with the keyboard alone', async () 
   await page.locator('[data-test="ws-sent"]').getByText('a@x.org, b@x.org, c@x.org').waitFor()
   await page.keyboard.press('Enter')
   await expect.poll(() => page.locator('[role="dialog"]').count()).toBe(0)
-  expect(await focused(page)).toBe('ws')
+  await expect.poll(() => focused(page)).toBe('ws')
   await page.close()
 })
 

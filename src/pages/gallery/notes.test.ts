@@ -27,6 +27,7 @@ test('the keyboard alone finds a note, files and renames it, and deletes it', as
   await test$(page, 'back').press('Enter')
   await expect.poll(() => focused(page)).toBe('note-n-made-3')
   const choose = async (down: number) => {
+    await expect.poll(() => focused(page)).toBe('note-n-made-3')
     await press(page, 'ArrowRight', 'ArrowRight', 'Enter')
     await page.locator('[role="menu"] :focus').waitFor()
     await press(page, ...Array(down).fill('ArrowDown'), 'Enter')

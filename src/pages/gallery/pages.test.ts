@@ -103,18 +103,27 @@ test('Escape closes what was opened last, and a text survives the menu over it',
 
   await page.keyboard.press('Escape')
   await expect.poll(() => dialog.count()).toBe(0)
-  expect(await focused(page)).toBe('open-dialog')
+  await expect.poll(() => focused(page)).toBe('open-dialog')
   await page.close()
 })
 
-test('a dialog has the focus while its menu and the page behind are still there for screen readers; closed quickly, it leaves no dead page', async () => {
+test('a dialog has the focus while its menu and the page behind are still there for screen readers, and gives it back once the page is there again; closed quickly, it leaves no dead page', async () => {
   const page = await gallery.open('show=app&page=history')
   const isDead = () => page.evaluate(() => document.querySelector<HTMLElement>('#root')!.inert)
   const dialog = page.locator('.dialog')
   await page.locator('[data-testid="history-row"]').first().click()
   await page.evaluate(() => {
+    const root = document.querySelector<HTMLElement>('#root')!
+    let isOut = false
+    const look = () => {
+      isOut = root.inert
+    }
+    new MutationObserver(look).observe(root, { attributes: true })
     document.addEventListener('focusin', ({ target }) => {
-      if (!(target as Element).closest('.dialog')) return
+      if (!(target as Element).closest('.dialog')) {
+        document.body.dataset.back = isOut ? 'with the page' : 'later'
+        return
+      }
       // They look when the page has done its work.
       const isThere = (what: string) => document.querySelector(`${what}:not([inert])`) !== null
       setTimeout(() => {
@@ -143,7 +152,8 @@ test('a dialog has the focus while its menu and the page behind are still there 
   await expect.poll(isDead).toBe(true)
   await page.keyboard.press('Escape')
   await expect.poll(isDead).toBe(false)
-  expect(await focused(page)).toBe('dictation-more')
+  await expect.poll(() => focused(page)).toBe('dictation-more')
+  expect(await page.evaluate(() => document.body.dataset.back)).toBe('later')
   await page.close()
 })
 

@@ -3,6 +3,7 @@ import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { t } from '../../shared/i18n'
 import { Button, IconButton } from './controls'
+import { awaitedFocus, catchFocusIn } from './focus'
 import { useLayerKeys } from './layers'
 
 interface Props {
@@ -88,6 +89,12 @@ function updateInert(elements: HTMLElement[]): void {
   for (const it of elements) it.inert = [...behindDialogs].some((behind) => behind.includes(it))
 }
 
+/** Whoever writes goes on at once. Of anything else, screen readers say nothing until the page behind is back. */
+function giveFocusBack(to: HTMLElement): void {
+  if (to.matches(TEXT_FIELDS) || to.isContentEditable) to.focus()
+  else catchFocusIn(TOLD_MS, to)
+}
+
 /** The page behind can't be reached while the dialog is open, and gets the focus back afterwards. */
 function useFocusWithin(box: React.RefObject<HTMLElement | null>) {
   // A field that focuses itself does so before any effect runs.
@@ -95,8 +102,9 @@ function useFocusWithin(box: React.RefObject<HTMLElement | null>) {
   useLayoutEffect(() => {
     const dialog = box.current!
     const hasFocus = dialog.contains(document.activeElement)
-    // Not always what had it while drawing: that may have gone with the dialog of the step before.
-    const before = (hasFocus ? whenDrawn : document.activeElement) as HTMLElement | null
+    const last = (hasFocus ? whenDrawn : document.activeElement) as HTMLElement | null
+    // What had it may have gone with the dialog of the step before.
+    const before = last?.isConnected && last !== document.body ? last : awaitedFocus()
     const behind = Array.from(document.body.children).filter(
       (it): it is HTMLElement =>
         it instanceof HTMLElement && !it.contains(dialog) && !it.matches('.window-controls'),
@@ -115,7 +123,7 @@ function useFocusWithin(box: React.RefObject<HTMLElement | null>) {
       clearTimeout(timer)
       behindDialogs.delete(behind)
       updateInert(behind)
-      if (before?.isConnected) before.focus()
+      if (before?.isConnected) giveFocusBack(before)
     }
   }, [box, whenDrawn])
 }

@@ -6,6 +6,19 @@ export function catchFocus(element: HTMLElement | null): void {
   if (document.activeElement?.matches('body, main')) element?.focus({ preventScroll: true })
 }
 
+let awaited: HTMLElement | null = null
+
+/** What gets the focus in a moment, unless something else has it by then. */
+export const awaitedFocus = (): HTMLElement | null => awaited
+
+export function catchFocusIn(ms: number, element: HTMLElement): void {
+  awaited = element
+  setTimeout(() => {
+    if (awaited === element) awaited = null
+    catchFocus(element)
+  }, ms)
+}
+
 /** Screen readers don't read a title that gets the focus while the page before it goes. */
 const GONE_MS = 60
 

@@ -9,7 +9,7 @@ import {
   useRef,
   useState,
 } from 'react'
-import { catchFocus } from './focus'
+import { awaitedFocus, catchFocus } from './focus'
 import { MenuButton, type Point } from './menu'
 import { scrollToTop } from './virtual-list'
 
@@ -130,7 +130,7 @@ export function useWayBack(open: string | null, rowId: (item: string) => string)
 }
 
 function passFocusOn(row: Element): void {
-  if (!row.contains(document.activeElement)) return
+  if (!row.contains(awaitedFocus() ?? document.activeElement)) return
   const list = listOf(row)
   const place = rowsIn(list).indexOf(row)
   // By then the row has gone.
