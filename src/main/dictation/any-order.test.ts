@@ -84,8 +84,9 @@ function createDay(chance: Chance) {
     },
     selection: () => ({ text: 'Bad.', editable: true }),
     insert: async (fields: { route?: string }) => {
+      if (fields.route === 'copy') return insert!(fields)
       await after(chance.pick([10, 1500]))
-      if (fields.route !== 'copy' && chance.next() > luck.insertion) refuse('error')()
+      if (chance.next() > luck.insertion) refuse('error')()
       return insert!(fields)
     },
   })
@@ -95,7 +96,9 @@ function createDay(chance: Chance) {
     if (state.kind === 'listening') wishes.set(state.id, state.feature)
     if (state.kind === 'cancelled') cancelled.add(state.id)
     if (state.kind === 'sending') cancelled.delete(state.id)
-    if (state.kind === 'failed' || (state.kind === 'done' && state.copied)) told.add(state.id)
+    const isCopied = state.kind === 'done' && state.copied
+    if (isCopied && !told.has(state.id)) expect(helper.clipboard, 'on the clipboard').toContain(state.id)
+    if (isCopied || state.kind === 'failed') told.add(state.id)
   }
   /** Lets everything happen that takes no time but the disk's. */
   const settle = async () => {
@@ -182,6 +185,11 @@ function createDay(chance: Chance) {
     },
     'lose the microphone': () => {
       if (recording) helper.emit('recordingStopped', endRecording('deviceLost'))
+    },
+    'lose the helper': () => {
+      if (recording) endRecording('exit')
+      for (const event of ['exit', 'ready'] as const) helper.emit(event)
+      return settle()
     },
     wait: () => pass(chance.pick([200, 1000, 4000])),
     'wait for long': () => pass(11_000, 500),

@@ -75,6 +75,8 @@ export interface DictationContext {
   via?: Via
   /** How it goes since its recording stopped. */
   times?: DictationTiming
+  /** The text that went to the clipboard, in place of a field. */
+  copied?: string
   /** The service's own id of the dictation. */
   serviceId?: string
   /** History has it, or is about to. */

@@ -280,6 +280,7 @@ export class DictationController {
     this.state = state
     const ms = showTimeOf(state)
     if (ms) this.wait(id, ms)
+    if (state.kind === 'done' && state.copied) this.with(id, (context) => this.inserter.copyAgain(context))
   }
 
   private isUnderWay(): boolean {

@@ -43,6 +43,8 @@ interface Insertion {
 export class Inserter {
   /** Test runs: stands for the paste keys. */
   testPaste: (() => unknown) | null = null
+  /** The dictation whose text was copied last. */
+  private copied: string | null = null
 
   constructor(private readonly desk: Desk) {}
 
@@ -79,7 +81,7 @@ export class Inserter {
     if (!this.isCurrent(context)) return
     if (moved && !this.desk.tuning.insertRoute) {
       this.desk.deps.log(`dictation ${id}: the cursor is no longer where it was dictated (${moved}); copied`)
-      await this.copy(insertion.text)
+      await this.copy(context, insertion.text)
       return this.landed(context, 'copied: moved', front)
     }
 
@@ -142,7 +144,7 @@ export class Inserter {
     const { deps, tuning } = this.desk
     const { log } = deps
     if (!deps.canSendKeys() || tuning.insertRoute) {
-      await this.copy(text)
+      await this.copy(context, text)
       return 'copied'
     }
     const wholeField = context.feature === 'edit' && context.editWholeField
@@ -165,12 +167,19 @@ export class Inserter {
       if (typed && hasLanded(changeOf(typed), text)) return 'retyped'
     }
     log(`dictation ${context.id}: the text could not be proved in ${target}; it is on the clipboard`)
-    await this.copy(text)
+    await this.copy(context, text)
     return 'copied'
   }
 
-  private async copy(text: string): Promise<void> {
+  private async copy(context: DictationContext, text: string): Promise<void> {
+    context.copied = text
+    this.copied = context.id
     await this.helper.call('insert', { text, route: 'copy' }, COPY_MS)
+  }
+
+  /** The person is about to read that they can paste it, and a later text may have been copied since. */
+  copyAgain(context: DictationContext): void {
+    if (context.copied && this.copied !== context.id) this.copy(context, context.copied).catch(() => {})
   }
 
   private landed(context: DictationContext, outcome: Landing | 'copied: moved', front: Focus): void {
