@@ -154,7 +154,7 @@ export class Home {
 
   /** What the person was listening to, the last played first. */
   private begunListenItems(): CurrentListenItem[] {
-    const begun = this.deps.store.listen()?.listenRows('in_progress', '', null, MOST_BEGUN).items ?? []
+    const begun = this.deps.store.listen()?.listenRows('in_progress', null, MOST_BEGUN).items ?? []
     return begun
       .filter(({ positionChars, bodyLength }) => positionChars < bodyLength)
       .map(({ id, title, wordCount, positionChars, bodyLength, updatedAt }) => {

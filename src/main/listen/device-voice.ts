@@ -22,7 +22,11 @@ type Speak = (files: { text: string; wav: string }, language: string) => Promise
 const SPEAKERS: Partial<Record<string, Speak>> = {
   async darwin({ text, wav }, language) {
     const voice = pickSayVoice(await sayVoices(), language)
-    if (!voice) return false
+    if (!voice) {
+      // The person may add one.
+      listed = undefined
+      return false
+    }
     const format = ['--file-format=WAVE', '--data-format=LEI16@24000']
     await run('/usr/bin/say', ['-v', voice, '-o', wav, ...format, '-f', text], LIMITS)
     return true

@@ -240,7 +240,7 @@ it('the library is told once when the length of its books is known, and not when
   await vi.waitFor(() => expect(later.seen.changes).toBe(1))
   expect((await later.library.list('')).rows).toMatchObject([{ id, left: '1 h 30 min' }])
   // Home reads it there.
-  const [row] = later.hub.listen()!.listenRows(null, '', null, 1).items
+  const [row] = later.hub.listen()!.listenRows(null, null, 1).items
   expect(row).toMatchObject({ wordCount: 9000, bodyLength: SECTIONS.join('').length })
 })
 

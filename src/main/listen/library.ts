@@ -81,7 +81,7 @@ export class ListenLibrary {
     const wordsPerMinute = await this.deps.voices.wordsPerMinute()
     for (let at = first; ; at++) {
       const { group, size } = GROUPS[at]!
-      const { items, nextCursor } = store.listenRows(group, '', at === first ? inner : '', size)
+      const { items, nextCursor } = store.listenRows(group, at === first ? inner : '', size)
       const isLast = at === GROUPS.length - 1
       if (items.length === 0 && !nextCursor && !isLast) continue
       const next = nextCursor ? `${at}|${nextCursor}` : isLast ? null : `${at + 1}|`
@@ -246,7 +246,7 @@ export class ListenLibrary {
 
   private items(): ListenListRow[] {
     const store = this.deps.store()
-    return store ? readAll(({ cursor, limit }) => store.listenRows(null, '', cursor, limit)) : []
+    return store ? readAll(({ cursor, limit }) => store.listenRows(null, cursor, limit)) : []
   }
 
   /** What could still be downloaded. */

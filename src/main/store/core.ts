@@ -284,20 +284,12 @@ export class CoreStore {
     return this.handle.addListenItem !== undefined
   }
 
-  listenPage(group: ListenGroup | null, query: string, cursor: string | null | undefined, limit: number) {
-    const page = pageRequest(limit, cursor)
-    const found =
-      (query && this.handle.searchListenItems?.(this.scope(), query, group, page)) ||
-      this.handle.listListenItems(this.scope(), group, page)
-    return { items: found.items, nextCursor: found.nextCursor ?? null }
-  }
-
   /** A page without the texts, for lists. */
-  listenRows(group: ListenGroup | null, query: string, cursor: string | null | undefined, limit: number) {
+  listenRows(group: ListenGroup | null, cursor: string | null | undefined, limit: number) {
     const page = pageRequest(limit, cursor)
-    const found = this.handle.listListenRows?.(this.scope(), query, group, page)
+    const found = this.handle.listListenRows?.(this.scope(), '', group, page)
     if (found) return { items: found.items, nextCursor: found.nextCursor ?? null }
-    const { items, nextCursor } = this.listenPage(group, query, cursor, limit)
+    const { items, nextCursor = null } = this.handle.listListenItems(this.scope(), group, page)
     return { items: items.map(withoutText), nextCursor }
   }
 
