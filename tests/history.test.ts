@@ -38,8 +38,22 @@ describe.skipIf(missingPrograms().length > 0)('what people see of a dictation', 
 
     await app.key('Enter')
     await app.waitFor('app', `document.querySelectorAll('.waveform span[style*="26px"]').length`)
+    await app.eval(
+      'app',
+      `{
+        const { play } = HTMLMediaElement.prototype
+        HTMLMediaElement.prototype.play = function () {
+          globalThis.sound = this
+          return play.call(this)
+        }
+      }`,
+    )
     await click('dictation-play')
     await app.waitFor('app', `document.querySelectorAll('.waveform span[data-on]').length > 5`)
+    // So do the keyboard's media keys.
+    await app.eval('app', 'sound.pause()')
+    await app.waitFor('app', `document.querySelector('[data-test="dictation-play"]').title === 'Play'`)
+    expect(await app.eval('app', 'sound.ended')).toBe(false)
     await click('dictation-delete')
     await app.waitFor('app', `!!document.querySelector('[data-test="history-none"]')`)
     expect(await app.history()).toEqual([])

@@ -152,7 +152,8 @@ test('an item that stands still leaves the place alone that another computer has
 test('a book goes on with its next section, and stops at the end of the chapter when asked to', async () => {
   const page = await library()
   await open(page, 'l-1')
-  await test$(page, 'listen-bookmark').getByText('Bookmark').click()
+  await test$(page, 'listen-bookmark').getByText('Bookmark').dblclick()
+  await expect.poll(() => calls(page, 'listenAddMark')).toHaveLength(1)
   await test$(page, 'listen-chapter-back').click()
   await test$(page, 'listen-chapter').getByText('January').waitFor()
   await test$(page, 'listen-play').click()

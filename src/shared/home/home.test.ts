@@ -82,6 +82,7 @@ it.each([
   [5, -120, null],
   [5, 4, '5 min left'],
   [5, 6, null],
+  [600, 0, '10 h left'],
 ])('%d minutes left, played %d minutes from now: %s', (leftMinutes, minutes, left) => {
   const item = { id: 'a', title: 'A', leftMinutes, updatedAt: NOW + minutes * MINUTE, progress: 0.5 }
   const earlier = { ...item, leftMinutes: 2, updatedAt: NOW - MINUTE }

@@ -1,5 +1,6 @@
 import type { CalendarEvent } from '@ravvel/contract/calendar'
 import { localeTag, t } from '../i18n'
+import { durationWord } from '../listen/times'
 import type { HomeResume, NextThing } from '../records/home'
 import { HOUR, MINUTE } from './durations'
 
@@ -102,6 +103,10 @@ export function homeResume(begun: readonly CurrentListenItem[], now: number): Ho
   if (!current) return null
   const { id, title, updatedAt, progress } = current
   const minutes = Math.round(current.leftMinutes)
-  const left = minutes < 1 ? t('home.resume.underMinuteLeft') : t('home.resume.minutesLeft', { minutes })
-  return { id, title, left, updatedAt, progress }
+  return { id, title, left: leftText(minutes), updatedAt, progress }
+}
+
+function leftText(minutes: number): string {
+  if (minutes < 1) return t('home.resume.underMinuteLeft')
+  return minutes < 60 ? t('home.resume.minutesLeft', { minutes }) : durationWord(minutes, true)
 }

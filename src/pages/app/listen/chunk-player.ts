@@ -102,6 +102,7 @@ export class ChunkPlayer {
     const slot = await this.make(place.index)
     if (mine !== this.generation) return releaseSound(slot?.sound)
     this.loading = false
+    this.buffering = false
     if (!slot) return this.giveUp()
     this.now = slot
     const { fraction, ms = fraction * this.lengthOf(slot) * 1000 } = place
@@ -280,6 +281,8 @@ export class ChunkPlayer {
     } else {
       // It is late, or couldn't be had before. From here on its beginning is the place, whatever becomes of it.
       void this.load({ index: index + 1, fraction: 0, ms: 0 })
+      this.buffering = this.wantPlay
+      this.tick()
     }
   }
 
