@@ -22,7 +22,7 @@ export function pauseReading(reader: Reader): (view: BarView, state: DictationSt
   return ({ phase }, state) => {
     const isDictating = phase === 'preparing' || phase === 'listening'
     if (isDictating && reader.active) {
-      const mayBecomeShortcut = state.kind === 'listening' && state.mode === 'pending'
+      const mayBecomeShortcut = state.kind === 'listening' && state.mode === 'pending' && !state.feature
       if (!mayBecomeShortcut) {
         isOurPause = false
         reader.stop()

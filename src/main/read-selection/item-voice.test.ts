@@ -85,13 +85,23 @@ it('one voice is heard at a time and none by the microphone, whatever is played,
         gesture('holdEnd')
         return ''
       },
+      async translate() {
+        gesture('pressStart')
+        rig.helper.emit('shortcut', { name: 'translate', down: true })
+        rig.helper.emit('level', { db: -30 })
+        expect(await heard()).toBe('')
+        rig.clock.pass(1000)
+        rig.helper.heardMs = 1000
+        rig.helper.emit('shortcut', { name: 'translate', down: false })
+        return ''
+      },
       async stopReading(before) {
         reader.stop()
         return before === 'reader' ? '' : before
       },
     }
     for (let step = 0; step < 20; step++) {
-      const name = Object.keys(acts)[Math.floor(chance() * 6)]!
+      const name = Object.keys(acts)[Math.floor(chance() * 7)]!
       done.push(name)
       const expected = await acts[name]!(await heard())
       expect(await heard(), `seed ${seed}: ${done.join(' ')}`).toBe(expected)
