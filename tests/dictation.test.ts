@@ -160,10 +160,11 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     expect(await field.send()).toBe('I am late because of the traffic in town.')
   })
 
-  it('goes on without the key until the next press; a second press sends what was written', async () => {
+  it('goes on without the key until its next tap, whatever is typed with it; a second tap sends what was written', async () => {
     const field = await openField('Chat')
     await tap(RIGHT_ALT)
     await barIs({ phase: 'listening' })
+    await tap(RIGHT_ALT, 'q')
     await desktop.speak(LATE)
     await tap(RIGHT_ALT)
     await tap(RIGHT_ALT)

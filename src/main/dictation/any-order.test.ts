@@ -24,7 +24,7 @@ function createDay(chance: Chance) {
   /** The shortcuts begin with the dictation key, or have keys of their own. */
   const isChord = chance.pick([true, false])
   const modifiers = isChord ? ['rightAlt'] : ['control', 'super']
-  const shortcutWith = (key: Key): Key[] => (isChord ? ['rightAlt', key] : ['leftCtrl', 'leftSuper', key])
+  const chord: Key[] = isChord ? ['rightAlt'] : ['leftCtrl', 'leftSuper']
   const luck = { service: 1, insertion: 1 }
 
   /** Of every dictation that was spoken, what was to become of it. */
@@ -148,29 +148,30 @@ function createDay(chance: Chance) {
     // The next press is no second one.
     await pass(400)
   }
-  /** It neither ends what goes on hands-free nor takes Undo away. */
-  const typeLetter = async () => {
+  /** Keys that mean something else neither end what goes on hands-free nor take Undo away. */
+  const pressOther = async (key: Key, held: Key[]) => {
     const before = controller.current
-    await press(chance.pick([0, 100]), ['rightAlt'], () => {
+    // Keys that are no press of the dictation key don't stop the time in which Undo shows.
+    await press(held.includes('rightAlt') ? chance.pick([0, 100]) : 0, held, () => {
       const { current } = controller
       if (current.kind === 'listening' && current.mode !== 'handsFree') cancelled.add(current.id)
-      for (const down of [true, false]) apply({ type: 'key', key: Q, down, at: clock.elapsed() })
+      for (const down of [true, false]) apply({ type: 'key', key, down, at: clock.elapsed() })
     })
     if (before.kind === 'cancelled' || before.kind === 'listening') {
-      expect(controller.current, 'after a letter').toMatchObject({ kind: before.kind, id: before.id })
+      expect(controller.current, 'after other keys').toMatchObject({ kind: before.kind, id: before.id })
     }
   }
 
   const acts = {
     speak: () => speak(['rightAlt']),
-    'speak an edit': () => speak(shortcutWith(E)),
-    'speak a translation': () => speak(shortcutWith(T)),
+    'speak an edit': () => speak([...chord, E]),
+    'speak a translation': () => speak([...chord, T]),
     tap,
     'tap twice': () => press(90, ['rightAlt']).then(tap),
-    'tap edit': () => press(100, shortcutWith(E)),
-    'tap translate': () => press(100, shortcutWith(T)),
-    listen: () => press(100, shortcutWith(L)),
-    'type a letter': typeLetter,
+    'tap edit': () => press(100, [...chord, E]),
+    'tap translate': () => press(100, [...chord, T]),
+    'type a letter': () => pressOther(Q, ['rightAlt']),
+    'have something read aloud': () => pressOther(L, chord),
     escape: () => press(50, [ESCAPE]),
     'use the bar': () => {
       const offered = rig.views.at(-1)?.toast?.action?.does as BarAction | undefined
