@@ -97,7 +97,8 @@ function createDay(chance: Chance) {
     if (state.kind === 'cancelled') cancelled.add(state.id)
     if (state.kind === 'sending') cancelled.delete(state.id)
     const isCopied = state.kind === 'done' && state.copied
-    if (isCopied && !told.has(state.id)) expect(helper.clipboard, 'on the clipboard').toContain(state.id)
+    if (isCopied && !told.has(state.id))
+      expect(helper.clipboard, 'on the clipboard').toContain(`<${state.id} `)
     if (isCopied || state.kind === 'failed') told.add(state.id)
   }
   /** Lets everything happen that takes no time but the disk's. */

@@ -21,6 +21,7 @@ import {
   type DictationState,
   IDLE,
   idOf,
+  isOnlyPress,
   reduce,
   showTimeOf,
 } from './machine'
@@ -232,8 +233,7 @@ export class DictationController {
 
   /** Once the next dictation has begun for certain, nobody brings back what was cancelled before it. */
   private dropCancelled(): void {
-    const { state } = this
-    if (state.kind !== 'listening' || (state.mode === 'pending' && !state.feature)) return
+    if (this.state.kind !== 'listening' || isOnlyPress(this.state)) return
     for (const [id, { kind }] of this.earlier) {
       if (kind === 'cancelled') this.step({ type: 'timeout', id }, id)
     }

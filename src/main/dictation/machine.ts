@@ -158,6 +158,10 @@ const SHORTCUT_HOLD_MS = 450
 
 export const idOf = (state: DictationState): string | null => (state.kind === 'idle' ? null : state.id)
 
+/** The key is down and no more: it may still become a character or a shortcut. */
+export const isOnlyPress = (state: DictationState): boolean =>
+  state.kind === 'listening' && state.mode === 'pending' && !state.feature
+
 /** Every rule about the one dictation on screen: what an event makes of it, and what there is to do. */
 export function reduce(state: DictationState, event: DictationEvent): DictationStep {
   if (event.type === 'sessionEnded') return signOut(state)

@@ -1,5 +1,5 @@
 import type { BarView } from '../../shared/records/bar'
-import type { DictationState } from './machine'
+import { type DictationState, isOnlyPress } from './machine'
 
 /** Whatever reads aloud at the moment. */
 export interface Reader {
@@ -22,8 +22,7 @@ export function pauseReading(reader: Reader): (view: BarView, state: DictationSt
   return ({ phase }, state) => {
     const isDictating = phase === 'preparing' || phase === 'listening'
     if (isDictating && reader.active) {
-      const mayBecomeShortcut = state.kind === 'listening' && state.mode === 'pending' && !state.feature
-      if (!mayBecomeShortcut) {
+      if (!isOnlyPress(state)) {
         isOurPause = false
         reader.stop()
       } else if (!isOurPause) {

@@ -6,7 +6,7 @@ import { MAX_RECORDING_SECONDS } from './bar'
 import { codeOf, type Desk, type DictationContext, type Focus, readFocus, readSelected } from './context'
 import type { LiveBar } from './live'
 import { keepPrivate, type LiveRoad, withdraw } from './live-upload'
-import type { SelectionRead } from './machine'
+import { isOnlyPress, type SelectionRead } from './machine'
 import { deleteRecording, forgetRecording, giveUpRecording, noteRecording } from './recordings'
 import { salvage } from './wav'
 
@@ -69,8 +69,7 @@ export class Recorder {
   /** Opening the microphone for a moment would switch a Bluetooth headset to its worse sound and back. */
   private mayBecomeMore(context: DictationContext): boolean {
     const { state, deps, tuning } = this.desk
-    if (context.practice || tuning.sourceFile) return false
-    if (state.kind !== 'listening' || state.mode !== 'pending' || state.feature) return false
+    if (context.practice || tuning.sourceFile || !isOnlyPress(state)) return false
     const { hotkey, shortcuts } = deps.settings()
     return this.live.mayBecomeLetter || hotkeySharesModifierWithShortcuts(hotkey, shortcuts, process.platform)
   }
