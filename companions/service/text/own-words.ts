@@ -103,18 +103,19 @@ const soundOf = (word: string): string => apply(SOUNDS, lettersOf(word))
 const isAddress = (word: string): boolean => /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(word)
 
 /** How its signs are said in the languages of the interface. */
-const SIGNS: Record<string, string> = {
-  '@': 'at|ät|arroba|arobase|chiocciola|apenstaartje|małpa',
-  '.': 'dot|punkt|punto|point|punt|kropka|ponto',
-  '-': 'dash|hyphen|minus|bindestrich|guion|tiret|trattino|streepje|myślnik|hífen',
-  _: 'underscore',
-}
+const SIGNS = new Map([
+  ['@', 'at|ät|arroba|arobase|chiocciola|apenstaartje|małpa'],
+  ['.', 'dot|punkt|punto|point|punt|kropka|ponto'],
+  ['-', 'dash|hyphen|minus|bindestrich|guion|tiret|trattino|streepje|myślnik|hífen'],
+  ['_', 'underscore'],
+])
 
 /** "Sam at example dot com" is written as it stands in the dictionary. */
 function withAddress(text: string, address: string): string {
-  const said = address
-    .split(/([@._-])/)
-    .map((part) => (SIGNS[part] ? `(?: ?${literally(part)} ?| (?:${SIGNS[part]}) )` : literally(part)))
+  const said = address.split(/([@._-])/).map((part) => {
+    const names = SIGNS.get(part)
+    return names ? `(?: ?${literally(part)} ?| (?:${names}) )` : literally(part)
+  })
   return text.replace(
     new RegExp(`(?<![\\p{L}\\p{N}@._-])${said.join('')}(?![\\p{L}\\p{N}@])`, 'giu'),
     () => address,

@@ -69,13 +69,13 @@ export function expandSnippets(text: string, snippets: readonly Snippet[]): stri
   // Each phrase is a group of the pattern, which tells afterwards which of them was found.
   const phrases = within.map(({ phrase }) => `(${phrasePattern(phrase)})`).join('|')
   const pattern = new RegExp(
-    `(?<![\\p{L}\\p{N}]\\p{M}*)(?:${phrases})(?![\\p{L}\\p{N}\\p{M}])(\\.(?![\\p{L}\\p{N}.]))?`,
+    `(?<![\\p{L}\\p{N}]\\p{M}*)(?:${phrases})(?![\\p{L}\\p{N}\\p{M}])(\\.(?![\\p{L}\\p{N}.])|。)?`,
     'giu',
   )
   return text.replace(pattern, (_, ...groups: string[]) => {
     const { expansion } = within[groups.findIndex((group) => group !== undefined)]!
     const stop = groups[within.length] ?? ''
-    return /[.?!…]$/.test(expansion) ? expansion : expansion + stop
+    return /[.?!…。？！]$/.test(expansion) ? expansion : expansion + stop
   })
 }
 
