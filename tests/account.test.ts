@@ -102,8 +102,10 @@ class Desk {
     const kept = await this.app.inMain<string>(
       `return electron.safeStorage.decryptString(require('node:fs').readFileSync(${JSON.stringify(file)}))`,
     )
-    const { accessToken, refreshToken } = JSON.parse(JSON.parse(kept).session)
-    return [accessToken, refreshToken]
+    const { session = '{}', formerSessions = '[]' } = JSON.parse(kept)
+    const { accessToken, refreshToken } = JSON.parse(session)
+    const former = JSON.parse(formerSessions).map((it: { refreshToken: string }) => it.refreshToken)
+    return [accessToken, refreshToken, ...former].filter(Boolean)
   }
 }
 
@@ -371,17 +373,31 @@ describe('two people', () => {
     expect(await ben.ask('me.keepAccount')).toEqual({ ok: true })
     expect(await deletion()).toMatchObject({ deleteAt: null })
 
-    const { personId: bens } = await ben.account()
     const stores = () => JSON.parse(readFileSync(join(ben.dataDir, 'stores.json'), 'utf8'))
-    const file = join(ben.dataDir, stores().people[bens!])
-    expect(existsSync(file)).toBe(true)
+    const database = async () => {
+      const { personId: bens } = await ben.account()
+      const file = join(ben.dataDir, stores().people[bens!])
+      expect(existsSync(file)).toBe(true)
+      return file
+    }
+    const isGone = (file: string) =>
+      until('their database to go', () => expect([stores().people, existsSync(file)]).toEqual([{}, false]))
+    const stayed = await database()
     await schedule(ben.email)
     service.pass(2 * DAY)
     expect(await deletion()).toEqual({ ok: false, message: 'You were signed out. Sign in again.' })
     expect(await ben.account()).toMatchObject({ status: 'none', email: null, deleted: true })
-    await until('their database to go', () =>
-      expect([stores().people, existsSync(file)]).toEqual([{}, false]),
-    )
+    await isGone(stayed)
     expect((await ada.workspace()).members).toHaveLength(1)
+
+    // Many sign out before the two days are over.
+    await ben.signIn()
+    const left = await database()
+    await schedule(ben.email)
+    await ben.ask('account.signOut')
+    service.pass(2 * DAY)
+    await ben.close()
+    await ben.open()
+    await isGone(left)
   })
 })

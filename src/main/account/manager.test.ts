@@ -10,6 +10,7 @@ import type { AccountDeps } from './session-keeper'
 
 const SECOND = 1000
 const MINUTE = 60 * SECOND
+const DAY = 24 * 60 * MINUTE
 const NOW = 1_800_000_000_000
 const OWN = randomUUID()
 const TEAM = randomUUID()
@@ -34,7 +35,7 @@ const session = (life = 15 * MINUTE): Session => ({
   accessToken: `access token number ${++tokens}`,
   accessExpiresAt: NOW + life,
   refreshToken: `refresh token number ${tokens}`,
-  refreshExpiresAt: NOW + 1000 * MINUTE,
+  refreshExpiresAt: NOW + 60 * DAY,
   person: PERSON,
   deviceId: randomUUID(),
   workspaceId: OWN,
@@ -47,7 +48,7 @@ afterEach(() => end())
 /** Somebody who is signed in, at a service that answers `/v1/…` as given. */
 async function signedIn(
   answers: Record<string, Answer | (() => Answer | Promise<Answer>)> = {},
-  { life = 15 * MINUTE, ...deps }: Partial<AccountDeps> & { life?: number } = {},
+  { life = 15 * MINUTE, ...given }: Partial<AccountDeps> & { life?: number } = {},
 ) {
   const known: typeof answers = { refresh: () => [200, session()], me: [200, me(OWN, TEAM)], ...answers }
   const service = await startService(async (response: ServerResponse) => {
@@ -58,7 +59,7 @@ async function signedIn(
   const secrets = new MemorySecrets()
   secrets.set('session', JSON.stringify(session(life)))
   const state = { picked: null as string | null, url: service.url, now: NOW }
-  const account = new AccountManager({
+  const deps: AccountDeps = {
     secrets,
     serviceUrl: () => state.url,
     network: plainNetwork,
@@ -74,14 +75,15 @@ async function signedIn(
     openExternal: async () => {},
     log: () => {},
     now: () => state.now,
-    ...deps,
-  })
+    ...given,
+  }
+  const account = new AccountManager(deps)
   end = async () => {
     account.dispose()
     await service.stop()
   }
   const asked = () => service.requests.map(({ path }) => path.replace('/v1/', ''))
-  return { account, secrets, state, asked, requests: service.requests }
+  return { account, deps, secrets, state, asked, requests: service.requests }
 }
 
 it.each([
@@ -274,6 +276,64 @@ describe('a renewal', () => {
     await account.refresh(true).catch(() => {})
     expect(deleted).not.toHaveBeenCalled()
     expect(account.view().status).toBe('signedIn')
+  })
+})
+
+describe('whoever was signed in', () => {
+  const gone: Answer = [401, refusal('unauthorized', 'account_deleted')]
+  const ben = { ...PERSON, id: randomUUID(), email: 'ben@example.com' }
+
+  /** The person goes in some way; later, the application starts anew. Answers whose data it deletes then. */
+  async function deletedAfter(
+    leave: (account: AccountManager) => Promise<unknown>,
+    { answer = gone, days = 2, elsewhere = false } = {},
+  ) {
+    let later = false
+    const { account, deps, state, requests, secrets } = await signedIn({
+      refresh: () => (later ? answer : [200, session()]),
+      password: () => [200, { ...session(), person: ben }],
+      verify: () => [200, session()],
+      home: [401, refusal('unauthorized', 'device_revoked')],
+    })
+    await leave(account)
+    later = true
+    state.now += days * DAY
+    if (elsewhere) state.url = 'https://elsewhere.example.com'
+    const next = new AccountManager(deps)
+    const deleted: string[] = []
+    next.onAccountDeleted((personId) => deleted.push(personId))
+    requests.length = 0
+    await next.askAfterFormer()
+    next.dispose()
+    return { deleted, asked: requests.length, kept: secrets.get('formerSessions') !== null }
+  }
+  const signOut = (account: AccountManager) => account.signOut()
+
+  it.each([
+    ['signs out', signOut],
+    ['signs out everywhere', (account: AccountManager) => account.signOutEverywhere()],
+    [
+      'is followed by somebody else',
+      (account: AccountManager) => account.passwordSignIn(ben.email, 'secret'),
+    ],
+    [
+      'is signed out by the service',
+      (account: AccountManager) => account.authed('GET', '/v1/home').catch(() => {}),
+    ],
+  ])('and %s leaves nothing here once their account is deleted', async (_, leave) => {
+    expect((await deletedAfter(leave)).deleted).toEqual([PERSON.id])
+  })
+
+  it('keeps everything after any other answer, without one, and when they are back', async () => {
+    const others: Answer[] = [[200, session()], expired, [401], [503, gone[1]], [403, gone[1]]]
+    for (const answer of others) expect((await deletedAfter(signOut, { answer })).deleted).toEqual([])
+    expect(await deletedAfter(signOut, { elsewhere: true })).toEqual({ deleted: [], asked: 0, kept: true })
+    expect(await deletedAfter(signOut, { days: 90 })).toEqual({ deleted: [], asked: 0, kept: false })
+    const back = async (account: AccountManager) => {
+      await account.signOut()
+      await account.emailVerify(PERSON.email, '123456')
+    }
+    expect(await deletedAfter(back)).toEqual({ deleted: [], asked: 0, kept: false })
   })
 })
 

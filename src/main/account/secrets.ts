@@ -2,7 +2,7 @@ import { readFileSync, rmSync } from 'node:fs'
 import { insist, replaceFile } from '../files'
 
 /** What proves to the service who this computer and this person are. */
-export type SecretName = 'deviceCredential' | 'deviceId' | 'session' | 'sharedKey'
+export type SecretName = 'deviceCredential' | 'deviceId' | 'session' | 'formerSessions' | 'sharedKey'
 
 export interface Secrets {
   get(name: SecretName): string | null

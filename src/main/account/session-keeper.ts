@@ -7,6 +7,7 @@ import { messageOf } from '../message-of'
 import { withRecovery } from '../service/auth'
 import { callService, isOffline, type Method, recordIn } from './call'
 import { Device, type DeviceDeps } from './device'
+import { FormerSessions } from './former-sessions'
 import { readSession, type StoredSession, serviceOf, writeSession } from './stored-session'
 
 /** Google and Apple know the application by these; empty ones are left to the service. */
@@ -53,6 +54,9 @@ const REFRESH_MARGIN_MS = 60_000
 const JUST_RENEWED_MS = 10_000
 const SIGN_OUT_MS = 5000
 
+/** A session that counts no more here; of a former one, only the refresh token was kept. */
+type EndedSession = { person: { id: string }; refreshToken: string; accessToken?: string }
+
 const bearer = (token: string) => ({ authorization: `Bearer ${token}` })
 
 /** Keeps the person signed in: their session and its renewal, and what signs every call to the service. */
@@ -66,6 +70,7 @@ export abstract class SessionKeeper {
   /** Counts sign-ins and sign-outs: an answer that was asked for before the last one changes nothing. */
   protected epoch = 0
   protected readonly device: Device
+  private readonly former: FormerSessions
   private service: string
   private renewedAt = Number.NEGATIVE_INFINITY
   private renewal: Promise<void> | null = null
@@ -78,6 +83,7 @@ export abstract class SessionKeeper {
   constructor(protected readonly deps: AccountDeps) {
     this.service = serviceOf(deps.serviceUrl())
     this.session = readSession(deps.secrets, this.service)
+    this.former = new FormerSessions(deps.secrets)
     this.device = new Device({
       ...deps,
       onRegistered: (offline) => {
@@ -104,7 +110,7 @@ export abstract class SessionKeeper {
     return () => this.sessionListeners.delete(listener)
   }
 
-  /** The account of the session that has just ended is gone for good, and its person wants nothing of it kept. */
+  /** The account of somebody who was signed in here is gone for good, and its person wants nothing of it kept. */
   onAccountDeleted(listener: (personId: string) => void): () => void {
     this.deletionListeners.add(listener)
     return () => this.deletionListeners.delete(listener)
@@ -144,6 +150,13 @@ export abstract class SessionKeeper {
   /** Tells of the session that was kept from the last run. */
   announceLoaded(): void {
     if (this.session) this.emitSession('loaded')
+  }
+
+  /** Learns whose account was deleted after they had signed out here, and ends what a sign-out offline left open. */
+  async askAfterFormer(): Promise<void> {
+    this.keep(() => this.former.forget(({ refreshExpiresAt }) => refreshExpiresAt <= this.now()))
+    const sessions = this.former.all().filter(({ service }) => service === this.service)
+    await Promise.allSettled(sessions.map((session) => this.endAtService(session)))
   }
 
   ensureDevice(): Promise<void> {
@@ -237,9 +250,9 @@ export abstract class SessionKeeper {
   followService(): void {
     const service = serviceOf(this.deps.serviceUrl())
     if (service === this.service) return
-    this.service = service
     if (this.session) this.endSession()
     else this.forgetDevice()
+    this.service = service
   }
 
   dismissNotice(): void {
@@ -261,6 +274,7 @@ export abstract class SessionKeeper {
       if (before.deviceId !== session.deviceId) void this.endAtService(before).catch(() => {})
     }
     this.forgetSession()
+    this.keep(() => this.former.forget(({ person }) => person.id === session.person.id))
     this.offline = false
     this.store(session)
     this.deps.log(`signed in (${created ? 'new' : 'returning'} person)`)
@@ -269,8 +283,10 @@ export abstract class SessionKeeper {
   }
 
   protected endSession(notice: string | null = null): void {
+    const { session } = this
     this.forgetSession()
     this.notice = notice
+    if (session) this.keep(() => this.former.add(session, this.service))
     this.keep(() => {
       this.deps.secrets.set('session', null)
       this.forgetDevice()
@@ -365,14 +381,16 @@ export abstract class SessionKeeper {
         this.deps.log(`the session ended: ${reason ?? code}`)
         const personId = this.session?.person.id
         this.endSession(t('workspace.auth.error.signedOut'))
-        if (personId && code === 'unauthorized' && reason === 'account_deleted') this.forgetAccount(personId)
+        if (personId && isAccountDeleted(error)) {
+          this.deleted = true
+          this.forgetAccount(personId)
+        }
       }
       throw error
     }
   }
 
   private forgetAccount(personId: string): void {
-    this.deleted = true
     this.tell(this.deletionListeners, (listener) => listener(personId))
   }
 
@@ -383,16 +401,23 @@ export abstract class SessionKeeper {
   }
 
   /** An expired token can't end its session: it is renewed for this one call, and kept nowhere. */
-  private async endAtService({ accessToken, refreshToken }: StoredSession): Promise<void> {
+  private async endAtService({ accessToken, refreshToken, person }: EndedSession): Promise<void> {
     const signal = AbortSignal.timeout(SIGN_OUT_MS)
     const recover = async () => {
       accessToken = (await this.askForSession(refreshToken, signal)).accessToken
       return true
     }
-    await withRecovery({ recover }, () => {
-      const request = { headers: bearer(accessToken), signal }
-      return callService(this.deps, 'POST', '/v1/auth/sign-out', request)
-    })
+    try {
+      if (!accessToken) await recover()
+      await withRecovery({ recover }, () => {
+        const request = { headers: bearer(accessToken!), signal }
+        return callService(this.deps, 'POST', '/v1/auth/sign-out', request)
+      })
+    } catch (error) {
+      // Whoever has signed in again meanwhile has an account.
+      if (isAccountDeleted(error) && this.session?.person.id !== person.id) this.forgetAccount(person.id)
+      throw error
+    }
   }
 
   private async becomeDevice(): Promise<void> {
@@ -409,6 +434,12 @@ export abstract class SessionKeeper {
     }
     return call
   }
+}
+
+/** Only the service itself can say so, in its plain words. */
+const isAccountDeleted = (error: unknown): boolean => {
+  const { status, code, reason } = error as Partial<AccountFailure>
+  return status === 401 && code === 'unauthorized' && reason === 'account_deleted'
 }
 
 const isExpired = (reason?: string) => !reason || reason === 'session_expired'

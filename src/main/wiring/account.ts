@@ -152,4 +152,5 @@ export function refreshPerson(parts: Parts): void {
   if (useFake(parts)) return
   if (parts.launch.testDeviceCalls) parts.account.ensureDevice().catch(() => {})
   void parts.account.refreshMe()
+  void parts.account.askAfterFormer()
 }
