@@ -99,10 +99,10 @@ export const AREAS: Area[] = [
   home,
   dictionary,
   styles,
+  languages,
   uploads,
   segmentSessions,
   liveStream,
-  languages,
   reports,
   ...NOTES,
   // A note may be known from its recording alone.

@@ -2,6 +2,7 @@ import { withoutLastStops } from '@ravvel/contract/abbreviations'
 import { defaultTone, kindForApp } from '@ravvel/contract/applications'
 import type { DictatedText, DictationRequest, Style } from '@ravvel/contract/dictation'
 import type { Whole } from '@ravvel/contract/record'
+import { keepLocale } from '../languages'
 import { refuse } from '../refusal'
 import type { Caller } from '../router'
 import type { Service } from '../service'
@@ -11,7 +12,10 @@ import { instructionsFor } from '../styles'
 import { format, languageOf, rawOf } from '../text/format'
 import { asWished } from '../text/wishes'
 
-export type DictationFields = Pick<DictationRequest, 'language' | 'app' | 'words' | 'style' | 'translateTo'>
+export type DictationFields = Pick<
+  DictationRequest,
+  'language' | 'locale' | 'app' | 'words' | 'style' | 'translateTo'
+>
 
 /** Without a style of the person's, the one that their Style screen shows. */
 export function styleFor({ app, style }: DictationFields): Style {
@@ -28,6 +32,7 @@ export function polish(
 ): Whole<Omit<DictatedText, 'durationMs'>> {
   const raw = rawOf(phrases)
   if (!raw) refuse('no_speech', 'No words could be understood')
+  keepLocale(service, caller, fields.locale)
   const style = styleFor(fields)
   const language = fields.language ?? languageOf(phrases)
   const text = format(phrases, fields.words, style)

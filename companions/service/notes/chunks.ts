@@ -1,9 +1,10 @@
 import { CHUNK_START_HEADER, ChunkResult, NOTES_MAX_CHUNKS, type Speaker } from '@ravvel/contract/notes'
 import { isWav, lanesOfWav } from '@ravvel/contract/wav'
+import { localeOf } from '../languages'
 import { refuse } from '../refusal'
 import type { Area, Service } from '../service'
 import { durationOf } from '../speech/audio'
-import { hasSpeech, joined, linesIn, NOTHING, type Sound, untilLastPause } from './hearing'
+import { hasSpeech, joined, type Listener, linesIn, NOTHING, type Sound, untilLastPause } from './hearing'
 import { type MeetingRow, meetingOf, transcriptOf } from './meetings'
 
 /** Some minutes of both channels; the application sends 12 seconds at a time. */
@@ -65,7 +66,7 @@ export const chunks: Area = (service) => {
     const heard = await Promise.all(
       LANES.map(async (speaker, lane) => {
         const sound = lanes[lane] ?? { startMs, samples: NOTHING.samples }
-        const listener = { recogniser: service.recogniser, speaker, words: wordsOf(meeting), chunk: index }
+        const listener = listenerFor(service, meeting, speaker, index)
         const parts = isLatest ? joined(restOf(service, meeting.id, speaker), sound) : [sound]
         const { complete, rest } = isLatest
           ? untilLastPause(parts.pop()!)
@@ -100,7 +101,13 @@ export const chunks: Area = (service) => {
 
 const wholeNumber = (text: string): number | undefined => (/^\d{1,10}$/.test(text) ? Number(text) : undefined)
 
-const wordsOf = ({ words }: MeetingRow): string[] => JSON.parse(words)
+const listenerFor = (service: Service, meeting: MeetingRow, speaker: Speaker, chunk: number): Listener => ({
+  recogniser: service.recogniser,
+  speaker,
+  words: JSON.parse(meeting.words),
+  locale: localeOf(service, meeting.person_id, meeting.language),
+  chunk,
+})
 
 function lanesIn(file: Buffer): Buffer[] {
   try {
@@ -154,12 +161,7 @@ export async function hearTheRest(service: Service, meeting: MeetingRow): Promis
   if (!last) return
   const more = await Promise.all(
     LANES.map((speaker) =>
-      linesIn(restOf(service, meeting.id, speaker), {
-        recogniser: service.recogniser,
-        speaker,
-        words: wordsOf(meeting),
-        chunk: last.number,
-      }),
+      linesIn(restOf(service, meeting.id, speaker), listenerFor(service, meeting, speaker, last.number)),
     ),
   )
   db.write(() => {

@@ -48,16 +48,18 @@ export interface Listener {
   speaker: Speaker
   /** The person's own words. */
   words: string[]
+  /** What they probably speak. */
+  locale?: string
   chunk: number
 }
 
 /** A line for each sentence. */
 export async function linesIn(
   sound: Sound,
-  { recogniser, speaker, words, chunk }: Listener,
+  { recogniser, speaker, words, locale, chunk }: Listener,
 ): Promise<TranscriptLine[]> {
   if (!hasSpeech(sound)) return []
-  const phrases = await recogniser.understand(sound.samples)
+  const phrases = await recogniser.understand(sound.samples, { locale })
   return sentences(phrases.filter(({ text }) => text)).flatMap((said) => {
     const text = format(said, words)
     if (!text) return []

@@ -3,7 +3,7 @@ import { type AskAnswer, EnhanceTemplateId, type Meeting, type Speaker } from '@
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Someone } from '../accounts/testing'
 import { withoutEcho } from './hearing'
-import { Meetings, sound } from './testing'
+import { Meetings, sound, wav } from './testing'
 import { writeUp } from './writeup'
 
 let meetings: Meetings
@@ -61,6 +61,25 @@ describe('a recording', () => {
       endedAt: meetings.service.now(),
     })
     expect(transcript.map(({ text }) => text)).toEqual(['We decided to launch.', 'See you.'])
+  })
+
+  it('is heard in the language that its person chose, written as their device does, or else in the device’s', async () => {
+    const lin = await meetings.service.signIn('lin@example.com')
+    const heardAs = async (language?: string) => {
+      await meetings.record(lin, ['好。'], { language })
+      return meetings.locales.at(-1)
+    }
+    expect([await heardAs(), await heardAs('zh')]).toEqual([undefined, 'zh'])
+    const [sessionId, audio] = [randomUUID(), { format: 'wav', sampleRateHz: 16_000 }]
+    await lin.call('POST /v1/dictation-sessions', { sessionId, audio, locale: 'zh-Hant-TW' })
+    meetings.hears('好。')
+    const said = sound(1000)
+    await lin.call(`POST /v1/dictation-sessions/${sessionId}/finish?segments=1`, wav(said, said))
+    expect([await heardAs(), await heardAs('zh'), await heardAs('de')]).toEqual([
+      'zh-Hant-TW',
+      'zh-Hant-TW',
+      'de',
+    ])
   })
 
   it('asks once for a chunk that is lost, and then does without it', async () => {

@@ -63,24 +63,29 @@ export class Meetings {
     readonly mails: [address: string, text: string][],
     readonly posts: [place: string, text: string][],
     private readonly next: string[],
+    /** As what each recording was heard. */
+    readonly locales: (string | undefined)[],
   ) {}
 
   static async start(): Promise<Meetings> {
     const next: string[] = []
     const mails: [string, string][] = []
-    const understand = async (): Promise<Phrase[]> =>
-      (next.shift() ?? '').split(/(?<=[.?!]) /).map((text, at) => ({
+    const locales: (string | undefined)[] = []
+    const understand = async (_: Buffer, { locale }: { locale?: string }): Promise<Phrase[]> => {
+      locales.push(locale)
+      return (next.shift() ?? '').split(/(?<=[.?!]) /).map((text, at) => ({
         text,
         language: 'en',
         pauseMs: PAUSE_MS,
         startMs: at * SENTENCE_MS,
         endMs: (at + 1) * SENTENCE_MS,
       }))
-    const recogniser = { understand, warm() {}, close() {} } as unknown as Recogniser
+    }
+    const recogniser = { understand, expect() {}, warm() {}, close() {} } as unknown as Recogniser
     const mail = (address: string, text: string) => void mails.push([address, text])
     const posts: [string, string][] = []
     const post = (place: string, text: string) => void posts.push([place, text])
-    return new Meetings(await TestService.start({ recogniser, mail, post }), mails, posts, next)
+    return new Meetings(await TestService.start({ recogniser, mail, post }), mails, posts, next, locales)
   }
 
   /** Records a talk; "> " begins what the other side says. Answers the note's id. */

@@ -131,6 +131,12 @@ export async function wordsOf(deps: DictationDeps, context: DictationContext): P
   return library?.words ?? deps.store.words().catch(() => [])
 }
 
+/** What the device is set to. The contract takes a tag of 2 to 35 characters. */
+export function localeOf({ deviceLocale }: DictationDeps): string | undefined {
+  const tag = deviceLocale()
+  return tag.length >= 2 ? tag.slice(0, 35) : undefined
+}
+
 interface Deferred<T> {
   promise: Promise<T>
   /** The first value counts. */

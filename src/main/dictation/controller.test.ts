@@ -90,6 +90,7 @@ describe('no word is lost', () => {
     rig.speak()
     await until(() => rig.history.length === 1)
     expect(rig.helper.field).toBe('Hello there.')
+    expect(rig.service.inputs).toMatchObject([{ locale: 'en-GB' }])
     expect(rig.reports).toMatchObject([{ route: 'fallback' }])
   })
 

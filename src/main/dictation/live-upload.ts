@@ -12,6 +12,7 @@ import {
   type DictationContext,
   type Focus,
   libraryOf,
+  localeOf,
   readFocus,
   targetOf,
   wordsOf,
@@ -202,7 +203,7 @@ async function metaOf({ deps }: Desk, context: DictationContext) {
   context.announced = true
   return {
     language: language ?? undefined,
-    locale: localeOf(deps.deviceLocale()),
+    locale: localeOf(deps),
     translateTo: context.feature === 'translate' ? translateInto : undefined,
     app: targetOf(context) ?? undefined,
     words,
@@ -226,6 +227,3 @@ export function withdraw(context: DictationContext): void {
   context.session?.cancel().catch(() => {})
   context.session = undefined
 }
-
-/** The contract takes a language tag of 2 to 35 characters. */
-const localeOf = (tag: string): string | undefined => (tag.length >= 2 ? tag.slice(0, 35) : undefined)

@@ -3,7 +3,7 @@ import { localeTag } from '../../shared/i18n'
 import { remove } from '../files'
 import type { DictationInput, DictationText } from '../service/dictation'
 import { ServiceFailed } from '../service/failure'
-import { type Desk, type DictationContext, libraryOf, targetOf, wordsOf } from './context'
+import { type Desk, type DictationContext, libraryOf, localeOf, targetOf, wordsOf } from './context'
 import type { DictationRecording, Feature } from './machine'
 import { pauseBefore, sliceWav } from './wav'
 
@@ -103,7 +103,7 @@ async function oneShot(
 ): Promise<DictationText> {
   signal.throwIfAborted()
   const { practice } = context
-  const whole: DictationInput = { requestId: context.id, wavPath: path, durationMs }
+  const whole: DictationInput = { requestId: context.id, wavPath: path, durationMs, locale: localeOf(deps) }
   if (practice && !practice.capture) {
     // A setup practice reads its text out in the interface's language, and nobody learns from it.
     const [language] = localeTag().split('-')

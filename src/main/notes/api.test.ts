@@ -7,9 +7,11 @@ import { HttpNotesApi, isEnhanceFallbackError, missingChunks, notesSentence, req
 
 let service: Awaited<ReturnType<typeof startService>>
 
+let language: string | null = null
+
 async function clientOf(...replies: Parameters<typeof startService>) {
   service = await startService(...replies)
-  return new HttpNotesApi(testAccess(service.url))
+  return new HttpNotesApi(testAccess(service.url), () => language)
 }
 afterEach(() => service?.stop())
 
@@ -22,6 +24,9 @@ it('sends no more than the service takes, and nothing that is empty', async () =
   expect(sent()).toMatchObject({ title: 't'.repeat(200), words: words.slice(0, 500) })
   await api.create('n1', 'w1', 7, [], '  ')
   expect(sent()).toEqual({ id: 'n1', startedAt: 7 })
+  language = 'de'
+  await api.create('n1', 'w1', 7, [])
+  expect(sent()).toEqual({ id: 'n1', startedAt: 7, language })
   await api.didEnd('n1', 'w1', `old ${'x'.repeat(4000)}`)
   expect(sent().tailWords).toBe('x'.repeat(4000))
   expect(service.requests.at(-1)!.headers['x-workspace-id']).toBe('w1')

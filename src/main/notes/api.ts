@@ -66,14 +66,20 @@ export type NotesApi = Pick<HttpNotesApi, keyof HttpNotesApi>
 export class HttpNotesApi {
   private readonly client: ServiceClient
 
-  constructor(service: ServiceAccess) {
+  constructor(
+    service: ServiceAccess,
+    /** The language that the person chose to speak; null when they chose none. */
+    private readonly language: () => string | null = () => null,
+  ) {
     this.client = new ServiceClient(service, personOnly(service.auth))
   }
 
   create(id: string, workspaceId: string, startedAt: number, words: string[], title?: string) {
+    const language = this.language()
     const json = {
       id,
       startedAt,
+      ...(language && { language }),
       ...titleMember(title),
       ...(words.length > 0 && { words: words.slice(0, MOST_WORDS) }),
     }

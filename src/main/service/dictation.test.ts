@@ -154,13 +154,14 @@ it('describes a dictation within the limits of the contract', () => {
   const long = metadataFor(
     input({
       durationMs: 400_000,
+      locale: 'zh-Hant-TW',
       m4aPath: 'a.m4a',
       app: { name: 'N'.repeat(250), bundleId: 'b'.repeat(300) },
       words,
     }),
   )
   expect(DictationRequest.parse(long)).toEqual(long)
-  expect(long).toMatchObject({ audio: { format: 'm4a', durationMs: 300_000 } })
+  expect(long).toMatchObject({ audio: { format: 'm4a', durationMs: 300_000 }, locale: 'zh-Hant-TW' })
   expect(
     metadataFor(input({ durationMs: 0.4, words: [], app: { name: '', bundleId: 'x' }, language: '' })),
   ).toEqual({

@@ -28,6 +28,8 @@ export interface DictationInput {
   durationMs: number
   /** Absent: the service detects the language. */
   language?: string
+  /** What the device is set to. */
+  locale?: string
   app?: TargetApp | null
   words?: string[]
   style?: Style | null
@@ -107,6 +109,7 @@ export function metadataFor(input: DictationInput): DictationRequest {
       durationMs: wholeMs(input.durationMs, MAX_DICTATION_MS),
     },
     ...(input.language && { language: input.language }),
+    ...(input.locale && { locale: input.locale }),
     ...appMember(input.app),
     ...wordsMember(input.words),
     ...(input.style && { style: input.style }),

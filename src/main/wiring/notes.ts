@@ -42,7 +42,7 @@ export function wireNotes(parts: Parts): Notes {
 
   const store = new NotesStore(launch.dataDir, notesCore(parts))
   store.log = log
-  const api = new HttpNotesApi(service)
+  const api = new HttpNotesApi(service, () => parts.settings.get().language)
   const calendar = new ComputerCalendar(helper.manager, process.platform)
 
   function changed(id: string): void {
