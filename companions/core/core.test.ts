@@ -1,4 +1,4 @@
-import { mkdtempSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -6,11 +6,13 @@ import type { DictationRange, Scope } from '@ravvel/contract/core-module'
 import { beforeEach, describe, expect, test } from 'vitest'
 import { type Handle, Store } from './index'
 
+let folder: string
 let core: Handle
 let scope: Scope
 
 beforeEach(() => {
-  core = Store.open(join(mkdtempSync(join(tmpdir(), 'ravvel-core-')), 'a.db'))
+  folder = mkdtempSync(join(tmpdir(), 'ravvel-core-'))
+  core = Store.open(join(folder, 'a.db'))
   scope = core.localScope()
 })
 
@@ -53,6 +55,22 @@ describe('search', () => {
       expect([seen.length, new Set(seen).size]).toEqual([25, 25])
     }
   })
+})
+
+test('what is deleted can’t be read in the file any more', () => {
+  const secret = 'The safe opens with 4711'
+  const input = { kind: 'voice' as const, title: secret, bodyText: secret, transcript: secret }
+  const written = () =>
+    readdirSync(folder).filter((name) => readFileSync(join(folder, name), 'latin1').includes(secret))
+  for (const remove of [
+    () => core.deleteDictation(String(say(secret).id)),
+    () => core.deleteDictations([String(say(secret).id)]),
+    () => core.deleteNote(core.addNote(scope, input).id),
+    () => core.deleteListenItem(String(core.addListenItem(scope, secret, secret, null).id)),
+  ]) {
+    remove()
+    expect(written()).toEqual([])
+  }
 })
 
 test('Home counts dictations, meetings and listening to the millisecond, in any time zone', () => {

@@ -70,10 +70,7 @@ export function dictationCalls(file: DataFile): Required<DictationCalls> {
 
     getDictation: (id) => record(file.get('dictation', id)),
 
-    deleteDictation(id) {
-      file.remove('dictation', id)
-      db.emptyLog()
-    },
+    deleteDictation: (id) => file.remove('dictation', id),
 
     /** All at once, which is many times as fast. Some may be gone already. */
     deleteDictations(ids) {

@@ -8,7 +8,7 @@ import { fileURLToPath } from 'node:url'
 import { DataFile } from '@ravvel/database/file'
 import { Replica } from '@ravvel/database/replica'
 import { build } from 'esbuild'
-import { beforeAll, beforeEach, expect, test } from 'vitest'
+import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { dictationCalls } from './dictations'
 import { type Handle, Store } from './index'
 
@@ -142,5 +142,16 @@ test('a full disk answers a clear error, keeps what was there, and is over when 
   file.db.run('PRAGMA max_page_count = 100000')
   say(calls, scope, 'after')
   expect(calls.searchDictationsPage(scope, 'after', { limit: 9 }).items).toHaveLength(1)
+
+  // There is room for a deletion, and none to empty the log after it.
+  const run = file.db.run.bind(file.db)
+  const full = vi.spyOn(file.db, 'run').mockImplementation((sql, ...values) => {
+    if (sql.includes('wal_checkpoint')) throw new Error('the disk is full, nothing was saved')
+    return run(sql, ...values)
+  })
+  const { items } = calls.listDictations(scope, { limit: 9 })
+  calls.deleteDictations(items.map(({ id }) => id))
+  expect(calls.listDictations(scope, { limit: 9 }).items).toEqual([])
+  expect(full).toHaveBeenCalledWith(expect.stringContaining('wal_checkpoint'))
   file.close()
 })

@@ -84,6 +84,7 @@ export class DataFile {
       const now = this.now()
       this.save(entity, { ...row, ...Object.fromEntries(emptied), updated_at: now, deleted_at: now })
     })
+    this.db.emptyLog()
   }
 
   /** Writes a row as it stands, whoever made it. */

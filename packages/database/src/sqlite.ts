@@ -47,9 +47,15 @@ export class Database {
     return this.writing ? work() : this.mending(() => this.transaction(work))
   }
 
-  /** What was deleted still stands in the log beside the file, which is emptied here. */
+  /**
+   * What was deleted still stands in the log beside the file, which is emptied here. That needs room: on a full disk it
+   * waits for the next time, for the deletion itself has been done.
+   */
   emptyLog(): void {
-    if (!this.writing) this.run('PRAGMA wal_checkpoint(TRUNCATE)')
+    if (this.writing) return
+    try {
+      this.run('PRAGMA wal_checkpoint(TRUNCATE)')
+    } catch {}
   }
 
   close(): void {
