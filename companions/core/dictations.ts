@@ -80,6 +80,14 @@ export function dictationCalls(file: DataFile): Required<DictationCalls> {
       db.emptyLog()
     },
 
+    dictationWorkspaces: (ownerId) =>
+      db
+        .all<{ workspace_id: string }>(
+          'SELECT DISTINCT workspace_id FROM dictation WHERE deleted_at IS NULL AND owner_id = ?',
+          ownerId,
+        )
+        .map(({ workspace_id }) => workspace_id),
+
     deleteComingDictations: ({ workspaceId }) => dropComing(file, workspaceId),
 
     recordings: () =>

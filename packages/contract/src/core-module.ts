@@ -67,6 +67,8 @@ export interface DictationCalls {
   deleteDictation(id: string): void
   /** In one transaction; unknown ones don't matter. */
   deleteDictations?(ids: string[]): void
+  /** Where the person's dictations are. */
+  dictationWorkspaces?(ownerId: string): string[]
   /** Deletes, as they come, the dictations of the workspace that a first sync has yet to bring. */
   deleteComingDictations?(scope: Scope): void
   /** The recordings of dictations that another device deleted; each is named once. */

@@ -8,11 +8,15 @@ import { exportAll, importWords, type LibraryFilesDeps, pruneHistory } from './l
 
 const storeOf = (store: object) => ({ longJob: () => ({ store }) })
 
-test('old dictations go, and all others are exported', async () => {
+test('old dictations go from every workspace, and all others are exported', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-export-'))
-  const store = new StoreHub({ dataDir, mod: core, workspace: () => null })
+  let workspace: string | null = 'team'
+  const store = new StoreHub({ dataDir, mod: core, workspace: () => workspace })
+  store.signIn('anna')
   const said = { formatted: 'Hi,\n"you"', raw: 'hi', durationMs: 1, audioPath: '/r/a.wav' }
   const days = (count: number) => Date.now() - count * 86_400_000
+  await store.add({ ...said, createdAt: days(31) })
+  workspace = null
   for (const age of [0, 29, 31, 400]) await store.add({ ...said, createdAt: days(age) })
   store.addSnippet('sig', 'Best,\nMira', 'private')
   const path = join(dataDir, 'export.json')
@@ -27,7 +31,7 @@ test('old dictations go, and all others are exported', async () => {
     log: () => {},
   } satisfies Partial<LibraryFilesDeps> as unknown as LibraryFilesDeps
 
-  expect(await pruneHistory(deps, Date.now())).toBe(2)
+  expect(await pruneHistory(deps, Date.now())).toBe(3)
   expect(await pruneHistory(deps, Date.now())).toBe(0)
   expect(historyChanged).toHaveBeenCalledOnce()
 

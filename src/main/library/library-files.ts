@@ -30,11 +30,11 @@ export interface LibraryFilesDeps {
 /** Words added between two moments in which the rest of the application gets its turn. */
 const WORDS_AT_ONCE = 20
 
-/** Deletes the dictations that `now` are older than the person keeps them; answers how many. */
+/** Deletes the dictations that `now` are older than the person keeps them, wherever they are; answers how many. */
 export async function pruneHistory(deps: LibraryFilesDeps, now: number): Promise<number> {
   const kept = KEEP_MS[deps.keepHistory()]
   if (!Number.isFinite(kept)) return 0
-  const deleted = await deps.store.deleteHistory(now - kept)
+  const deleted = await deps.store.deleteOldHistory(now - kept)
   if (deleted > 0) {
     deps.log(`history: ${deleted} dictations older than the kept time deleted`)
     deps.historyChanged()

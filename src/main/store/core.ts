@@ -100,6 +100,13 @@ export class CoreStore {
     return new CoreStore({ ...this.deps, workspace: () => workspaceId, until: signal })
   }
 
+  /** The same store in each workspace where the person has dictated. */
+  inEachWorkspace(): CoreStore[] {
+    const { ownerId, workspaceId } = this.scope()
+    const workspaces = this.handle.dictationWorkspaces?.(ownerId) ?? [workspaceId]
+    return workspaces.map((id) => new CoreStore({ ...this.deps, workspace: () => id }))
+  }
+
   /** The workspace that the person works in. Styles and settings follow the person into every workspace. */
   scope(): Scope {
     const own = this.handle.localScope()

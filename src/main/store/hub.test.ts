@@ -100,7 +100,7 @@ test('the recording goes with its dictation, if it lies among the recordings', a
 test('only what is old enough goes, and nothing of the person who signs in meanwhile', async () => {
   const hub = openHub()
   for (let n = 0; n < 30; n++) await hub.add(said(`${n}`, n))
-  expect(await hub.deleteHistory(25)).toBe(25)
+  expect(await hub.deleteOldHistory(25)).toBe(25)
   expect(await texts(hub)).toEqual(['29', '28', '27', '26', '25'])
 
   for (let n = 0; n < 300; n++) await hub.add(said(`${n}`))

@@ -235,12 +235,14 @@ export class StoreHub {
   }
 
   /**
-   * All of History, or what was dictated `before` a time, newest first. Between two pages the rest of the application
+   * All of History, newest first, or what was dictated `before` a time. Between two pages the rest of the application
    * gets its turn; when the person or the workspace changes meanwhile, it fails.
    */
-  async *historyPages(before?: number): AsyncGenerator<HistoryItem[]> {
+  async *historyPages(
+    store: CoreStore | JsonlStore = this.longJob()?.store ?? this.current,
+    before?: number,
+  ): AsyncGenerator<HistoryItem[]> {
     const { signal } = this.jobs
-    const store = this.longJob()?.store ?? this.current
     for (let cursor: string | undefined | null; cursor !== null; ) {
       signal.throwIfAborted()
       const page: HistoryPage = await store.page({ limit: HISTORY_AT_ONCE, cursor, before })
@@ -266,19 +268,26 @@ export class StoreHub {
     for (const path of this.core?.handle.takeLeftRecordings?.() ?? []) await this.deleteRecording(path)
   }
 
+  /** Deletes the dictations of the current workspace; answers how many there were. */
   deleteAllHistory(): Promise<number> {
     this.core?.deleteComing()
-    return this.deleteHistory()
+    return this.deleteHistory(this.longJob()?.store ?? this.current)
   }
 
-  /** Deletes the dictations of the current workspace, or those made `before` a time; answers how many there were. */
-  async deleteHistory(before?: number): Promise<number> {
-    const { current } = this
+  /** Deletes what was dictated `before` a time, in all of the person's workspaces; answers how many there were. */
+  async deleteOldHistory(before: number): Promise<number> {
+    const stores = this.longJob()?.store.inEachWorkspace() ?? [this.current]
     let deleted = 0
-    for await (const page of this.historyPages(before)) {
+    for (const store of stores) deleted += await this.deleteHistory(store, before)
+    return deleted
+  }
+
+  private async deleteHistory(store: CoreStore | JsonlStore, before?: number): Promise<number> {
+    let deleted = 0
+    for await (const page of this.historyPages(store, before)) {
       for (let from = 0; from < page.length; from += DELETIONS_AT_ONCE) {
         const items = page.slice(from, from + DELETIONS_AT_ONCE)
-        await this.deleteFrom(current, items)
+        await this.deleteFrom(store, items)
         deleted += items.length
         await otherWork()
       }
