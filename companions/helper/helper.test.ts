@@ -200,11 +200,14 @@ describe.skipIf(missing.length > 0)('the helper on X11', () => {
     display.onEvent(({ name }) => name === 'SelectionNotify' && setImmediate(work))
     expect(await selections.readText('PRIMARY')).toBe(text)
 
-    await desktop.run('xdotool', 'key', 'ctrl+Home')
-    expect(await helper.call('insert', { text: 'Hi Ada.' })).toMatchObject({ read: true })
     await until('the text, apart from the next word', async () => {
+      await desktop.run('xdotool', 'key', 'ctrl+Home')
+      expect(await helper.call('insert', { text: 'Hi Ada.' })).toMatchObject({ read: true })
       await desktop.run('xdotool', 'key', 'ctrl+shift+Home')
-      expect(await selections.readText('PRIMARY')).toBe('Hi Ada. ')
+      const inserted = await selections.readText('PRIMARY')
+      // On a busy computer, the text around it may come too late; then it begins anew.
+      await desktop.run('xdotool', 'key', 'Delete')
+      expect(inserted).toBe('Hi Ada. ')
     })
   })
 
