@@ -146,6 +146,13 @@ export class RunningApp {
     return this.history()
   }
   opened = () => this.command<string[]>('opened')
+  /** Waits for a page that the application opens in the browser; answers its address. */
+  openedPage = (part: string): Promise<string> =>
+    until(`the page ${part}`, async () => {
+      const page = (await this.opened()).find((it) => it.includes(part))
+      if (!page) throw new Error('it is not open')
+      return page
+    })
 
   /** Runs code in the main process, where `electron` and `trays` are at hand; answers what it returns. */
   async inMain<T>(code: string): Promise<T> {

@@ -89,3 +89,23 @@ export class MeetingRun {
     return done
   }
 }
+
+/** A calendar with one event, which began so many minutes ago. */
+export function calendarNow(title: string, minutesAgo = 5): string {
+  const stamp = (minutes: number) =>
+    new Date(Date.now() + minutes * 60_000).toISOString().replace(/[-:]|\.\d+/g, '')
+  return [
+    'BEGIN:VCALENDAR',
+    'VERSION:2.0',
+    'BEGIN:VEVENT',
+    'UID:budget',
+    `DTSTAMP:${stamp(0)}`,
+    `DTSTART:${stamp(-minutesAgo)}`,
+    `DTEND:${stamp(25)}`,
+    `SUMMARY:${title}`,
+    'ATTENDEE;CN=Ben:mailto:ben@example.com',
+    'END:VEVENT',
+    'END:VCALENDAR',
+    '',
+  ].join('\r\n')
+}

@@ -5,6 +5,7 @@ import { missingPrograms, until, VirtualDesktop } from '../companions/helper/tes
 import type { MeetingLiveState } from '../src/shared/records/meeting'
 import type { LocalNote, NotesPage } from '../src/shared/records/notes'
 import { type RunningApp, startApp } from './control'
+import { calendarNow } from './meeting-run'
 import { SpeakingService } from './service'
 
 const missing = missingPrograms(['flite', 'ffmpeg', 'zenity'])
@@ -159,23 +160,3 @@ describe.skipIf(missing.length > 0)('a call', () => {
     expect(await app.quit()).toBe(0)
   })
 })
-
-/** A calendar with one event that has just begun. */
-function calendarNow(title: string): string {
-  const stamp = (minutes: number) =>
-    new Date(Date.now() + minutes * 60_000).toISOString().replace(/[-:]|\.\d+/g, '')
-  return [
-    'BEGIN:VCALENDAR',
-    'VERSION:2.0',
-    'BEGIN:VEVENT',
-    'UID:budget',
-    `DTSTAMP:${stamp(0)}`,
-    `DTSTART:${stamp(-5)}`,
-    `DTEND:${stamp(25)}`,
-    `SUMMARY:${title}`,
-    'ATTENDEE;CN=Ben:mailto:ben@example.com',
-    'END:VEVENT',
-    'END:VCALENDAR',
-    '',
-  ].join('\r\n')
-}

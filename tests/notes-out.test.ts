@@ -21,12 +21,6 @@ describe.skipIf(missing.length > 0)('a finished meeting', () => {
 
   const ask = <T>(call: string, ...args: unknown[]) =>
     app.eval<T>('app', `ravvel.${call}(...${JSON.stringify(args)})`)
-  /** The page that the application has opened in the browser. */
-  const openedPage = async (part: string): Promise<string> => {
-    const page = async () => (await app.opened()).find((it) => it.includes(part))
-    await expect.poll(page, PATIENCE).toBeTruthy()
-    return (await page())!
-  }
 
   beforeAll(async () => {
     ;[desktop, service] = await Promise.all([VirtualDesktop.start(), SpeakingService.start()])
@@ -65,7 +59,7 @@ describe.skipIf(missing.length > 0)('a finished meeting', () => {
     )
     const form = new FormData()
     form.set('file', new File([file], 'Work.ics'))
-    await fetch(await openedPage('/calendar?'), { method: 'POST', body: form })
+    await fetch(await app.openedPage('/calendar?'), { method: 'POST', body: form })
 
     const started = await ask<{ id: string }>('notes.start', 'meeting', 'Launch')
     id = started.id
@@ -86,7 +80,7 @@ describe.skipIf(missing.length > 0)('a finished meeting', () => {
 
   it('is posted by hand, and by its folder', async () => {
     expect(await ask('notes.connect', 'slack')).toMatchObject({ ok: true })
-    await fetch(`${await openedPage('/connect/slack')}&team=Acme`)
+    await fetch(`${await app.openedPage('/connect/slack')}&team=Acme`)
     expect(await ask('notes.connections')).toMatchObject({
       list: { connections: [{ team: 'Acme' }, {}, {}] },
     })

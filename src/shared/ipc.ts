@@ -555,6 +555,8 @@ export interface Invokes {
   notesResumeAutoStopped(id: string): Result<{ id: string }>
   /** Answers when the write-up is there; it comes line by line as `notesEnhanceEvent`. */
   notesEnhance(id: string, template?: EnhanceTemplateId): Result<{ id: string }>
+  /** The last event of a write-up that runs or has failed. */
+  notesEnhanceEvent(id: string): EnhanceEvent | null
   notesFollowUpEmail(id: string): Result<{ draft: FollowUpEmailResponse }>
   /** `token` and `url` are empty while the note has no link. */
   notesGetShare(id: string): Result<{ share: NoteShareState }>
@@ -583,6 +585,8 @@ export interface Invokes {
     provider: ConnectionProvider,
     target: SendTarget,
   ): Result<{ result: SendNoteResult }>
+  /** What should have been posted by itself and hasn't been, the latest failure last. */
+  notesAutosent(): Autosent[]
   notesFolderSend(folderId: string): Result<FolderSend>
   /** Null stops the posting. */
   notesSetFolderSend(folderId: string, to: (SendTarget & { provider: ConnectionProvider }) | null): Result

@@ -221,6 +221,7 @@ export function notesAnswers(deps: NotesChannelDeps) {
       own(id, 'main.notes.onlyAuthorEdit', (note) =>
         uploads.enhance(note.id, EnhanceTemplateId.safeParse(template).data),
       ),
+    notesEnhanceEvent: (_asker, id) => uploads.writeUpOf(String(id)),
     notesRetry: (_asker, id) => own(id, 'main.notes.onlyAuthorEdit', (note) => uploads.retry(note.id)),
 
     notesRename: (_asker, id, title) =>
@@ -377,8 +378,14 @@ export function notesAnswers(deps: NotesChannelDeps) {
       const name = ConnectionProvider.safeParse(provider).data
       if (!note || !name || !target?.id) return GONE()
       const request = { provider: name, targetId: String(target.id), targetName: String(target.name ?? '') }
-      return inWorkspace(async () => ({ result: await api.sendNote(note.id, note.workspaceId, request) }))
+      return inWorkspace(async () => {
+        const result = await api.sendNote(note.id, note.workspaceId, request)
+        notes.unposted.delete(note.id)
+        notes.changed(note.id)
+        return { result }
+      })
     },
+    notesAutosent: () => [...notes.unposted.values()].filter(({ id }) => store.get(id)?.folderId),
     notesFolderSend: (_asker, folderId) =>
       inWorkspace<FolderSend>(
         async (workspaceId) => ({ send: (await api.folderSend(workspaceId, String(folderId))).send }),

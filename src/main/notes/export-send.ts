@@ -17,6 +17,7 @@ export interface SendDeps {
   copy(text: string): Promise<void>
   open(address: string): Promise<void>
   autosent(sent: Autosent): void
+  unposted: Map<string, Autosent>
   log(line: string): void
 }
 
@@ -25,7 +26,7 @@ const DESCRIPTION_LENGTH = 6000
 
 /** Posts a finished note where its folder's notes go. The service posts each of them once. */
 export async function autosendNote(deps: SendDeps, id: string): Promise<void> {
-  const { api, autosent, log } = deps
+  const { api, autosent, unposted, log } = deps
   const note = deps.note(id)
   if (note?.status !== 'done' || !note.folderId) return
   const { workspaceId, folderId } = note
@@ -33,13 +34,17 @@ export async function autosendNote(deps: SendDeps, id: string): Promise<void> {
   await deps.syncNow().catch(() => {})
   try {
     const { status, provider, targetName = '', url = null } = await api.autosend(id, workspaceId)
+    unposted.delete(id)
     if (status === 'sent' && provider) autosent({ id, provider, targetName, url, error: null })
   } catch (error) {
     log(`posting note ${id}: ${messageOf(error)}`)
     const { send } = await api.folderSend(workspaceId, folderId).catch(() => ({ send: null }))
     if (!send) return
     const { provider, targetName } = send
-    autosent({ id, provider, targetName, url: null, error: requestSentence(error) })
+    const failure = { id, provider, targetName, url: null, error: requestSentence(error) }
+    unposted.delete(id)
+    unposted.set(id, failure)
+    autosent(failure)
   }
 }
 

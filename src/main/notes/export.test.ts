@@ -103,6 +103,7 @@ function sender(answers: Partial<SendDeps['api']>, note = meeting) {
     copy: async (text) => void copied.push(text),
     open: async (address) => void opened.push(address),
     autosent: (sent) => told.push(sent),
+    unposted: new Map(),
     log() {},
   }
   return { deps, copied, opened, told }
@@ -120,6 +121,11 @@ it('tells of a note that its folder posted, and why one was not', async () => {
   })
   await autosendNote(refused.deps, 'n1')
   expect(refused.told).toMatchObject([{ ...place, url: null, error: expect.stringMatching(/\w/) }])
+  // It is kept for whoever comes back to the notes, until the note is posted.
+  expect([...refused.deps.unposted.values()]).toEqual(refused.told)
+  refused.deps.api.autosend = async () => ({ status: 'already' })
+  await autosendNote(refused.deps, 'n1')
+  expect(refused.deps.unposted.size).toBe(0)
 
   const unfiled = sender({ autosend: () => Promise.reject(new Error('never asked')) }, quick)
   await autosendNote(unfiled.deps, 'n1')

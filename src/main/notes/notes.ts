@@ -1,5 +1,5 @@
 import type { PromptAction } from '../../shared/records/meeting'
-import type { ExportFormat, LocalNote } from '../../shared/records/notes'
+import type { Autosent, ExportFormat, LocalNote } from '../../shared/records/notes'
 import type { Result } from '../../shared/records/result'
 import type { NotesApi } from './api'
 import type { ComputerCalendar } from './detection/computer-calendar'
@@ -28,6 +28,8 @@ export interface Notes {
   read(id: string): LocalNote | null
   /** Tells the windows, sync and the other computers of a changed note; empty for several. */
   changed(id: string): void
+  /** What couldn't be posted by itself, by the note's id, until somebody or something posts it. */
+  unposted: Map<string, Autosent>
   /** A note came into a folder, which may have it posted somewhere. */
   filed(id: string): void
   send(id: string, to: 'slack' | 'linear' | 'link'): Promise<Result<{ message: string }>>

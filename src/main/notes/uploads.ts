@@ -70,6 +70,8 @@ export class NoteUploads {
   private readonly registering = new Map<string, Promise<boolean>>()
   private readonly timers = new Map<string, () => void>()
   private readonly writing = new Map<string, AbortController>()
+  /** What was told last of each note's write-up. */
+  private readonly told = new Map<string, EnhanceEvent>()
   /** Failed registrations, and refusals because of missing chunks. */
   private readonly failures = new Map<string, number>()
   /** Refused for a limit: nothing more is sent until the person tries again. */
@@ -150,6 +152,12 @@ export class NoteUploads {
     if (!note.created && !(await this.ensureCreated(id))) return { ok: false, message: this.problemOf(id) }
     const problem = await this.writeUp(note, wanted ?? template, false)
     return problem ? { ok: false, message: problem } : { ok: true, id }
+  }
+
+  /** How a write-up comes along, or why the last one failed; null when there is nothing of that to tell. */
+  writeUpOf(id: string): EnhanceEvent | null {
+    const event = this.told.get(id)
+    return event && (event.error !== null || this.writing.has(id)) ? event : null
   }
 
   /** Ends a write-up; its answer changes nothing any more. */
@@ -341,8 +349,11 @@ export class NoteUploads {
     const abort = new AbortController()
     this.writing.set(id, abort)
     const lines: EnhancedLine[] = []
-    const tell = (event: Partial<EnhanceEvent>) =>
-      enhanceEvent({ id, phase: null, lines: [...lines], done: false, error: null, template, ...event })
+    const tell = (news: Partial<EnhanceEvent>) => {
+      const event = { id, phase: null, lines: [...lines], done: false, error: null, template, ...news }
+      this.told.set(id, event)
+      enhanceEvent(event)
+    }
     /** The answer is for the note as it was: the person may have gone on recording. */
     const isOutdated = () => abort.signal.aborted || store.get(id)?.status !== note.status
     tell({ phase: 'analyzing' })

@@ -153,6 +153,7 @@ export function wireNotes(parts: Parts): Notes {
     copy: (text) => clipboard.writeText(text),
     open: outside.open,
     autosent: (sent) => windows.broadcast('notesAutosent', sent),
+    unposted: new Map(),
     log,
   }
 
@@ -170,6 +171,7 @@ export function wireNotes(parts: Parts): Notes {
     offers,
     read,
     changed,
+    unposted: sending.unposted,
     filed,
     send: (id, to) => sendNote(sending, id, to),
     export: (id, format) => exportNote(exporting, id, format),

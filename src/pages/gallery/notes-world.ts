@@ -341,6 +341,8 @@ export function notesAnswers({
     },
     notesQuickDictateStop: () => OK,
     notesQuickDictation: () => null,
+    notesEnhanceEvent: () => null,
+    notesAutosent: () => [],
     notesFolderCreate(name) {
       const folder = addFolder(name)
       push('notesChanged', '')

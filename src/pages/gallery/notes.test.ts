@@ -104,6 +104,16 @@ test('a quick note keeps what is typed, whatever else happens to it', async () =
   expect(await calls(page, 'notesCopyText')).toEqual([['Lamps and chairs!\n\nAnd a rug.']])
 })
 
+test('a link to a note that is gone says so, until there is something newer to say', async () => {
+  const page = await gallery.open('show=app&page=notes&note=n-nowhere')
+  await test$(page, 'note-message').getByText('This note is gone.').waitFor()
+  await page.evaluate(() => {
+    window.fake.answers.notesStart = () => ({ ok: false, message: 'Recording did not start.' })
+  })
+  await test$(page, 'notes-record').click()
+  await test$(page, 'note-message').getByText('Recording did not start.').waitFor()
+})
+
 test('somebody else’s note is read, and not changed', async () => {
   const page = await gallery.open('show=app&page=notes')
   await page.evaluate(async () => {

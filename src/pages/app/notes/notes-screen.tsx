@@ -3,6 +3,7 @@ import { t } from '../../../shared/i18n'
 import type { Autosent, LocalNote } from '../../../shared/records/notes'
 import { ravvel } from '../../kit/bridge'
 import { useWayBack } from '../../kit/list-row'
+import { useLive } from '../../kit/live'
 import type { ScreenProps } from '../app'
 import { scopeOf } from '../use-account'
 import { useNoteActions } from './note-actions'
@@ -13,7 +14,7 @@ import { OpenNoteView, type Sight } from './open-note-view'
 import { ALL_NOTES, type NotesPlace } from './place'
 import { SystemAudioCard } from './system-audio'
 import { useAskShortcut } from './use-ask-shortcut'
-import { useMessages } from './use-message'
+import { type Message, useMessages } from './use-message'
 import { type NoteFilter, useNotesList } from './use-notes-list'
 import { folderOf, useRecording } from './use-recording'
 import { useStartMeeting } from './use-start-meeting'
@@ -35,10 +36,11 @@ export function NotesScreen({ app, place, move }: ScreenProps<NotesPlace>) {
     setWanted(id && sight !== undefined ? { note: id, sight } : null)
     if (id !== openId) move({ note: id })
   }
+  const standing = useUnposted(openId, open)
   const recording = useRecording({ scope, say, onAnswer: open })
   useStartMeeting(place, move, (context) => recording.start('meeting', context))
   useWayBack(openId, noteRowId)
-  useAutosentNotices(say)
+  useAutosentNotices(openId, say)
   useAskShortcut(place.askNotes, () => move({ askNotes: 0 }), askFromAnywhere)
   useEffect(() => {
     // Whoever comes to the notes during a recording wants to see that one.
@@ -48,6 +50,9 @@ export function NotesScreen({ app, place, move }: ScreenProps<NotesPlace>) {
       () => {},
     )
   }, [])
+  useEffect(() => {
+    if (isGone) say({ text: t('notes.error.gone'), ok: false })
+  }, [isGone])
   const scopeIsGone =
     folderOf(scope) !== null && list.head?.scope === scope && !folders.some(({ id }) => id === scope)
   useEffect(() => {
@@ -85,12 +90,14 @@ export function NotesScreen({ app, place, move }: ScreenProps<NotesPlace>) {
   })
 
   const { blocked } = recording
+  const message = messages.message ?? standing
   return (
     <>
       {note ? (
         <OpenNoteView
           key={note.id}
           {...messages}
+          message={message}
           app={app}
           note={note}
           isGone={isGone}
@@ -121,7 +128,7 @@ export function NotesScreen({ app, place, move }: ScreenProps<NotesPlace>) {
           onFilter={setFilter}
           typed={typed}
           onType={setTyped}
-          message={isGone ? { text: t('notes.error.gone'), ok: false } : messages.message}
+          message={message}
           onOpen={open}
           onAct={actions.act}
           onFolder={(folderDialog) => move({ folderDialog })}
@@ -148,10 +155,27 @@ function useOpenNote(id: string | null, personId: string | null) {
   return { note, show, isGone: id !== null && stored !== null && !stored.note }
 }
 
+const failedPost = ({ targetName: target }: Autosent): Message => ({
+  text: t('notes.autopost.failed', { target }),
+  ok: false,
+})
+
+/** Stands until the note is posted: in that note, and in the list for the latest such one. */
+function useUnposted(openId: string | null, open: (id: string) => void): Message | null {
+  const changes = [ravvel.notes.onAutosent, ravvel.notes.onChanged]
+  const all = useLive(ravvel.notes.unposted, { changes }).value ?? []
+  const sent = openId ? all.find(({ id }) => id === openId) : all.at(-1)
+  if (!sent) return null
+  const action = { label: t('notes.autopost.open'), run: () => open(sent.id) }
+  return { ...failedPost(sent), ...(!openId && { action }) }
+}
+
 /** Says where a folder's new notes went by themselves, or that they didn't. */
-function useAutosentNotices(say: ReturnType<typeof useMessages>['say']): void {
-  const tell = useEffectEvent(({ error, targetName: target, url }: Autosent) => {
-    if (error) return say({ text: t('notes.autopost.failed', { target }), ok: false })
+function useAutosentNotices(openId: string | null, say: ReturnType<typeof useMessages>['say']): void {
+  const tell = useEffectEvent((sent: Autosent) => {
+    const { error, targetName: target, url } = sent
+    // In the list and in the note itself it stands already.
+    if (error) return say(openId && openId !== sent.id ? failedPost(sent) : null)
     const openPost = url && { label: t('notes.autopost.open'), run: () => ravvel.notes.openExternal(url) }
     say({ text: t('notes.autopost.posted', { target }), ok: true, ...(openPost && { action: openPost }) })
   })

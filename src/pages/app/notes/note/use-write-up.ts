@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react'
 import { t } from '../../../../shared/i18n'
 import type { EnhanceEvent } from '../../../../shared/records/notes'
 import { ravvel } from '../../../kit/bridge'
+import { useLive } from '../../../kit/live'
 import type { OpenNote } from '../open-note'
 
 /** Which of the two the page shows: what the person wrote, or what was made of the meeting. */
@@ -26,10 +27,13 @@ export interface WriteUp {
 export function useWriteUp({ note, mine, say, attempt }: OpenNote): WriteUp {
   const { id, enhancedLines, template = 'auto' } = note
   const [mode, setMode] = useState<NoteViewMode>('enhanced')
-  const [event, setEvent] = useState<EnhanceEvent | null>(null)
-  useEffect(() => ravvel.notes.onEnhanceEvent((it) => it.id === id && setEvent(it)), [id])
+  const { value: event, take } = useLive<EnhanceEvent | null>(() => ravvel.notes.writeUp(id), {
+    pushes: (tell) => ravvel.notes.onEnhanceEvent((it) => it.id === id && tell(it)),
+  })
   // The last event's lines stand until the note brings them, so that no older ones show between.
-  useEffect(() => setEvent((it) => (it?.done && it.error === null ? null : it)), [enhancedLines])
+  useEffect(() => {
+    if (event?.done && event.error === null) take(null)
+  }, [enhancedLines])
   const stream = event && !event.done ? event : null
   return {
     mode,
