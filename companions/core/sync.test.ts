@@ -349,6 +349,41 @@ test('an answer that never comes is waited for a minute, not for ever', async ()
   expect(client.status()).toMatchObject({ state: 'idle', pending: 0 })
 })
 
+test('an answer that takes minutes is waited for as long as more of it comes', async () => {
+  const { handle } = computer()
+  /** Each third of an answer needs 40 seconds. */
+  const slowly: typeof fetch = async (address, init) => {
+    const bytes = new Uint8Array(await (await fetch(address, init)).arrayBuffer())
+    const size = Math.ceil(bytes.length / 3)
+    const thirds = [0, size, 2 * size].map((from) => bytes.slice(from, from + size))
+    return new Response(
+      new ReadableStream({
+        start: (stream) => init?.signal?.addEventListener('abort', () => stream.error(init.signal?.reason)),
+        async pull(stream) {
+          await new Promise((resolve) => setTimeout(resolve, 40_000))
+          const next = thirds.shift()
+          if (next) stream.enqueue(next)
+          else stream.close()
+        },
+      }),
+    )
+  }
+  const config = { ...ANNA, baseUrl: service.baseUrl, accessToken: 't', live: false, fetch: slowly }
+  const client = SyncClient.create(handle, config)
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  try {
+    let outcome = ''
+    void client.syncNow().then(
+      () => (outcome = 'done'),
+      (error) => (outcome = String(error)),
+    )
+    while (!outcome) await vi.advanceTimersByTimeAsync(1000)
+    expect(outcome).toBe('done')
+  } finally {
+    vi.useRealTimers()
+  }
+})
+
 test('who may send no more today still hears of their other computers', async () => {
   const [full, other] = [computer(), computer()]
   dictate(full.handle, 'too much')

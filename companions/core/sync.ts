@@ -8,7 +8,6 @@ import { Replica } from '@ravvel/database/replica'
 /** Several writes in a row are sent together. */
 const GATHER_MS = 300
 const RETRY_SECONDS = [2, 5, 15, 60]
-const ANSWER_MS = 60_000
 const SILENCE_MS = 60_000
 const ROWS_PER_PULL = 200
 /** Rows taken over between two moments in which the rest of the application gets its turn. */
@@ -196,20 +195,32 @@ export class SyncClient implements SyncClientHandle {
   }
 
   private async post(path: string, body: unknown): Promise<unknown> {
+    const headers = { 'Content-Type': 'application/json' }
+    const answer = this.answer(path, { method: 'POST', headers, body: JSON.stringify(body) })
+    let text = ''
+    for await (const piece of answer) text += piece
+    try {
+      return JSON.parse(text)
+    } catch (error) {
+      throw offlineFailure(error)
+    }
+  }
+
+  /** What the service answers, piece by piece. That may take its time, as long as more comes. */
+  private async *answer(path: string, init: RequestInit): AsyncGenerator<string> {
     // Inside `AbortSignal.any`, a signal of `AbortSignal.timeout` may be collected before its time has come.
     const silence = new AbortController()
-    const timer = setTimeout(() => silence.abort(), ANSWER_MS)
+    const timer = setTimeout(() => silence.abort(), SILENCE_MS)
     timer.unref()
     try {
-      const response = await this.request(path, {
-        method: 'POST',
-        headers: { 'Content-Type': 'application/json' },
-        body: JSON.stringify(body),
-        signal: AbortSignal.any([silence.signal, this.ending.signal]),
-      })
-      return await response.json().catch((error) => {
-        throw offlineFailure(error)
-      })
+      const signal = AbortSignal.any([silence.signal, this.ending.signal])
+      const { body } = await this.request(path, { ...init, signal })
+      for await (const piece of body!.pipeThrough(new TextDecoderStream())) {
+        timer.refresh()
+        yield piece
+      }
+    } catch (error) {
+      throw error instanceof AccountFailure ? error : offlineFailure(error)
     } finally {
       clearTimeout(timer)
     }
@@ -229,7 +240,7 @@ export class SyncClient implements SyncClientHandle {
   private async hearOfChanges(ending: AbortSignal): Promise<void> {
     for (let failures = 0; !ending.aborted; failures++) {
       try {
-        for await (const _notice of this.notices(ending)) {
+        for await (const _notice of this.notices()) {
           failures = 0
           this.requestSync()
         }
@@ -240,24 +251,12 @@ export class SyncClient implements SyncClientHandle {
     }
   }
 
-  private async *notices(ending: AbortSignal): AsyncGenerator<string> {
-    const silence = new AbortController()
-    const timer = setTimeout(() => silence.abort(), SILENCE_MS)
-    timer.unref()
-    try {
-      const { body } = await this.request(SYNC_PATHS.live, {
-        headers: { Accept: 'text/event-stream' },
-        signal: AbortSignal.any([ending, silence.signal]),
-      })
-      let line = ''
-      for await (const chunk of body!.pipeThrough(new TextDecoderStream())) {
-        timer.refresh()
-        const lines = (line + chunk).split('\n')
-        line = lines.pop()!
-        yield* lines.filter((text) => text.startsWith('data:'))
-      }
-    } finally {
-      clearTimeout(timer)
+  private async *notices(): AsyncGenerator<string> {
+    let line = ''
+    for await (const piece of this.answer(SYNC_PATHS.live, { headers: { Accept: 'text/event-stream' } })) {
+      const lines = (line + piece).split('\n')
+      line = lines.pop()!
+      yield* lines.filter((text) => text.startsWith('data:'))
     }
   }
 }

@@ -58,7 +58,7 @@ export const home: Area = (service) => {
     const { file, replica, cursors } = copyFor(personId)
     for (const space of [personId, ...workspacesOf(service, personId).map(({ id }) => id)]) {
       const next = () =>
-        changesAfter(service, { space, personId, limit: ROWS_AT_ONCE }, cursors.get(space) ?? 0)
+        changesAfter(service, { space, personId, limit: ROWS_AT_ONCE }, cursors.get(space) ?? 0).changes
       for (let rows = next(); rows.length > 0; rows = next()) {
         replica.receiveAll(rows.map(withoutText))
         cursors.set(space, rows.at(-1)!.seq)

@@ -52,22 +52,19 @@ function pulled(
   if (cursor > 0 && cursor < forgottenSeq(service, id))
     return { ...answer, changes: [], cursor, more: false, reset: true }
 
-  const slice = { space: id, personId, limit: limit + 1 }
+  const slice = { space: id, personId, limit }
   const below = backfill?.[space]
   if (below || (recent && cursor === 0)) {
-    const found = changesBefore(service, slice, below ?? Number.MAX_SAFE_INTEGER)
-    const changes = found.slice(0, limit)
+    const { changes, more } = changesBefore(service, slice, below ?? Number.MAX_SAFE_INTEGER)
     return {
       ...answer,
       changes,
       cursor: below ? cursor : lastSeq(service),
       // Changes made since the first pull come after the older rows.
-      more: Boolean(below) && changesAfter(service, { ...slice, limit: 1 }, cursor).length > 0,
-      backfillBefore: found.length > limit ? changes.at(-1)!.seq : null,
+      more: Boolean(below) && changesAfter(service, { ...slice, limit: 1 }, cursor).changes.length > 0,
+      backfillBefore: more ? changes.at(-1)!.seq : null,
     }
   }
-  const found = changesAfter(service, slice, cursor)
-  const changes = found.slice(0, limit)
-  const more = found.length > limit
+  const { changes, more } = changesAfter(service, slice, cursor)
   return { ...answer, changes, cursor: more ? changes.at(-1)!.seq : lastSeq(service), more }
 }

@@ -161,39 +161,56 @@ interface Slice {
   limit: number
 }
 
-/** The rows of a space that a person may see, changed after a point, oldest change first. */
-export function changesAfter({ db }: Service, { space, personId, limit }: Slice, seq: number): SyncRow[] {
-  const values = [personId, space, seq, limit]
-  const seen = db.all<Held>(
-    `SELECT * FROM sync_row WHERE space = ?2 AND seq > ?3 AND ${VISIBLE} ORDER BY seq LIMIT ?4`,
-    ...values,
-  )
-  const gone = db.all<Omit<SyncRow, 'workspaceId' | 'row' | 'deleted'>>(
-    `SELECT seq, entity, id, owner_id AS ownerId, hlc FROM sync_gone
-     WHERE space = ?2 AND seq > ?3 AND owner_id <> ?1 AND NOT EXISTS (
-       SELECT 1 FROM sync_row WHERE entity = sync_gone.entity AND id = sync_gone.id AND ${VISIBLE}
-     ) ORDER BY seq LIMIT ?4`,
-    ...values,
-  )
-  return [
-    ...seen.map(onWire),
-    ...gone.map((it) => ({ ...it, workspaceId: space, deleted: false, gone: true, row: null })),
-  ]
-    .sort((a, b) => a.seq - b.seq)
-    .slice(0, limit)
+/** What one answer brings of a space: a note may have many megabytes, and everybody in a team fetches it. */
+const BYTES_AT_ONCE = 4_000_000
+
+interface Portion {
+  changes: SyncRow[]
+  more: boolean
 }
 
+/** The rows of a space that a person may see, changed after a point, oldest change first. */
+export const changesAfter = (service: Service, slice: Slice, seq: number): Portion =>
+  portion(
+    service,
+    slice,
+    seq,
+    `SELECT ${HEAD}, octet_length(row) AS size FROM sync_row WHERE space = ?2 AND seq > ?3 AND ${VISIBLE}
+     UNION ALL
+     SELECT ${HEAD}, NULL FROM sync_gone WHERE space = ?2 AND seq > ?3 AND owner_id <> ?1 AND NOT EXISTS (
+       SELECT 1 FROM sync_row WHERE entity = sync_gone.entity AND id = sync_gone.id AND ${VISIBLE}
+     ) ORDER BY seq LIMIT ?4`,
+  )
+
 /** The same rows below a point, newest change first. */
-export function changesBefore({ db }: Service, { space, personId, limit }: Slice, seq: number): SyncRow[] {
-  return db
-    .all<Held>(
-      `SELECT * FROM sync_row WHERE space = ?2 AND seq < ?3 AND ${VISIBLE} ORDER BY seq DESC LIMIT ?4`,
-      personId,
-      space,
-      seq,
-      limit,
-    )
-    .map(onWire)
+export const changesBefore = (service: Service, slice: Slice, seq: number): Portion =>
+  portion(
+    service,
+    slice,
+    seq,
+    `SELECT ${HEAD}, octet_length(row) AS size FROM sync_row WHERE space = ?2 AND seq < ?3 AND ${VISIBLE}
+     ORDER BY seq DESC LIMIT ?4`,
+  )
+
+const HEAD = 'seq, entity, id, owner_id AS ownerId, hlc'
+
+/** Rows that a person may no longer see have no size. */
+type Head = Pick<SyncRow, 'seq' | 'entity' | 'id' | 'ownerId' | 'hlc'> & { size: number | null }
+
+/** Reads the rows whose heads a query finds, as many as one answer takes, and at least one. */
+function portion(service: Service, { space, personId, limit }: Slice, seq: number, sql: string): Portion {
+  const heads = service.db.all<Head>(sql, personId, space, seq, limit + 1)
+  let bytes = 0
+  const fitting = heads.slice(0, limit).filter(({ size }, index) => {
+    bytes += size ?? 0
+    return index === 0 || bytes <= BYTES_AT_ONCE
+  })
+  const changes = fitting.map(({ size, ...head }) =>
+    size === null
+      ? { ...head, workspaceId: space, deleted: false, gone: true, row: null }
+      : onWire(held(service, head.entity, head.id)!),
+  )
+  return { changes, more: changes.length < heads.length }
 }
 
 export function onWire({ seq, entity, id, space, owner_id, hlc, deleted_at, row }: Held): SyncRow {

@@ -175,6 +175,28 @@ test('members share what they choose; who leaves takes the rest home', async () 
   expect(a.handle.listFolders(ours, { limit: 9 }).items).toMatchObject([{ name: 'Drafts' }])
 })
 
+test('a team with large notes stops nobody who has to fetch them', async () => {
+  const { anna, bob, workspaceId } = await team()
+  const a = computer(anna)
+  const transcript = 'word '.repeat(600_000)
+  const ids = ['one', 'two', 'three'].map((title) => {
+    const note = { kind: 'voice', title, bodyText: '', transcript, visibility: 'shared' } as const
+    return a.handle.addNote({ ...a.scope, workspaceId }, note).id
+  })
+  const late = computer(bob)
+  await late.client.syncNow()
+  await a.client.syncNow()
+  const early = computer(await service.signIn('bob@example.com'))
+  for (const { client, handle } of [late, early]) {
+    await client.syncNow()
+    for (const id of ids) expect(handle.getNote(id).transcript).toHaveLength(transcript.length)
+  }
+  for (const recent of [true, false]) {
+    const { spaces } = await bob.call<PullResponse>('POST /v1/sync/pull', { cursors: {}, recent })
+    expect(spaces.find(({ space }) => space === workspaceId)?.changes).toHaveLength(1)
+  }
+})
+
 test('what somebody goes on writing after a team has let them go is theirs, and there once', async () => {
   const { anna, bob, workspaceId } = await team()
   const [a, b] = [computer(anna), computer(bob)]
