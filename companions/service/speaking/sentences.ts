@@ -1,3 +1,5 @@
+import { goesOn } from '@ravvel/contract/abbreviations'
+
 export interface Span {
   start: number
   end: number
@@ -5,8 +7,8 @@ export interface Span {
 
 const SENTENCES = new Intl.Segmenter(undefined, { granularity: 'sentence' })
 
-/** Points after these end no sentence. */
-const ABBREVIATION = /\b(?:Mr|Mrs|Ms|Dr|Prof|St|vs|No|e\.g|i\.e)\.\s+$/
+/** So much on either side of a dot tells whether its sentence goes on. */
+const NEAR = 20
 
 /** A long line whose sentence goes on in the next was broken by a program. */
 const BROKEN_LINE = /(?<=[^\n]{45})\n(?=\p{Ll})/gu
@@ -19,7 +21,8 @@ export function sentencesOf(text: string): Span[] {
   const sentences: Span[] = []
   let start = 0
   for (const end of endsIn(text.replace(BROKEN_LINE, ' '))) {
-    if (ABBREVIATION.test(text.slice(end - 10, end)) && end < text.length) continue
+    const after = text.slice(end, end + NEAR)
+    if (after && goesOn(text.slice(Math.max(start, end - NEAR), end).trimEnd(), after)) continue
     sentences.push(...pieces(text, start, end))
     start = end
   }
