@@ -143,6 +143,7 @@ export function tasksIn<S extends Sentence>(sentences: S[]): Task<S>[] {
   const names = namesIn(sentences)
   const saysAll = sentences.some(({ text }) => TODO.test(text)) && isSpanish(sentences)
   const tasks = sentences.flatMap((said, at): Task<S>[] => {
+    if (said.sorted) return said.sorted === 'task' ? [listedTask(said)] : []
     const reply = replyTo(sentences, at)
     if (REFUSED.test(reply) || (saysAll && TODO.test(said.text))) return []
     const isAgreed = said.speaker === undefined || AGREED.test(reply)
@@ -164,6 +165,12 @@ export function tasksIn<S extends Sentence>(sentences: S[]): Task<S>[] {
     })
   })
   return withoutRepeats(tasks)
+}
+
+/** "Book the room (Tom)", as write-ups list a task. */
+function listedTask<S extends Sentence>(said: S): Task<S> {
+  const [, text = '', owner = null] = /^(.*?)(?: \(([^()]+)\))?$/s.exec(said.text) ?? []
+  return { text, words: text, owner, said, amongOthers: false }
 }
 
 /** In Spanish, "Todo: está listo" says that all is ready. */
@@ -228,6 +235,8 @@ function contextOf(task: string, before: Sentence[]): string {
 export function decisionsIn<S extends Sentence>(sentences: S[]): Decision<S>[] {
   const amongOthers = !speakersIn(sentences).includes('You')
   const decisions = sentences.flatMap((said, at): Decision<S>[] => {
+    const { text, sorted } = said
+    if (sorted) return sorted === 'decision' ? [{ text, words: text, said, amongOthers: false }] : []
     if (STORY.test(`${sentences[at - 1]?.text} ${said.text}`)) return []
     if (LONG_AGO.test(said.text) || REGRETTED.test(sentences[at + 1]?.text ?? '')) return []
     if (REFUSED.test(replyTo(sentences, at))) return []

@@ -91,7 +91,7 @@ const acrossSource = ({ text, source: { note, line } }: Sentence<Place>): AskAcr
 export function meetingReading(note: Note, typed = note.text): NoteReading {
   const [own = '', told = ''] = typed.split(/^Transcript:$/m)
   // What the application sends for a note without typed ones is the write-up, which repeats the transcript.
-  const writtenUp = new Set([note.place.title, ...note.lines.map(({ text }) => text)])
+  const writtenUp = new Set(note.text.trim() ? [] : [note.place.title, ...note.lines.map(({ text }) => text)])
   const text = own
     .split('\n')
     .filter((line) => !writtenUp.has(line.replace(/^\s*- (?:\[[ x]\] )?/, '').trim()))

@@ -5,7 +5,7 @@ import { eventsFor } from '../calendar/calendar'
 import type { Area, Service } from '../service'
 import { settingOf } from '../sync/changes'
 import { anyMeeting, type MeetingRow, meetingOf, newToken } from './meetings'
-import { noteFor } from './readings'
+import { type Note, noteFor } from './readings'
 import { asText } from './text'
 
 /** Time to call it off. */
@@ -32,6 +32,8 @@ export const guests: Area = (service) => {
       name TEXT
     );
     CREATE INDEX guest_of ON guest (meeting_id);`,
+    `-- What was mailed, and what had been said by then, as JSON. Earlier mails lack it.
+    ALTER TABLE guest_mail ADD COLUMN note TEXT;`,
   ])
 
   const looking = setInterval(() => sendWhatIsDue(service), LOOK_MS)
@@ -167,18 +169,25 @@ function sendWhatIsDue(service: Service): void {
   )
   for (const { id } of due) {
     const meeting = anyMeeting(service, id)
-    const status = meeting && sent(service, meeting) ? 'sent' : 'failed'
+    const note = meeting && noteForGuests(service, meeting)
+    const status = note && sent(service, note) ? 'sent' : 'failed'
     db.write(() => {
-      db.run('UPDATE guest_mail SET status = ?, sent_at = ? WHERE meeting_id = ?', status, now(), id)
+      const values = [status, now(), note && JSON.stringify(note), id]
+      db.run('UPDATE guest_mail SET status = ?, sent_at = ?, note = ? WHERE meeting_id = ?', ...values)
       db.run('UPDATE guest SET email = NULL WHERE meeting_id = ?', id)
     })
   }
 }
 
-function sent(service: Service, meeting: MeetingRow): boolean {
-  const note = noteFor(service, meeting, null)
+/** Guests get the write-up. What the person types beside it, or afterwards, is theirs alone. */
+const noteForGuests = (service: Service, meeting: MeetingRow): Note => ({
+  ...noteFor(service, meeting, null),
+  text: '',
+})
+
+function sent(service: Service, note: Note): boolean {
   try {
-    for (const { token, email } of guestsOf(service, meeting.id))
+    for (const { token, email } of guestsOf(service, note.place.id))
       if (email) service.mail(email, `${asText(note)}\n\n${service.address()}/t/${token}`)
     return true
   } catch (error) {
@@ -187,10 +196,19 @@ function sent(service: Service, meeting: MeetingRow): boolean {
   }
 }
 
-/** The note that a guest's own link opens. */
-export const guestNote = ({ db }: Service, token: string): string | undefined =>
-  db.get<{ id: string }>(
-    `SELECT guest.meeting_id AS id FROM guest JOIN guest_mail USING (meeting_id)
+/** What a guest's own link opens: the note as it was mailed, whatever has become of it since. */
+export function mailedNote(service: Service, token: string): { meeting: MeetingRow; note: Note } | undefined {
+  const mail = service.db.get<{ id: string; note: string | null }>(
+    `SELECT guest.meeting_id AS id, note FROM guest JOIN guest_mail USING (meeting_id)
      WHERE token = ? AND status = 'sent' AND links_on = 1`,
     token,
-  )?.id
+  )
+  const meeting = mail && anyMeeting(service, mail.id)
+  return meeting && { meeting, note: mail.note ? JSON.parse(mail.note) : mailedEarlier(service, meeting) }
+}
+
+/** Nobody knows any more what of the typed lines was in that mail. */
+function mailedEarlier(service: Service, meeting: MeetingRow): Note {
+  const note = noteForGuests(service, meeting)
+  return { ...note, lines: note.lines.filter(({ from }) => from === 'transcript') }
+}

@@ -7,16 +7,26 @@ import { escaped, plainPage } from '../plain-page'
 import { refuse } from '../refusal'
 import { type Call, Reply } from '../router'
 import type { Area } from '../service'
-import { answered, meetingReading } from './ask'
-import { guestNote } from './guests'
-import { anyMeeting, mayOpen } from './meetings'
-import { type Note, noteFor } from './readings'
+import { answered } from './ask'
+import { mailedNote } from './guests'
+import { anyMeeting, type MeetingRow, mayOpen } from './meetings'
+import { type Note, noteFor, shownReading } from './readings'
 
 interface Shown {
+  /** Nothing but what the page shows. */
   note: Note
   chat: boolean
-  transcript: boolean
 }
+
+/** The write-up, or what was typed where there is none, and the transcript if its owner includes it. */
+const asShown = (note: Note, { allow_chat, show_transcript }: MeetingRow): Shown => ({
+  note: {
+    ...note,
+    text: note.lines.length > 0 ? '' : note.text,
+    transcript: show_transcript ? note.transcript : [],
+  },
+  chat: allow_chat === 1,
+})
 
 type Visit = Pick<Call, 'header' | 'caller'>
 
@@ -30,18 +40,18 @@ export const pages: Area = (service) => {
 
   /** Null when the link opens for nobody; "sign-in" when it may open for a member. */
   function byLink(token: string, call: Visit): Shown | 'sign-in' | null {
-    const guest = guestNote(service, token)
-    const id = guest ?? db.get<{ id: string }>('SELECT id FROM meeting WHERE token = ?', token)?.id
+    const mailed = mailedNote(service, token)
+    if (mailed) return asShown(mailed.note, mailed.meeting)
+    const id = db.get<{ id: string }>('SELECT id FROM meeting WHERE token = ?', token)?.id
     const meeting = id ? anyMeeting(service, id) : undefined
     if (!meeting) return null
     const person = personOf(call)
-    if (!guest && meeting.visibility !== 'public' && person !== meeting.person_id) {
+    if (meeting.visibility !== 'public' && person !== meeting.person_id) {
       if (meeting.visibility === 'private') return null
       if (!person) return 'sign-in'
       if (!roleIn(service, meeting.workspace_id, person)) return null
     }
-    const note = noteFor(service, meeting, person)
-    return { note, chat: meeting.allow_chat === 1, transcript: meeting.show_transcript === 1 }
+    return asShown(noteFor(service, meeting, person), meeting)
   }
 
   /** Whoever isn't signed in learns nothing, not even whether there is such a note. */
@@ -50,14 +60,13 @@ export const pages: Area = (service) => {
     if (!person) return 'sign-in'
     const meeting = anyMeeting(service, id)
     if (!meeting || !mayOpen(service, meeting, person)) return null
-    return { note: noteFor(service, meeting, person), chat: true, transcript: true }
+    return asShown(noteFor(service, meeting, person), meeting)
   }
 
   const answer = (shown: Shown | 'sign-in' | null, { question }: PublicChatRequest): AskAnswer => {
     if (!shown || shown === 'sign-in' || !shown.chat)
       return refuse('not_found', 'There is nothing to ask here')
-    const found = answered(question, meetingReading(shown.note))
-    return shown.transcript ? found : { ...found, sources: [] }
+    return answered(question, shownReading(shown.note))
   }
 
   const shownPage = (shown: Shown | 'sign-in' | null, address: string): Reply => {
@@ -150,7 +159,7 @@ const SCRIPT = `
   })
 `
 
-function notePage({ note, chat, transcript }: Shown): Reply {
+function notePage({ note, chat }: Shown): Reply {
   const nonce = randomUUID()
   const title = note.place.title ?? 'Meeting notes'
   const date = new Date(note.place.startedAt)
@@ -167,7 +176,7 @@ function notePage({ note, chat, transcript }: Shown): Reply {
 <main>
 ${note.lines.length > 0 ? linesHtml(note.lines) : markdownToHtml(note.text, { interactive: false })}
 ${chat ? chatHtml : ''}
-${transcript && note.transcript.length > 0 ? transcriptHtml(note.transcript) : ''}
+${note.transcript.length > 0 ? transcriptHtml(note.transcript) : ''}
 </main>
 <footer>Written with Ravvel</footer>
 ${chat ? `<script nonce="${nonce}">${SCRIPT}</script>` : ''}

@@ -62,6 +62,41 @@ export function readingOf({
   }
 }
 
+/** A note as a page shows it. The write-up repeats the transcript, but for what was typed. */
+export function shownReading(note: Note): NoteReading {
+  const { place, lines, transcript } = note
+  if (lines.length === 0) return readingOf(note)
+  const written = underHeadings(lines).filter(({ line }) => line.kind !== 'heading')
+  if (transcript.length === 0) {
+    const sentences = written.map(({ line: { text, from }, heading }) => ({
+      text,
+      sorted: LISTS.get(heading.text) ?? (from === 'typed' ? undefined : ('point' as const)),
+      source: { note: place },
+    }))
+    return { ...readingOf(note), sentences }
+  }
+  const typed = written.filter(
+    ({ line, heading }) =>
+      line.from === 'typed' && !(heading.from === 'transcript' && LISTS.has(heading.text)),
+  )
+  return readingOf({ ...note, text: typed.map(({ line }) => line.text).join('\n') })
+}
+
+/** The headings of what is told in the words of the note's owner. */
+const LISTS = new Map<string, Sentence['sorted']>([
+  [DECISIONS, 'decision'],
+  [ACTION_ITEMS, 'task'],
+])
+
+/** Each line with the heading that it stands under. */
+function underHeadings(lines: EnhancedLine[]): { line: EnhancedLine; heading: EnhancedLine }[] {
+  let heading: EnhancedLine = { kind: 'heading', text: '', from: 'transcript' }
+  return lines.map((line) => {
+    if (line.kind === 'heading') heading = line
+    return { line, heading }
+  })
+}
+
 /** What Markdown puts before a line. */
 const MARKS = /^\s*(?:#{1,6}\s+|>\s*|(?:[-*•+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?)*/u
 
@@ -98,11 +133,8 @@ function withOwner(service: Service, note: Note, ownerId: string): Note {
 
 /** The write-up for others than its owner, who is its "You". */
 function linesFor(lines: EnhancedLine[], owner: string): EnhancedLine[] {
-  let heading = ''
-  return lines.map((line) => {
-    if (line.kind === 'heading') heading = line.text
-    const isFinding = line.kind !== 'heading' && (heading === DECISIONS || heading === ACTION_ITEMS)
-    const text = isFinding ? findingFor(line.text, owner) : line.text
+  return underHeadings(lines).map(({ line, heading }) => {
+    const text = line !== heading && LISTS.has(heading.text) ? findingFor(line.text, owner) : line.text
     return { ...line, text: renamed(text, 'You', owner) }
   })
 }

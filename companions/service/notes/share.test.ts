@@ -91,8 +91,12 @@ describe('a shared note', () => {
     expect(answer).toContain('Launch on the fourth of March')
     expect(sources).toHaveLength(1)
     await share({ showTranscript: false })
-    expect(await meetings.service.call(ask, question)).toMatchObject({ sources: [] })
     expect((await seen(shareUrl!)).html).not.toContain('Transcript')
+    // The write-up has to do.
+    expect(await meetings.service.call(ask, question)).toEqual({ answer, sources: [] })
+    expect(await meetings.service.call(ask, { question: 'List the action items' })).toMatchObject({
+      answer: 'Action items:\n\n- Book the room for Friday',
+    })
     await share({ allowChat: false })
     expect(await meetings.service.refusal(ask, question)).toBe('404 not_found')
   })
@@ -105,6 +109,13 @@ describe('a shared note', () => {
     expect(await stranger.refusal(`PUT /v1/notes/${id}/speakers/s1`, { name: 'Me' })).toBe('404 not_found')
     expect(await stranger.refusal(`POST /v1/notes/${id}/ask`, { question: 'What?' })).toBe('404 not_found')
   })
+})
+
+it('answers from what was typed, too', async () => {
+  const { id } = await meetings.written(anna, TALK, { typedNotes: '- The budget is forty thousand' })
+  const question = { question: 'What is the budget?' }
+  const answer = { answer: 'The budget is forty thousand', sources: [] }
+  expect(await anna.call(`POST /v1/notes/${id}/ask`, question)).toEqual(answer)
 })
 
 it('calls a voice by the name that the person gives it', async () => {

@@ -49,7 +49,6 @@ interface Section {
   prose?: boolean
 }
 
-/** The headings of what is told in the words of the note's owner. */
 export const DECISIONS = 'Decisions'
 export const ACTION_ITEMS = 'Action items'
 
