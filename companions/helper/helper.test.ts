@@ -284,6 +284,24 @@ describe.skipIf(missing.length > 0)('the helper on X11', () => {
     await helper.call('setShortcuts', { shortcuts: [] })
   })
 
+  it('knows right Alt and right Ctrl by their places where they also change the script', async () => {
+    onTestFinished(async () => void (await desktop.run('setxkbmap', 'us')))
+    for (const variant of ['kr104', '']) {
+      await desktop.run('setxkbmap', '-layout', 'kr', '-variant', variant)
+      await helper.next('layoutChanged')
+      expect(await helper.call('keyboardLayout')).toMatchObject({
+        altGr: false,
+        changesScript: variant !== '',
+      })
+      for (const [hotkey, keycode] of Object.entries({ rightCtrl: '105', rightAlt: RIGHT_ALT })) {
+        await helper.call('setHotkey', { key: hotkey })
+        await desktop.run('xdotool', 'key', keycode)
+        for (const down of [true, false])
+          expect(await helper.next('key')).toMatchObject({ name: hotkey, down })
+      }
+    }
+  })
+
   it('pastes into a terminal with the keys that terminals know', async () => {
     const typed = join(desktop.folder, 'typed')
     const terminal = desktop.spawn('xterm', ['-title', 'Terminal', '-e', `cat > ${typed}`])

@@ -280,6 +280,15 @@ describe.skipIf(missing.length > 0)('the helper on a Wayland desktop', () => {
     expect(await written).toBe('€für Größe 5')
   })
 
+  it('hears right Alt where it also changes the script', async () => {
+    sway.setLayout('kr(kr104)')
+    await helper.next('layoutChanged')
+    expect(await helper.call('keyboardLayout')).toMatchObject({ changesScript: true })
+    await forget()
+    await play('+rightAlt 400 -rightAlt')
+    await hears('pressStart, holdStart, release, holdEnd')
+  })
+
   it('asks no second time', async () => {
     const next = new HelperProcess(sway.desktop.spawn(HELPER, []))
     expect(await next.next('ready')).toMatchObject({ permissions: { inputMonitoring: 'granted' } })

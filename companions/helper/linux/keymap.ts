@@ -15,6 +15,7 @@ const SECOND = 2
 const ALT_GR = 4
 const ALT_GR_SHIFT = 5
 
+const RIGHT_CTRL = 105
 /** The key to the right of the space bar. */
 const RIGHT_ALT = 108
 /** Every layout has AltGr on this one, which no keyboard has. */
@@ -31,6 +32,13 @@ const MODIFIER_SYMBOLS: Record<string, Modifier> = {
   XK_Shift_L: 'leftShift',
   XK_Shift_R: 'rightShift',
 }
+
+/** Korean layouts change the script with these two, and name them after that; only their places tell what they are. */
+const KOREAN_KEYS = new Map<number, Modifier>([
+  [RIGHT_CTRL, 'rightCtrl'],
+  [RIGHT_ALT, 'rightAlt'],
+])
+const CHANGE_SCRIPT = [x11.keySyms.XK_Hangul!.code, x11.keySyms.XK_Hangul_Hanja!.code]
 
 const KEY_CODES: Record<string, number> = { ...PUNCTUATION_KEY_CODES, ' ': 32 }
 
@@ -144,6 +152,11 @@ export class Keymap {
       .map(([keycode]) => keycode)
   }
 
+  /** Whether right Alt also changes the script, in any of the layouts. */
+  get changesScript(): boolean {
+    return CHANGE_SCRIPT.some((symbol) => this.symbols.get(RIGHT_ALT)?.includes(symbol))
+  }
+
   /** Which characters AltGr types with the letters, and null for a layout whose right Alt is an ordinary Alt. */
   get altGrLetters(): Record<string, string> | null {
     if (!this.hasAltGr) return null
@@ -158,7 +171,9 @@ export class Keymap {
 }
 
 function keyOf(keycode: number, row: Symbols): Key {
-  const modifier = modifierOf.get(row[PLAIN]!)
+  const modifier = CHANGE_SCRIPT.includes(row[PLAIN]!)
+    ? KOREAN_KEYS.get(keycode)
+    : modifierOf.get(row[PLAIN]!)
   if (modifier) return modifier
   const named = namedCode.get(row[PLAIN]!)
   if (named) return named
