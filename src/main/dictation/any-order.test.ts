@@ -31,6 +31,8 @@ function createDay(chance: Chance) {
   const spoken = new Set<string>()
   const wishes = new Map<string, Feature | undefined>()
   const cancelled = new Set<string>()
+  /** Those that were on their way when their person signed out. */
+  const cutOff = new Set<string>()
   /** Those of which the bar has said that they didn't land. */
   const told = new Set<string>()
 
@@ -193,6 +195,15 @@ function createDay(chance: Chance) {
       for (const event of ['exit', 'ready'] as const) helper.emit(event)
       return settle()
     },
+    'sign out and in': () => {
+      const isKept = (id: string) => rig.history.some(({ raw }) => raw === id)
+      for (const id of wishes.keys()) {
+        if (!isKept(id)) cutOff.add(id)
+        told.add(id)
+      }
+      controller.endSession()
+      void controller.resumePending()
+    },
     wait: () => pass(chance.pick([200, 1000, 4000])),
     'wait for long': () => pass(11_000, 500),
   }
@@ -223,6 +234,7 @@ function createDay(chance: Chance) {
         const text = textOf(id, wish === 'translate' ? 'es' : undefined)
         const isKept = wish !== 'edit' && !cancelled.has(id)
         const kept = history.filter(({ raw }) => raw === id).map(({ formatted }) => formatted)
+        if (cutOff.has(id) && kept.length === 0) continue
         expect(kept, `${id} in History`).toEqual(isKept ? [text] : [])
         const landed = helper.field.split(text).length - 1
         expect(landed, `${id} in the field`).toBeLessThanOrEqual(1)

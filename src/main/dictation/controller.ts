@@ -126,7 +126,11 @@ export class DictationController {
 
   /** The person signed out. */
   endSession(): void {
-    for (const id of [...this.earlier.keys()]) this.step({ type: 'sessionEnded' }, id)
+    for (const id of [...this.earlier.keys()]) {
+      this.step({ type: 'sessionEnded' }, id)
+      // One notice says it for all of them.
+      if (this.earlier.has(id)) this.step({ type: 'timeout', id }, id)
+    }
     this.dispatch({ type: 'sessionEnded' })
   }
 

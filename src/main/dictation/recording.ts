@@ -217,9 +217,9 @@ export class Recorder {
     context.cancelStart = undefined
     context.attempt?.abort()
     withdraw(context)
+    if (context.noted) giveUpRecording(this.desk, context)
     if (this.recording === context) {
       this.recording = null
-      giveUpRecording(this.desk, context)
       await this.desk.deps.helper.call('cancelRecording', {}, HELPER_MS).catch(() => {})
     }
     await deleteRecording(context.path)
