@@ -60,14 +60,15 @@ const show = (page: Page, locale: UiLocale) =>
           ? `${placeOf(element.parentElement)}/${[...element.parentElement.children].indexOf(element)}`
           : ''
       const scrolls = (style: CSSStyleDeclaration) => /auto|scroll/.test(style.overflowX)
-      /** Cut off by a box that hides what is too long, or running out of its button or the window. */
+      /** Cut off by a box that hides what is too long, or running out of its button, its column or the window. */
       const isCutOff = (element: Element, { left, right }: DOMRect) => {
         for (let around: Element | null = element; around; around = around.parentElement) {
           const style = getComputedStyle(around)
           if (scrolls(style)) return false
-          const holds = style.overflowX !== 'visible' || around.matches('button, body')
+          const holds = style.overflowX !== 'visible' || around.matches('button, body, .page-column')
           const edge = around.getBoundingClientRect()
-          if (holds && (right > edge.right + 1 || left < edge.left - 1)) return true
+          const room = around.matches('.page-column') ? Number.parseFloat(style.paddingRight) : 0
+          if (holds && (right > edge.right - room + 1 || left < edge.left + room - 1)) return true
         }
         return false
       }

@@ -485,10 +485,35 @@ test('notes folders are made, renamed and deleted in the sidebar', async () => {
   await page.close()
 })
 
+test('every page has its title in the same place, and no dialog reaches up to the window’s buttons', async () => {
+  const page = await gallery.open('show=app&page=history&platform=linux', { width: 880, height: 560 })
+  const tops: Record<string, number> = {}
+  for (const name of ['history', 'notes', 'listen', 'dictionary', 'snippets', 'style', 'settings']) {
+    await page.evaluate((wanted) => window.__ravvelTest!({ page: wanted, id: '', sub: '', open: '' }), name)
+    const title = page.locator(`[data-page="${name}"] h1:visible`)
+    tops[name] = (await title.boundingBox())!.y
+  }
+  expect(new Set(Object.values(tops)).size, JSON.stringify(tops)).toBe(1)
+
+  await page.evaluate(() => window.__ravvelTest!({ page: 'home', id: '', sub: '', open: 'share' }))
+  const isFree = () =>
+    page.evaluate(() => {
+      const bottom = document.querySelector('.window-controls')!.getBoundingClientRect().bottom
+      const body = document.querySelector('.dialog-body')!
+      return body.parentElement!.offsetTop >= bottom && body.scrollHeight <= body.clientHeight
+    })
+  await expect.poll(isFree).toBe(true)
+  await page.close()
+})
+
 test('the page follows the theme, the accent and the language while it runs', async () => {
   const page = await gallery.open('show=app&page=history')
-  const root = () => page.evaluate(() => ({ ...document.documentElement.dataset }))
-  await expect.poll(root).toMatchObject({ theme: 'dark', accent: 'mono' })
+  const root = () =>
+    page.evaluate(() => {
+      const { documentElement: it } = document
+      return { ...it.dataset, button: getComputedStyle(it).getPropertyValue('--primary') }
+    })
+  await expect.poll(root).toMatchObject({ theme: 'dark', accent: 'mono', button: '#fff' })
   await page.evaluate(async () => {
     // A page that asks again hears the same.
     window.fake.answers.themeChanged = () => 'light'
@@ -496,7 +521,7 @@ test('the page follows the theme, the accent and the language while it runs', as
     await window.ravvel.settings.set({ accent: 'emerald' })
     window.fake.push('uiLocale', 'en-XA')
   })
-  await expect.poll(root).toMatchObject({ theme: 'light', accent: 'emerald' })
+  await expect.poll(root).toMatchObject({ theme: 'light', accent: 'emerald', button: '#047857' })
   await expect.poll(() => page.locator('h1').textContent()).not.toBe('History')
   await page.close()
 })

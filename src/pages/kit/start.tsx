@@ -9,6 +9,8 @@ import { showLanguage } from './language'
 /** Shows the page in the interface language, and draws all of it again, in place, when the language changes. */
 export async function startPage(Page: ComponentType): Promise<void> {
   document.documentElement.dataset.platform = ravvel.platform
+  // Asked for only by the first words that need it, it would come after them. Nobody waits for it.
+  document.fonts.load('1em "Geist Variable"').catch(() => {})
   const follow = (locale: string) => showLanguage(locale as UiLocale)
   ravvel.app.onLocale(follow)
   await follow(ravvel.locale)

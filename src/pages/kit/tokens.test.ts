@@ -24,6 +24,11 @@ test.each([
   expect(weak).toEqual([])
 })
 
+test('the words on buttons can be read in every accent', () => {
+  const sets = Object.values(accents).flatMap(({ dark, light }) => [dark, light])
+  expect(sets.filter(({ brandOn, brandFill }) => contrast(brandOn, brandFill) < 4.5)).toEqual([])
+})
+
 test('no style asks for a variable that nothing sets', () => {
   const pages = join(import.meta.dirname, '..')
   const files = readdirSync(pages, { recursive: true, encoding: 'utf8' }).filter((it) =>

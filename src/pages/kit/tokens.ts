@@ -414,6 +414,12 @@ export function tokenStylesheet(): string {
       rule(`:root[data-accent="${name}"]`, properties(dark)),
       rule(`:root[data-theme="light"][data-accent="${name}"]`, properties(light)),
     ]),
+    // A colour is also that of the buttons. Under the pointer it moves away from the colour of their words.
+    rule(`:root[data-accent]:not([data-accent="${designTokens.defaultAccent}"])`, [
+      ['--primary', 'var(--brand-fill)'],
+      ['--primary-hover', 'color-mix(in srgb, var(--brand-fill) 88%, var(--fg))'],
+      ['--on-primary', 'var(--brand-on)'],
+    ]),
   ]
   return rules.join('\n')
 }

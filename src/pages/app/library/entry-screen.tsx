@@ -228,10 +228,10 @@ export function EntryScreen<Item extends Entry>({ app, kind, row, dialog: drawDi
     <Frame
       {...app.frame}
       active={kind.page}
-      crumbs={<PageTitle title={texts.title} count={all.length} />}
+      heading={<PageTitle title={texts.title} count={all.length} />}
       actions={actions}
     >
-      <div className="page-column library" data-test={`${kind.page}-page`}>
+      <div className="library" data-test={`${kind.page}-page`}>
         {error && <LibraryError text={error} onDismiss={() => setError(null)} />}
         {!view.available ? (
           <LibraryUnavailable feature={texts.title} />

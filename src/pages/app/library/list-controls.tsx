@@ -8,11 +8,10 @@ import { type Entry, inScope, ofSource, type Scope, SORTS, type Sort, type Sourc
 
 const format = (count: number) => new Intl.NumberFormat(localeTag()).format(count)
 
-export const PageTitle = ({ title, count }: { title: string; count?: number }) => (
-  <span className="page-title">
-    <strong>{title}</strong>
-    {!!count && <span data-test="page-count">{format(count)}</span>}
-  </span>
+export const PageTitle = ({ title, count }: { title: string; count: number }) => (
+  <>
+    {title} {count > 0 && <small data-test="page-count">{format(count)}</small>}
+  </>
 )
 
 const SCOPES: Record<Scope, () => string> = {

@@ -17,7 +17,7 @@ import { Dialog } from '../../kit/dialog'
 import { Icon, type IconName } from '../../kit/icons'
 import type { App } from '../app'
 import { Frame } from '../frame'
-import { LibraryError, LibraryUnavailable, PageTitle } from './list-controls'
+import { LibraryError, LibraryUnavailable } from './list-controls'
 import { StyleInstructionsEditor, useStyleInstructions, useStyleTryIt } from './style-instructions'
 import { applyStylePreview, type EffectiveOptions, PRESETS } from './style-preview'
 import { useLibrary } from './use-library'
@@ -62,9 +62,8 @@ export function StyleScreen({ app }: { app: App }) {
   }, [])
 
   return (
-    <Frame {...app.frame} active="style" crumbs={<PageTitle title={title} />}>
-      <div className="page-column library" data-test={`style-page-${kind}`}>
-        <h1 className="visually-hidden">{title}</h1>
+    <Frame {...app.frame} active="style" heading={title}>
+      <div className="library" data-test={`style-page-${kind}`}>
         {error && <LibraryError text={error} onDismiss={dismiss} />}
         {!view.available ? (
           <LibraryUnavailable feature={title} />

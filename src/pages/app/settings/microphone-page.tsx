@@ -9,7 +9,7 @@ import { osName } from './list-controls'
 import { MicTestCard } from './mic-test-card'
 import { PickRow, PickRows } from './pick-rows'
 import { useMicTest } from './use-mic-test'
-import { useMicrophones } from './use-microphones'
+import { useKnownMicrophones } from './use-microphones'
 
 /** Which microphone hears the person, whether it does, and the sounds of dictation. */
 export function MicrophonePage() {
@@ -18,7 +18,8 @@ export function MicrophonePage() {
 }
 
 function Content({ settings: { value, save }, chosen }: { settings: LiveSettings; chosen: string | null }) {
-  const microphones = useMicrophones()
+  const known = useKnownMicrophones()
+  const microphones = known ?? []
   const test = useMicTest()
   const [saving, setSaving] = useState(false)
   const [refused, setRefused] = useState(false)
@@ -65,16 +66,19 @@ function Content({ settings: { value, save }, chosen }: { settings: LiveSettings
           {refused && t('settings.microphone.selectFailed')}
         </p>
       </div>
-      <SettingGroup heading={t('settings.microphone.soundHeading')}>
-        <SettingRow title={soundEffects} sub={t('settings.microphone.soundEffects.sub')}>
-          <Toggle
-            label={soundEffects}
-            on={value?.soundEffects !== false}
-            onChange={(on) => void save({ soundEffects: on }).catch(() => {})}
-            test="set-sound-effects"
-          />
-        </SettingRow>
-      </SettingGroup>
+      {/* Below a list that is still growing, it would jump. */}
+      {known && (
+        <SettingGroup heading={t('settings.microphone.soundHeading')}>
+          <SettingRow title={soundEffects} sub={t('settings.microphone.soundEffects.sub')}>
+            <Toggle
+              label={soundEffects}
+              on={value?.soundEffects !== false}
+              onChange={(on) => void save({ soundEffects: on }).catch(() => {})}
+              test="set-sound-effects"
+            />
+          </SettingRow>
+        </SettingGroup>
+      )}
     </>
   )
 }
