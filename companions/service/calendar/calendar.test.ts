@@ -49,7 +49,7 @@ DTEND;TZID=Europe/Berlin:20260406T153000`
 const period = (from: string, to: string) => ({
   from: Date.parse(from),
   to: Date.parse(to),
-  own: 'anna@example.com',
+  own: ['anna@example.com'],
 })
 
 it('follows a series through clock changes, exceptions and moves', () => {

@@ -1,13 +1,8 @@
-import {
-  CalendarConnect,
-  type CalendarEvent,
-  CalendarEvents,
-  CalendarState,
-  NextMeeting,
-} from '@ravvel/contract/calendar'
+import { CalendarConnect, CalendarEvents, CalendarState, NextMeeting } from '@ravvel/contract/calendar'
 import { newTicket, ticketFor, useTicket } from '../connections/tickets'
 import { escaped, plainPage } from '../plain-page'
 import type { Area, Service } from '../service'
+import type { KnownEvent } from './events'
 import { calendarReader } from './reader'
 
 const DAY_MS = 24 * 60 * 60_000
@@ -41,18 +36,20 @@ export const calendar: Area = (service) => {
     `-- What the file says of the coming days, as JSON.
     ALTER TABLE calendar ADD COLUMN events TEXT NOT NULL DEFAULT '[]';
     ALTER TABLE calendar ADD COLUMN read_at INTEGER NOT NULL DEFAULT 0;`,
+    `-- Who of an event's people is the calendar's own is read anew.
+    UPDATE calendar SET read_at = 0;`,
   ])
 
   /** What will be near within a day. */
-  function read(file: string, personId: string): Promise<CalendarEvent[]> {
+  function read(file: string, personId: string): Promise<KnownEvent[]> {
     const { email } = db.get<{ email: string }>('SELECT email FROM person WHERE id = ?', personId)!
-    return reader.ask({ file, own: email, from: now() - DAY_MS, to: now() + AHEAD_MS + DAY_MS })
+    return reader.ask({ file, own: [email], from: now() - DAY_MS, to: now() + AHEAD_MS + DAY_MS })
   }
 
   const readings = new Map<string, Promise<void>>()
 
   /** The events of a person, from a file that was read today. */
-  async function eventsOf(personId: string): Promise<CalendarEvent[]> {
+  async function eventsOf(personId: string): Promise<KnownEvent[]> {
     const found = calendarOf(service, personId)
     if (found && now() - found.read_at >= DAY_MS) {
       const reading = readings.get(personId) ?? readAgain(personId).finally(() => readings.delete(personId))
@@ -149,8 +146,8 @@ const calendarOf = ({ db }: Service, personId: string): CalendarRow | undefined 
   db.get<CalendarRow>('SELECT name, given_at, read_at, events FROM calendar WHERE person_id = ?', personId)
 
 /** From yesterday on, so that a meeting that is just over is still known, for two weeks. */
-export function eventsFor(service: Service, personId: string): CalendarEvent[] {
+export function eventsFor(service: Service, personId: string): KnownEvent[] {
   const now = service.now()
-  const events: CalendarEvent[] = JSON.parse(calendarOf(service, personId)?.events ?? '[]')
+  const events: KnownEvent[] = JSON.parse(calendarOf(service, personId)?.events ?? '[]')
   return events.filter(({ startsAt, endsAt }) => startsAt < now + AHEAD_MS && endsAt > now - DAY_MS)
 }

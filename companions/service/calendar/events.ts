@@ -24,7 +24,12 @@ export interface Wanted {
   from: number
   to: number
   /** The addresses under which the calendar's own person is invited. */
-  own: string
+  own: string[]
+}
+
+export interface KnownEvent extends CalendarEvent {
+  /** Somebody has declined, who may be the person: no address in it is known as theirs. */
+  maybeDeclined: boolean
 }
 
 function calendarIn(file: string): ICAL.Component {
@@ -36,23 +41,25 @@ function calendarIn(file: string): ICAL.Component {
 }
 
 /** The events of a stretch of time, with every repetition as an event of its own. Those that can't be read are left out. */
-export function eventsIn(file: string, wanted: Wanted): CalendarEvent[] {
+export function eventsIn(file: string, wanted: Wanted): KnownEvent[] {
   // Left to itself, each event takes the changed days of all the others.
   const alone = { exceptions: [] }
-  const all = calendarIn(file)
-    .getAllSubcomponents('vevent')
-    .map((it) => new ICAL.Event(it, alone))
+  const calendar = calendarIn(file)
+  // That of one's work is often named after one's address there.
+  const name = String(calendar.getFirstPropertyValue('x-wr-calname') ?? '')
+  const own = [...wanted.own, name.trim().toLowerCase()]
+  const all = calendar.getAllSubcomponents('vevent').map((it) => new ICAL.Event(it, alone))
   const changed = all.filter((event) => event.isRecurrenceException())
   return all
     .filter((event) => event.startDate && !isCancelled(event))
-    .flatMap((event): CalendarEvent[] => {
+    .flatMap((event): KnownEvent[] => {
       try {
         // A changed day is an event of its own: it may be all that the person is invited to, and stand anywhere.
         if (event.isRecurrenceException() || !event.isRecurring()) {
-          return [described(event, event.startDate, event.endDate, wanted.own)]
+          return [described(event, event.startDate, event.endDate, own)]
         }
         const days = changed.filter(({ uid }) => uid === event.uid)
-        return within(SEARCH_MS, () => repetitionsOf(event, days, wanted))
+        return within(SEARCH_MS, () => repetitionsOf(event, days, { ...wanted, own }))
       } catch {
         return []
       }
@@ -71,8 +78,8 @@ const isCancelled = (event: ICAL.Event): boolean =>
   /^cancelled$/i.test(String(event.component.getFirstPropertyValue('status')))
 
 /** A series is followed from its first day: begun later, a fortnightly meeting falls into the wrong week. */
-function repetitionsOf(event: ICAL.Event, changed: ICAL.Event[], { from, to, own }: Wanted): CalendarEvent[] {
-  const found: CalendarEvent[] = []
+function repetitionsOf(event: ICAL.Event, changed: ICAL.Event[], { from, to, own }: Wanted): KnownEvent[] {
+  const found: KnownEvent[] = []
   const changedAt = new Set(changed.map(({ recurrenceId }) => recurrenceId.toUnixTime()))
   // Some hold for every later day, too.
   for (const day of changed) if (day.modifiesFuture()) event.relateException(day)
@@ -91,11 +98,15 @@ function repetitionsOf(event: ICAL.Event, changed: ICAL.Event[], { from, to, own
 const idOf = ({ uid }: ICAL.Event, day: ICAL.Time | null): string =>
   day ? `${uid}_${day.toICALString()}` : uid
 
-function described(event: ICAL.Event, start: ICAL.Time, end: ICAL.Time, own: string): CalendarEvent {
+function described(event: ICAL.Event, start: ICAL.Time, end: ICAL.Time, own: string[]): KnownEvent {
   const text = (name: string) => event.component.getFirstPropertyValue(name)?.toString() || null
   const [description, location] = [text('description'), text('location')]
-  const people = event.attendees.filter((it) => !isRoom(it)).map((it) => attendee(it, own))
-  const mine = event.attendees.find((it) => addressOf(it) === own)
+  const isOwn = (it: ICAL.Property) => own.includes(addressOf(it))
+  const hosts = event.component.getAllProperties('organizer')
+  const declined = event.attendees.filter(
+    (it) => isPerson(it) && it.getFirstParameter('partstat') === 'DECLINED',
+  )
+  const people = guestsIn(event.attendees, hosts, isOwn).map((it) => attendee(it, isOwn(it)))
   const where = [text('x-google-conference'), text('url'), location, description].join('\n')
   const [platform = null, meetingUrl = null] =
     LINKS.map(([name, address]) => [name, address.exec(where)?.[0]] as const).find(([, link]) => link) ?? []
@@ -115,12 +126,22 @@ function described(event: ICAL.Event, start: ICAL.Time, end: ICAL.Time, own: str
     htmlLink: null,
     calendarColor: text('color'),
     icalUid: event.uid,
-    selfDeclined: mine?.getFirstParameter('partstat') === 'DECLINED',
+    selfDeclined: declined.some(isOwn),
+    maybeDeclined: declined.length > 0 && ![...event.attendees, ...hosts].some(isOwn),
   }
 }
 
-const isRoom = (attendee: ICAL.Property): boolean =>
-  /^(?:room|resource)$/i.test(attendee.getFirstParameter('cutype') ?? '')
+/** Whoever is invited meets the host, too, who may be named as nothing else. */
+function guestsIn(invited: ICAL.Property[], hosts: ICAL.Property[], isOwn: (it: ICAL.Property) => boolean) {
+  const listed = new Set(invited.map(addressOf))
+  const others = invited.some(isOwn) ? hosts.filter((host) => !listed.has(addressOf(host))) : []
+  return [...invited, ...others].filter(isPerson)
+}
+
+/** Rooms are invited like people, and a shared calendar may be the host. */
+const isPerson = (it: ICAL.Property): boolean =>
+  !/^(?:room|resource)$/i.test(it.getFirstParameter('cutype') ?? '') &&
+  !addressOf(it).endsWith('.calendar.google.com')
 
 const addressOf = (attendee: ICAL.Property): string =>
   String(attendee.getFirstValue())
@@ -129,7 +150,7 @@ const addressOf = (attendee: ICAL.Property): string =>
 
 const PRIVATE_MAIL = /^(?:gmail|googlemail|outlook|hotmail|live|icloud|me|yahoo|gmx|web|proton|protonmail)\./
 
-function attendee(it: ICAL.Property, own: string): CalendarAttendee {
+function attendee(it: ICAL.Property, self: boolean): CalendarAttendee {
   const email = addressOf(it)
   const name = it.getFirstParameter('cn') || ''
   const domain = email.split('@')[1] ?? ''
@@ -138,6 +159,6 @@ function attendee(it: ICAL.Property, own: string): CalendarAttendee {
     name: name === email ? '' : name,
     ...(email.includes('@') && { email }),
     ...(org && { org: org.charAt(0).toUpperCase() + org.slice(1) }),
-    ...(email === own && { self: true }),
+    ...(self && { self }),
   }
 }

@@ -1,7 +1,6 @@
-import type { CalendarEvent } from '@ravvel/contract/calendar'
 import { Refusal } from '../refusal'
 import { LimitedWork, work } from '../worker'
-import { eventsIn, type Wanted } from './events'
+import { eventsIn, type KnownEvent, type Wanted } from './events'
 
 /** The argument with which this program becomes a process that reads a calendar. */
 export const READ_CALENDAR = '--read-calendar'
@@ -16,8 +15,8 @@ interface Unread extends Wanted {
 }
 
 /** Reads each calendar in a process of its own: one from outside may repeat an event that never comes. */
-export const calendarReader = () => new LimitedWork<Unread, CalendarEvent[]>(READ_CALENDAR, tooMuch, LIMITS)
+export const calendarReader = () => new LimitedWork<Unread, KnownEvent[]>(READ_CALENDAR, tooMuch, LIMITS)
 
 /** The life of such a process. */
 export const readCalendar = (): void =>
-  work<Unread, CalendarEvent[]>(({ file, ...wanted }) => eventsIn(file, wanted))
+  work<Unread, KnownEvent[]>(({ file, ...wanted }) => eventsIn(file, wanted))

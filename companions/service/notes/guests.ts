@@ -1,7 +1,8 @@
-import { type CalendarEvent, eventJoinedAt } from '@ravvel/contract/calendar'
+import { eventJoinedAt } from '@ravvel/contract/calendar'
 import { AttendeeSendState, type MeetingAttendee, SEND_NOTES_SETTING_KEY } from '@ravvel/contract/notes'
 import { email as emailAddress } from '@ravvel/contract/values'
 import { eventsFor } from '../calendar/calendar'
+import type { KnownEvent } from '../calendar/events'
 import type { Area, Service } from '../service'
 import { settingOf } from '../sync/changes'
 import { anyMeeting, type MeetingRow, meetingOf, newToken } from './meetings'
@@ -110,11 +111,10 @@ const isOn = (service: Service, personId: string): boolean =>
 export function mailLater(service: Service, meeting: MeetingRow, guests: MeetingAttendee[]): void {
   if (!isOn(service, meeting.person_id)) return
   const { db, now } = service
-  const own = db.get<{ email: string }>('SELECT email FROM person WHERE id = ?', meeting.person_id)?.email
-  const wanted = new Map(
-    [...invited(service, meeting), ...guests].map(({ email, name }) => [email.toLowerCase(), name || null]),
-  )
-  wanted.delete(own ?? '')
+  const account = db.get<{ email: string }>('SELECT email FROM person WHERE id = ?', meeting.person_id)!
+  const people = invited(service, meeting)
+  const wanted = new Map([...people, ...guests].map(({ email, name }) => [email.toLowerCase(), name || null]))
+  for (const { email } of [account, ...people.filter(({ self }) => self)]) wanted.delete(email)
   if (wanted.size === 0 || db.get('SELECT 1 FROM guest_mail WHERE meeting_id = ?', meeting.id)) return
   db.write(() => {
     db.run(
@@ -127,16 +127,22 @@ export function mailLater(service: Service, meeting: MeetingRow, guests: Meeting
   })
 }
 
-/** The guests of the event in the person's calendar that the meeting was. Notes to oneself go to nobody. */
-function invited(service: Service, meeting: MeetingRow): MeetingAttendee[] {
+interface Invited extends MeetingAttendee {
+  /** The person, under whatever address. */
+  self?: boolean
+}
+
+/** Who is in the event that the meeting was. Notes to oneself go to nobody, nor do those of what one may have declined. */
+function invited(service: Service, meeting: MeetingRow): Invited[] {
   const withOthers = service.db.get(
     'SELECT 1 FROM meeting_chunk WHERE meeting_id = ? AND silent_them = 0 LIMIT 1',
     meeting.id,
   )
-  const event = withOthers && eventOf(eventsFor(service, meeting.person_id), meeting)
-  return (event?.attendeeDetails ?? []).flatMap(({ name, email: address }) => {
+  const event = withOthers && eventOf(service, meeting)
+  if (!event || event.maybeDeclined) return []
+  return (event.attendeeDetails ?? []).flatMap(({ name, email: address, self }) => {
     const { data: email } = emailAddress.safeParse(address)
-    return email ? [{ email, name: name.slice(0, 80) }] : []
+    return email ? [{ email, name: name.slice(0, 80), self }] : []
   })
 }
 
@@ -144,15 +150,30 @@ function invited(service: Service, meeting: MeetingRow): MeetingAttendee[] {
 const EARLY_MS = 10 * 60_000
 
 /** The event under way whose title the meeting began with, or else the one that was joined then. None in doubt. */
-function eventOf(events: CalendarEvent[], { title, started_at: at }: MeetingRow): CalendarEvent | null {
-  const timed = events.filter(({ allDay }) => !allDay)
+function eventOf(service: Service, meeting: MeetingRow): KnownEvent | null {
+  const { person_id, title, started_at: at } = meeting
+  const timed = eventsFor(service, person_id).filter(({ allDay }) => !allDay)
   const held = timed.filter(({ selfDeclined }) => !selfDeclined)
-  const isNamed = (event: CalendarEvent) =>
+  const isNamed = (event: KnownEvent) =>
     event.title.trim() === title && event.startsAt - EARLY_MS <= at && at < event.endsAt
-  if (!timed.some(isNamed)) return eventJoinedAt(held, at)
-  const [event = null, rival] = held.filter(isNamed)
-  return rival ? null : event
+  if (timed.some(isNamed)) {
+    const [event = null, rival] = held.filter(isNamed)
+    return rival ? null : event
+  }
+  const event = eventJoinedAt(held, at)
+  return event && hasTalkedSince(service, meeting, event.startsAt - EARLY_MS) ? null : event
 }
+
+/** Whether another talk with others was recorded before the meeting: it may have been the event. */
+const hasTalkedSince = ({ db }: Service, { id, person_id, started_at }: MeetingRow, since: number): boolean =>
+  db.get(
+    `SELECT 1 FROM meeting JOIN meeting_chunk ON meeting_id = id
+     WHERE person_id = ? AND id <> ? AND started_at >= ? AND started_at < ? AND silent_them = 0`,
+    person_id,
+    id,
+    since,
+    started_at,
+  ) !== undefined
 
 /** A meeting that was taken up again is mailed when it is over. */
 function sendWhatIsDue(service: Service): void {
