@@ -35,27 +35,27 @@ afterAll(() => rmSync(folder, { recursive: true, force: true }))
 /** Two people share a computer on which anything may happen. What holds all the same stands in `look` and `end`. */
 class World {
   readonly events: Array<[weight: number, name: string, event: () => unknown]> = [
-    [30, 'say', () => this.say()],
-    [12, 'wait', () => this.pass(this.chance.pick([1, 3, 8]))],
+    [20, 'say', () => this.say()],
+    [14, 'wait', () => this.pass(this.chance.pick([1, 4, 20]))],
     [2, 'silence', () => this.pass(45)],
-    [20, 'start', () => this.start()],
-    [5, 'pause', () => void this.rig.meeting.pause()],
-    [8, 'resume', () => void this.rig.meeting.resumeRecording()],
+    [12, 'start', () => this.start()],
+    [10, 'pause', () => void this.rig.meeting.pause()],
+    [14, 'resume', () => void this.rig.meeting.resumeRecording()],
     [4, 'stop', () => void this.rig.meeting.stop()],
     [8, 'go on', () => this.goOn()],
     [4, 'call', () => this.rig.meeting.handleActiveAppsActive()],
     [5, 'call over', () => void this.rig.meeting.handleActiveAppsDropped()],
     [2, 'sleep', () => this.sleep()],
-    [4, 'helper restarts', () => this.recorder.restart()],
-    [6, 'helper is slow', () => this.recorder.delay(this.chance.pick([2, 12, 20]) * SECOND)],
+    [5, 'helper restarts', () => this.recorder.restart()],
+    [12, 'helper is slow', () => this.recorder.delay(this.chance.pick([2, 18]) * SECOND)],
     [2, 'no microphone', () => this.unplug()],
     [2, 'network', () => Object.assign(this.rig.service, { down: !this.rig.service.down })],
-    [2, 'disk', () => this.fillDisk(!this.isDiskFull)],
+    [3, 'disk', () => this.fillDisk(!this.isDiskFull)],
     [3, 'sign out', () => this.signOut()],
     [10, 'sign in', () => this.signIn(this.chance.pick(this.people))],
-    [2, 'quit', () => this.restart()],
-    [5, 'rename', () => this.write('title')],
-    [5, 'type', () => this.write('typed')],
+    [5, 'quit', () => this.restart()],
+    [9, 'rename', () => this.write('title')],
+    [7, 'type', () => this.write('typed')],
     [5, 'rename elsewhere', () => this.renameElsewhere()],
     [2, 'delete elsewhere', () => this.deleteElsewhere()],
   ]
@@ -203,8 +203,10 @@ class World {
   private signOut(): void {
     const { rig } = this
     const leaving = rig.store.personId
-    Object.assign(rig, { person: null, hasCore: false })
-    void rig.meeting.suspend().then(() => {
+    rig.person = null
+    const suspended = rig.meeting.suspend()
+    rig.hasCore = false
+    void suspended.then(() => {
       if (rig.store.personId === leaving) rig.store.open(null)
       rig.store.open(rig.person?.personId ?? null)
     })

@@ -75,7 +75,8 @@ const drills: Record<string, (id: string) => Promise<unknown>> = {
     await rig.meeting.pause()
     rig.helper.emit('ready')
     expect(rig.helper.asked('startMeeting')).toHaveLength(1)
-    expect(await rig.meeting.resumeRecording()).toEqual({ ok: true })
+    await Promise.all([rig.meeting.resumeRecording(), rig.meeting.resumeRecording()])
+    expect(rig.helper.asked('startMeeting')).toHaveLength(2)
     await rig.speak()
     await rig.meeting.stop()
   },
@@ -175,6 +176,19 @@ it.each(['tells', 'leaves behind'])(
     expect(await rig.until(id)).toMatchObject({ transcript: [{ startMs: 0 }], recordedMs: 9000 })
   },
 )
+
+it('is paused as the page shows it, though the helper answers too late', async () => {
+  await rig.record(0)
+  const late = () => {
+    throw new HelperError('timeout', 'no answer')
+  }
+  Object.assign(rig.helper.answers, { pauseMeeting: late, resumeMeeting: late })
+  expect(await rig.meeting.pause()).toEqual({ ok: true })
+  expect(rig.live.at(-1)?.paused).toBe(true)
+  expect(await rig.meeting.resumeRecording()).toMatchObject({ ok: false })
+  expect(rig.live.at(-1)?.paused).toBe(true)
+  expect(rig.helper.calls.at(-1)?.cmd).toBe('pauseMeeting')
+})
 
 describe('a call that ends', () => {
   const bye = { ended: false, verdict: 'SAID_BYE' }

@@ -103,9 +103,11 @@ export class Recorder {
 
     const after = (ms: number) => new Promise<void>((resolve) => void clock.after(ms, resolve))
     const answer = helper.call.bind(helper)
+    // Whatever an application still asks that has ended, nobody hears.
+    const isOver = () => helper !== rig.helper
+    const never = new Promise<never>(() => {})
     helper.call = (cmd, fields, timeoutMs = 10_000) => {
-      // Whatever an application still asks that has ended, nobody hears.
-      if (helper !== rig.helper) return new Promise(() => {})
+      if (isOver()) return never
       const { late, process } = this
       this.late = 0
       const work = async () => {
@@ -118,6 +120,7 @@ export class Recorder {
     }
     helper.whenReady = async () => {
       while (this.process.isOver) await after(100)
+      if (isOver()) await never
     }
   }
 }

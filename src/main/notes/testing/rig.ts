@@ -71,7 +71,8 @@ export class NotesRig {
     const { clock, service, dataDir } = this
     const log = (line: string) => this.log.push(line)
     const dirOf = (id: string) => join(dataDir, 'meetings', id)
-    this.helper = new FakeHelper()
+    const helper = new FakeHelper()
+    this.helper = helper
     this.helper.answers = {
       startMeeting: ({ dir, prefix }) => {
         this.capture = { dir: String(dir), prefix: String(prefix), chunks: 0, seconds: 0 }
@@ -109,7 +110,9 @@ export class NotesRig {
       who: () => this.person,
       bundleChanged: () => false,
       changed() {},
-      live: (state) => this.live.push(state),
+      live: (state) => {
+        if (helper === this.helper) this.live.push(state)
+      },
       autoStopped: (info) => this.banners.push(info),
       onAutoStop() {},
       checkOnline: async () => !service.down,
