@@ -13,6 +13,22 @@ beforeEach(() => {
 })
 afterEach(() => rig.close())
 
+type Held = 'startMeeting' | 'stopMeeting'
+
+/** The helper takes its time for a command, until the test lets it go on. */
+function holdUp(command: Held): () => void {
+  const { [command]: answer } = rig.helper.answers
+  let goOn = () => {}
+  const held = new Promise<void>((resolve) => {
+    goOn = resolve
+  })
+  rig.helper.answers[command] = async (fields) => {
+    await held
+    return answer!(fields)
+  }
+  return goOn
+}
+
 /** What may come between a recording's first word and its note, which then holds every word all the same. */
 const drills: Record<string, (id: string) => Promise<unknown>> = {
   nothing: () => rig.meeting.stop(),
@@ -114,14 +130,7 @@ const drills: Record<string, (id: string) => Promise<unknown>> = {
   },
   'a sign-out while somebody else signs in': async () => {
     const ada = rig.person
-    let answer = () => {}
-    const { stopMeeting } = rig.helper.answers
-    rig.helper.answers.stopMeeting = async (fields) => {
-      await new Promise<void>((resolve) => {
-        answer = resolve
-      })
-      return stopMeeting!(fields)
-    }
+    const answer = holdUp('stopMeeting')
     await rig.speak({ isReported: false })
     const suspended = rig.meeting.suspend()
     rig.hasCore = false
@@ -188,6 +197,32 @@ it('is paused as the page shows it, though the helper answers too late', async (
   expect(await rig.meeting.resumeRecording()).toMatchObject({ ok: false })
   expect(rig.live.at(-1)?.paused).toBe(true)
   expect(rig.helper.calls.at(-1)?.cmd).toBe('pauseMeeting')
+})
+
+it.each<[string, Held, (id: string) => Promise<object>]>([
+  ['“Go on”', 'startMeeting', (id) => rig.meeting.resumeAfterAutoStop(id)],
+  [
+    'a start while the last recording closes',
+    'stopMeeting',
+    async () => {
+      await rig.record(0)
+      void rig.meeting.stop()
+      return rig.meeting.start('meeting')
+    },
+  ],
+])('%s records nothing for whoever comes next', async (_what, command, press) => {
+  const id = await rig.record(1)
+  rig.clock.pass(13 * MINUTE)
+  await rig.until(id)
+  const asked = rig.helper.asked(command).length
+  const goOn = holdUp(command)
+  const pressed = press(id)
+  await until(() => rig.helper.asked(command).length > asked)
+  rig.person = { personId: 'ben', workspaceId: 'w-ben' }
+  goOn()
+  expect(await pressed).toMatchObject({ ok: false })
+  expect(rig.meeting.current).toBeNull()
+  expect(rig.helper.calls.at(-1)?.cmd).toBe('stopMeeting')
 })
 
 describe('a call that ends', () => {

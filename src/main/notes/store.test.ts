@@ -164,6 +164,14 @@ describe('a note', () => {
     expect(store.get(id)).toMatchObject({ title: 'Friday', typed, status: 'done' })
   })
 
+  it('in the making takes its own name for no news after a restart', () => {
+    const { id } = store.put(recording())
+    for (const title of ['Friday', 'Monday']) {
+      store.update(id, (it) => ({ ...it, title }))
+      expect(open().get(id)?.title).toBe(title)
+    }
+  })
+
   it('finished while the database is away reaches it later', () => {
     hasCore = false
     const { id } = store.put(note())

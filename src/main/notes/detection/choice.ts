@@ -29,7 +29,7 @@ export interface Situation {
   /** The key of the meeting that is offered now. */
   offered: string | null
   isDismissed(key: string): boolean
-  /** `joined`: calls that stand in the calendar. `autoDetected`: all others. */
+  /** `joined`: calls that stand in the calendar. `autoDetected`: the others; whoever wants those wants both. */
   wants: { scheduled: boolean; joined: boolean; autoDetected: boolean }
   silenced: readonly string[]
   /** The call that is being recorded; null while nothing is. */
@@ -52,6 +52,7 @@ export function cleanCall(call: HelperCall): HelperCall[] {
 /** The one meeting to offer: a call that goes on, an event that begins, or both at once. */
 export function chooseMeeting(situation: Situation): DetectedMeeting | null {
   const { now, wants, recording, events, isDismissed } = situation
+  if (!wants.scheduled && !wants.joined) return null
   if (recording) return otherCall(situation, recording.meetingId)
   const isDue = (event: DetectorCalendarEvent) =>
     isEligibleScheduledEvent(event) && now >= showsAt(event) && now < hidesAt(event)

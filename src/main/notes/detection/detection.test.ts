@@ -241,7 +241,9 @@ it('asks of each call whether the person wants such offers', async () => {
   world.clock.pass(5 * SECOND)
   expect(world.told.splice(0)).toEqual(['calls'])
   await world.detector.refreshCalendar()
-  expect(world.told).toEqual(['both Plans!'])
+  world.wants.joined = false
+  world.detector.refresh()
+  expect(world.told).toEqual(['both Plans!', '-'])
 })
 
 it('during a recording, offers only another call than the one that is recorded', () => {
