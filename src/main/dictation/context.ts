@@ -22,6 +22,8 @@ export interface Desk {
   readonly clock: Clock
   readonly tuning: Tuning
   readonly state: DictationState
+  /** What would be on screen without it. */
+  readonly behind: DictationState
   /** How one dictation stands, be it on screen or an earlier one whose text is still on its way. */
   stateOf(id: string): DictationState
   readonly practice: DictationPractice | null

@@ -70,6 +70,9 @@ export class DictationController {
       get state() {
         return controller.state
       },
+      get behind() {
+        return [...controller.earlier.values()].at(-1) ?? IDLE
+      },
       get practice() {
         return controller.practice
       },
@@ -278,13 +281,15 @@ export class DictationController {
 
   /** An earlier dictation shows again how it stands, once there is room for it. */
   private bringBack(): void {
-    const [id, state] = [...this.earlier].at(-1) ?? []
-    if (!id || !state) return
+    const state = this.desk.behind
+    if (state.kind === 'idle') return
+    const { id, kind } = state
     this.earlier.delete(id)
     this.state = state
     const ms = showTimeOf(state)
-    if (ms) this.wait(id, ms)
-    if (state.kind === 'done' && state.copied) this.with(id, (context) => this.inserter.copyAgain(context))
+    // Undo has been seen already, so that its time goes on.
+    if (ms && !(kind === 'cancelled' && this.timers.has(id))) this.wait(id, ms)
+    if (kind === 'done' && state.copied) this.with(id, (context) => this.inserter.copyAgain(context))
   }
 
   private isUnderWay(): boolean {

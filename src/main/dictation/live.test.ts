@@ -81,6 +81,25 @@ describe('with a key that also types characters', () => {
     expect([recordings(), connections()]).toEqual([4, 3])
   })
 
+  it('a letter changes nothing of what the bar shows, nor for how long', () => {
+    withRightAlt()
+    key('pressStart')
+    rig.clock.pass(300)
+    rig.helper.emit('escape')
+    const toasts = () => rig.views.map(({ toast }) => toast?.text)
+    expect(toasts().at(-1)).toBe('Transcript cancelled')
+    rig.views.length = 0
+    for (let letter = 0; letter < 4; letter++) {
+      rig.clock.pass(1000)
+      key('pressStart')
+      rig.clock.pass(100)
+      key('cancel')
+    }
+    expect(toasts()).toEqual([])
+    rig.clock.pass(600)
+    expect(toasts()).toEqual([undefined])
+  })
+
   it('a tap dictates all the same', async () => {
     withRightAlt()
     key('pressStart', 'release', 'tap')

@@ -1,7 +1,6 @@
 import { hotkeyTypesCharacters } from '../../shared/shortcuts'
 import { MAX_RECORDING_SECONDS, viewFor } from './bar'
 import type { Desk } from './context'
-import { IDLE } from './machine'
 
 /** A level above it is loud; the wave shows it as 0, and 40 dB more as 1. */
 const FLOOR_DB = -50
@@ -188,7 +187,7 @@ export class LiveBar {
     }
     const { secs, levels, quiet, secondsLeft } = this
     const live = { secs, levels, quiet, secondsLeft, hotkey: deps.hotkeyLabel() }
-    const view = viewFor(hidden ? IDLE : state, live)
+    const view = viewFor(hidden ? this.desk.behind : state, live)
     const text = JSON.stringify(view)
     if (text === this.lastView) return
     this.lastView = text
