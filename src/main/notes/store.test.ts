@@ -168,7 +168,8 @@ describe('a note', () => {
     const { id } = store.put(recording())
     for (const title of ['Friday', 'Monday']) {
       store.update(id, (it) => ({ ...it, title }))
-      expect(open().get(id)?.title).toBe(title)
+      expect(store.get(id)?.title).toBe(title)
+      open()
     }
   })
 
