@@ -5,9 +5,10 @@ import type { Area, Service } from '../service'
 import { bringHome } from '../sync/changes'
 import { poke } from '../sync/live'
 import { forgetSpace } from '../sync/rows'
+import { accountDeletion, refuseLeavingOwner } from './leaving'
 import { confirmed, refuseOwn } from './members'
 import { rememberTokens } from './sessions'
-import { workspaceFor, workspacesOf } from './workspaces'
+import { ownerOf, workspaceFor, workspacesOf } from './workspaces'
 
 /** How long a workspace or an account waits before it goes, and can be kept. */
 const WAIT_MS = 48 * 60 * 60_000
@@ -18,6 +19,11 @@ export const deletions: Area = (service) => {
     `CREATE TABLE account_deletion (
       person_id TEXT PRIMARY KEY REFERENCES person ON DELETE CASCADE,
       delete_at INTEGER NOT NULL
+    );`,
+    `-- Who owns a workspace with others in it can't leave before it has another owner.
+    DELETE FROM account_deletion WHERE person_id IN (
+      SELECT person_id FROM member JOIN workspace ON id = workspace_id WHERE role = 'owner' AND delete_at IS NULL
+      AND (SELECT count(*) FROM member AS other WHERE other.workspace_id = id) > 1
     );`,
   ])
 
@@ -35,16 +41,13 @@ export const deletions: Area = (service) => {
   )
 
   route('DELETE /v1/workspaces/:id/deletion', {}, ({ params, caller }) => {
-    const { id } = workspaceFor(service, params.id, caller.person.id, 'manager')
-    db.run('UPDATE workspace SET delete_at = NULL WHERE id = ?', id)
+    const workspace = workspaceFor(service, params.id, caller.person.id, 'manager')
+    refuseLeavingOwner(service, ownerOf(service, workspace.id))
+    db.run('UPDATE workspace SET delete_at = NULL WHERE id = ?', workspace.id)
   })
 
-  const accountDeletion = (personId: string): number | null =>
-    db.get<{ at: number }>('SELECT delete_at AS at FROM account_deletion WHERE person_id = ?', personId)
-      ?.at ?? null
-
   route('GET /v1/me/deletion', { answer: AccountDeletion }, ({ caller }) => ({
-    deleteAt: accountDeletion(caller.person.id),
+    deleteAt: accountDeletion(service, caller.person.id),
     blockers: blockersOf(service, caller.person.id),
   }))
 
@@ -52,7 +55,7 @@ export const deletions: Area = (service) => {
     if (blockersOf(service, person.id).length > 0)
       refuse('conflict', 'Hand your workspaces over first', { reason: 'owner_must_transfer' })
     confirmed(body, person.email)
-    const deleteAt = accountDeletion(person.id) ?? now() + WAIT_MS
+    const deleteAt = accountDeletion(service, person.id) ?? now() + WAIT_MS
     db.run('INSERT OR REPLACE INTO account_deletion VALUES (?, ?)', person.id, deleteAt)
     return { deleteAt }
   })
@@ -63,25 +66,19 @@ export const deletions: Area = (service) => {
 }
 
 /** Workspaces that others would lose with their owner's account. */
-const sharedBy = (service: Service, personId: string) =>
-  workspacesOf(service, personId).filter(({ role, members }) => role === 'owner' && members > 1)
-
 const blockersOf = (service: Service, personId: string): DeletionBlocker[] =>
-  sharedBy(service, personId)
-    .filter(({ delete_at }) => !delete_at)
+  workspacesOf(service, personId)
+    .filter(({ role, members, delete_at }) => role === 'owner' && members > 1 && !delete_at)
     .map(({ id, name, members }) => ({ workspaceId: id, name, members }))
 
 /** Deletes what has waited long enough. */
 export function deleteWhatIsDue(service: Service): void {
-  const { db, now } = service
-  for (const { id } of db.all<{ id: string }>('SELECT id FROM workspace WHERE delete_at <= ?', now()))
-    deleteWorkspace(service, id)
-  const people = db.all<{ id: string }>(
-    'SELECT person_id AS id FROM account_deletion WHERE delete_at <= ?',
-    now(),
-  )
+  const due = (ids: string) => service.db.all<{ id: string }>(`${ids} WHERE delete_at <= ?`, service.now())
+  const workspaces = due('SELECT id FROM workspace')
+  for (const { id } of workspaces) deleteWorkspace(service, id)
+  const people = due('SELECT person_id AS id FROM account_deletion')
   for (const { id } of people) deleteAccount(service, id)
-  if (people.length > 0) db.emptyLog()
+  if (workspaces.length + people.length > 0) service.db.emptyLog()
 }
 
 function deleteWorkspace(service: Service, id: string): void {
@@ -104,8 +101,6 @@ function deleteWorkspace(service: Service, id: string): void {
 /** What the person shared stays with the others. */
 function deleteAccount(service: Service, id: string): void {
   const { db } = service
-  // One that somebody joined in the meantime has to be handed over first, or to be gone.
-  if (sharedBy(service, id).length > 0) return
   db.write(() => {
     db.run("DELETE FROM sync_row WHERE owner_id = ? AND visibility = 'private'", id)
     for (const workspace of workspacesOf(service, id)) {

@@ -13,6 +13,7 @@ import {
 import * as z from 'zod'
 import { refuse } from '../refusal'
 import type { Area, Service } from '../service'
+import { GOING, refuseGoing } from './leaving'
 import { addMember } from './membership'
 import { photoOf } from './photos'
 import { secret } from './sessions'
@@ -63,8 +64,7 @@ export const invitations: Area = (service) => {
     { body: CreateInvitations, answer: InvitationsCreated },
     ({ params, body, caller }) => {
       const workspace = workspaceFor(service, params.id, caller.person.id, 'manager')
-      if (workspace.delete_at)
-        refuse('conflict', 'The workspace is being deleted', { reason: 'workspace_deleting' })
+      refuseGoing(service, workspace.id)
       refuseMany(workspace.id, body.emails.length)
       const answer: InvitationsCreated = { invitations: [], skipped: [] }
       const seen = new Set<string>()
@@ -157,8 +157,6 @@ export const invitations: Area = (service) => {
       if (roleIn(service, workspaceId, person.id))
         refuse('conflict', 'You are a member already', { reason: 'already_member' })
       if (status !== 'pending') refuse('gone', 'The invitation has ended', { reason: ENDED[status] })
-      if (db.get('SELECT 1 FROM workspace WHERE id = ? AND delete_at IS NOT NULL', workspaceId))
-        refuse('conflict', 'The workspace is being deleted', { reason: 'workspace_deleting' })
       db.write(() => {
         db.run("UPDATE invitation SET status = 'accepted' WHERE id = ?", invitation.id)
         addMember(service, workspaceId, person.id)
@@ -232,7 +230,7 @@ export const invitationsTo = (service: Service, person: { id: string; email: str
   pending(
     service,
     `email = ? AND workspace_id NOT IN (SELECT workspace_id FROM member WHERE person_id = ?)
-     AND workspace_id NOT IN (SELECT id FROM workspace WHERE delete_at IS NOT NULL)`,
+     AND workspace_id NOT IN (${GOING})`,
     person.email,
     person.id,
   ).map((it) => ({ ...previewOf(service, it, person.id), token: tokenOf(it) }))

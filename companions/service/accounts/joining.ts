@@ -10,6 +10,7 @@ import {
 import { refuse } from '../refusal'
 import type { Area, Service } from '../service'
 import { refuseDomain, refuseUnproven, teamName, workDomain } from './domains'
+import { GOING, refuseGoing } from './leaving'
 import { addMember } from './membership'
 import { photoOf } from './photos'
 import { roleIn, summaryOf, workspaceFor, workspacesOf } from './workspaces'
@@ -19,7 +20,6 @@ interface Open {
   name: string
   join_rule: JoinRule
   domain: string | null
-  delete_at: number | null
 }
 
 /** Joining a workspace by the domain of one's address, at once or after a manager agreed. */
@@ -43,8 +43,7 @@ export const joining: Area = (service) => {
       if (!workspace) return refuse('not_found', 'No such workspace')
       if (roleIn(service, id, person.id))
         refuse('conflict', 'You are a member already', { reason: 'already_member' })
-      if (workspace.delete_at)
-        refuse('conflict', 'The workspace is being deleted', { reason: 'workspace_deleting' })
+      refuseGoing(service, id)
       if (workspace.join_rule === 'invite_only')
         refuse('forbidden', 'Only invited people join this workspace', { reason: 'join_rule' })
       refuseUnproven(service, person.id)
@@ -96,7 +95,7 @@ export function domainWorkspacesFor(service: Service, person: Colleague): Domain
        (SELECT person.name FROM member JOIN person ON person.id = person_id
         WHERE member.workspace_id = workspace.id AND role <> 'member' AND person.name IS NOT NULL
         ORDER BY role = 'owner' DESC, joined_at) AS approverName
-     FROM workspace WHERE domain = ?1 AND join_rule <> 'invite_only' AND delete_at IS NULL
+     FROM workspace WHERE domain = ?1 AND join_rule <> 'invite_only' AND id NOT IN (${GOING})
        AND id NOT IN (SELECT workspace_id FROM member WHERE person_id = ?2)
      ORDER BY memberCount DESC`,
     workDomain(person.email),

@@ -4,6 +4,7 @@ import { refuse } from '../refusal'
 import type { Area } from '../service'
 import { poke } from '../sync/live'
 import { pendingInvitations } from './invitations'
+import { refuseLeavingOwner } from './leaving'
 import { removeMember } from './membership'
 import { photoOf } from './photos'
 import { type Membership, workspaceFor } from './workspaces'
@@ -65,6 +66,7 @@ export const members: Area = (service) => {
   route('POST /v1/workspaces/:id/transfer', { body: TransferOwnership }, ({ params, body, caller }) => {
     const { id } = workspaceFor(service, params.id, caller.person.id, 'owner')
     if (body.personId === caller.person.id) return
+    refuseLeavingOwner(service, body.personId)
     const setRole = (role: string, personId: string) =>
       db.run('UPDATE member SET role = ? WHERE workspace_id = ? AND person_id = ?', role, id, personId)
     db.write(() => {

@@ -1,9 +1,11 @@
 import type { Service } from '../service'
 import { bringHome } from '../sync/changes'
 import { poke } from '../sync/live'
+import { refuseGoing } from './leaving'
 
 export function addMember(service: Service, workspaceId: string, personId: string): void {
   const { db, now } = service
+  refuseGoing(service, workspaceId)
   db.write(() => {
     db.run("INSERT INTO member VALUES (?, ?, 'member', ?)", workspaceId, personId, now())
     db.run('DELETE FROM join_request WHERE workspace_id = ? AND person_id = ?', workspaceId, personId)

@@ -152,6 +152,12 @@ export function workspaceFor(
 export const ownWorkspace = ({ db }: Service, personId: string): string =>
   db.get<{ id: string }>('SELECT workspace_id AS id FROM person WHERE id = ?', personId)!.id
 
+export const ownerOf = ({ db }: Service, workspaceId: string): string =>
+  db.get<{ id: string }>(
+    "SELECT person_id AS id FROM member WHERE workspace_id = ? AND role = 'owner'",
+    workspaceId,
+  )!.id
+
 export const roleIn = ({ db }: Service, workspaceId: string, personId: string): Role | undefined =>
   db.get<{ role: Role }>(
     'SELECT role FROM member WHERE workspace_id = ? AND person_id = ?',
@@ -169,10 +175,7 @@ function detailOf(service: Service, workspace: Membership): Workspace {
   const { db, now } = service
   return {
     ...summaryOf(service, workspace),
-    ownerId: db.get<{ id: string }>(
-      "SELECT person_id AS id FROM member WHERE workspace_id = ? AND role = 'owner'",
-      id,
-    )!.id,
+    ownerId: ownerOf(service, id),
     invitedCount: db.get<{ invited: number }>(
       "SELECT count(*) AS invited FROM invitation WHERE workspace_id = ? AND status = 'pending' AND expires_at > ?",
       id,

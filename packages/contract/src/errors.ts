@@ -50,6 +50,7 @@ export const ErrorReason = z.enum([
   'photo_type',
   'photo_too_small',
   'account_deleted',
+  'account_deleting',
 ])
 export type ErrorReason = z.infer<typeof ErrorReason>
 

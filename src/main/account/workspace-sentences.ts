@@ -5,6 +5,7 @@ import { sentenceFor } from './sentences'
 const BY_REASON = new Map<string | undefined, MessageKey>([
   ['confirm_mismatch', 'workspace.error.confirmMismatch'],
   ['owner_must_transfer', 'workspace.error.ownerMustTransfer'],
+  ['account_deleting', 'workspace.error.accountDeleting'],
   ['last_workspace', 'workspace.error.lastWorkspace'],
   ['role', 'workspace.error.roleRequired'],
   ['domain_mismatch', 'workspace.error.domainMismatch'],

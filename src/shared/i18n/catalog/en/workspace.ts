@@ -27,6 +27,7 @@ export default {
   'workspace.common.workspace': 'Workspace',
   'workspace.count.members': '{count, plural, one {# member} other {# members}}',
   'workspace.date.dayAt': '{date} at {time}',
+  'workspace.error.accountDeleting': 'Someone who is deleting their account can’t own this workspace.',
   'workspace.error.alreadyMember': 'You are already a member.',
   'workspace.error.badRequest': 'Check what you typed and try again.',
   'workspace.error.confirmMismatch': 'That doesn’t match. Type it exactly as shown.',
