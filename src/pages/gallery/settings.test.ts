@@ -149,7 +149,12 @@ test('the microphone test asks for what it lacks, and no late level brings it ba
 })
 
 test('with all notifications off, turning one kind on leaves the other off', async () => {
-  const page = await openSettings('notifications', { settings: { meetingNotifications: false } })
+  const silencedMeetingApps = ['ms-teams.exe', 'google-chrome', 'com.google.Chrome.canary']
+  const page = await openSettings('notifications', {
+    settings: { meetingNotifications: false, silencedMeetingApps },
+  })
+  const chips = await page.locator('.app-chip').allTextContents()
+  expect(chips).toEqual(['Microsoft Teams', 'Google Chrome', 'Google Chrome Canary'])
   await by(page, 'notif-scheduled-toggle').click()
   const on = { meetingNotifications: true, scheduledMeetingNotifications: true }
   await expect.poll(() => saved(page)).toEqual({ ...on, autoDetectedMeetingNotifications: false })
@@ -163,7 +168,7 @@ test('with all notifications off, turning one kind on leaves the other off', asy
   await page.keyboard.press('Escape')
   await by(page, 'notif-app-picker-menu').waitFor({ state: 'detached' })
   await by(page, 'unsilence-us.zoom.xos').click()
-  await expect.poll(() => saved(page)).toEqual({ silencedMeetingApps: [] })
+  await expect.poll(() => saved(page)).toEqual({ silencedMeetingApps })
   expect(await by(page, 'notif-app-picker-menu').count()).toBe(0)
   await page.close()
 })

@@ -96,6 +96,27 @@ export function meetingApps(platform: string): readonly MeetingApp[] {
   return platform === 'linux' ? LINUX_MEETING_APP_OPTIONS : MAC_MEETING_APP_OPTIONS
 }
 
+/** Offered to nobody, but calls in them are noticed, too. */
+const MORE_NAMES: Record<string, string> = {
+  'com.microsoft.teams': 'Microsoft Teams',
+  'com.google.Chrome.beta': 'Google Chrome Beta',
+  'com.google.Chrome.canary': 'Google Chrome Canary',
+  'com.google.Chrome.dev': 'Google Chrome Dev',
+  'com.google.Chrome.app.kjgfgldnnfoeklkmfkjfagphfepbbdan': 'Google Meet',
+  'com.apple.SafariTechnologyPreview': 'Safari Technology Preview',
+  'org.mozilla.firefoxdeveloperedition': 'Firefox Developer Edition',
+  'org.mozilla.nightly': 'Firefox Nightly',
+  'Cisco-Systems.Spark': 'Webex',
+  'com.electron.dialpad': 'Dialpad',
+}
+
+/** The settings of a person may name applications of all their computers. */
+export function meetingAppName(bundleId: string): string {
+  const all = [MAC_MEETING_APP_OPTIONS, WINDOWS_MEETING_APP_OPTIONS, LINUX_MEETING_APP_OPTIONS].flat()
+  const known = all.find((it) => it.bundleId === bundleId)?.name
+  return known ?? MORE_NAMES[bundleId] ?? bundleId.split('.').at(-1)!
+}
+
 export interface AutoStartOptions {
   enabled: boolean
   isRecording: boolean

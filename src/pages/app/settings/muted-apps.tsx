@@ -1,7 +1,7 @@
 import './muted-apps.css'
 import { type KeyboardEvent, useEffect, useId, useRef, useState } from 'react'
 import { t } from '../../../shared/i18n'
-import { type MeetingApp, meetingApps } from '../../../shared/notes/meeting-apps'
+import { type MeetingApp, meetingAppName, meetingApps } from '../../../shared/notes/meeting-apps'
 import { ravvel } from '../../kit/bridge'
 import { IconButton } from '../../kit/controls'
 import { Icon } from '../../kit/icons'
@@ -27,7 +27,6 @@ export function MutedApps({ muted, disabled, onChange }: Props) {
   const input = useRef<HTMLInputElement>(null)
   const [label, menu] = [useId(), useId()]
   const apps = meetingApps(ravvel.platform)
-  const nameOf = (id: string) => apps.find(({ bundleId }) => bundleId === id)?.name ?? id.split('.').at(-1)!
   const toggle = (id: string) =>
     onChange(muted.includes(id) ? muted.filter((it) => it !== id) : [...muted, id])
 
@@ -53,10 +52,10 @@ export function MutedApps({ muted, disabled, onChange }: Props) {
         >
           {muted.map((id) => (
             <span key={id} className="app-chip" data-test={`silenced-app-${id}`}>
-              {nameOf(id)}
+              {meetingAppName(id)}
               <IconButton
                 icon="close"
-                label={t('settings.notifications.unmuteApp', { app: nameOf(id) })}
+                label={t('settings.notifications.unmuteApp', { app: meetingAppName(id) })}
                 disabled={disabled}
                 test={`unsilence-${id}`}
                 onClick={() => toggle(id)}
