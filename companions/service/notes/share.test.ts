@@ -122,7 +122,7 @@ it('calls a voice by the name that the person gives it', async () => {
   const { id, speakers } = await meetings.written(anna, TALK)
   expect(speakers).toMatchObject([{ id: 's1', label: 'Speaker 2', suggestions: ['Tom'] }])
   const named = await anna.call<Meeting>(`PUT /v1/notes/${id}/speakers/s1`, { name: 'Tom' })
-  expect(named.speakers).toMatchObject([{ label: 'Tom', name: 'Tom' }])
+  expect(named.speakers).toMatchObject([{ label: 'Speaker 2', name: 'Tom' }])
   expect(named.transcript[1]).toMatchObject({ speaker: 'Them', label: 'Tom' })
   expect(named.writeup!.actionItems).toMatchObject([{ owner: 'Tom' }])
   expect(named.enhancedLines!.at(-1)!.text).toBe('Book the room for Friday (Tom)')

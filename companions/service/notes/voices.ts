@@ -22,7 +22,7 @@ export function speakersOf(lines: TranscriptLine[], names: Names): MeetingSpeake
   return [
     {
       id: OTHER_SIDE,
-      label: nameOf(names),
+      label: UNNAMED,
       name,
       personId,
       suggestions: [...new Set(suggestions)].slice(0, 5),

@@ -60,6 +60,7 @@ export type TranscriptLine = z.infer<typeof TranscriptLine>
 /** A voice of the meeting. Its name comes only from the person, never from a guess. */
 export const MeetingSpeaker = record(() => ({
   id: voice,
+  /** What it is called without a name, such as "Speaker 2". */
   label: z.string(),
   name: z.string().nullable(),
   /** The workspace member that the person said this voice is. */

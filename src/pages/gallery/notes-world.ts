@@ -223,7 +223,7 @@ export function notesAnswers({
       if (!note) return GONE
       const label = name ?? `Speaker ${voice.slice(1)}`
       return change(id, {
-        speakers: note.speakers?.map((it) => (it.id === voice ? { ...it, name, label } : it)),
+        speakers: note.speakers?.map((it) => (it.id === voice ? { ...it, name } : it)),
         transcript: note.transcript.map((it) => (it.voice === voice ? { ...it, label } : it)),
       })
     },
@@ -510,7 +510,7 @@ function someNotes(blank: { personId: string; workspaceId: string }): LocalNote[
         typed: '- rough paper?\n- send the final texts',
         ticked: [1],
         speakers: [
-          { id: 's1', label: 'Jonas', name: 'Jonas', personId: null, suggestions: [], turns: 2 },
+          { id: 's1', label: 'Speaker 1', name: 'Jonas', personId: null, suggestions: [], turns: 2 },
           { id: 's2', label: 'Speaker 2', name: null, personId: null, suggestions: ['Priya'], turns: 2 },
         ],
         calendarEvent: {
