@@ -181,6 +181,12 @@ test('who asks to join sees that they have asked, wherever they asked', async ()
   await openMenu(page, 'ws-domain-Research')
   await page.getByText('Approves requests').waitFor()
   await isAsked('ws-join-go')
+  await openMenu(page, 'ws-domain-Research')
+  await page.getByText('Approves requests').waitFor()
+  // A meeting is recorded from the prompt: no card may lie over its note.
+  await page.evaluate(() => window.fake.push('appNavigate', 'notes', 'new-meeting'))
+  await page.locator('[data-test="note-live"]').waitFor()
+  expect(await page.locator('[role="dialog"]').count()).toBe(0)
   await page.evaluate(() => {
     const preview = { workspaceName: 'Harbour Radio', inviterName: null, memberCount: 14 }
     window.fake.push('wsJoinCard', { kind: 'invite', token: 't', signedIn: true, preview } as never)

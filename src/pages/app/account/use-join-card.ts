@@ -23,6 +23,8 @@ export function useJoinCard(personId: string | null, onJoined: () => void) {
     setShown(card && { card, requested, busy: false, error: null })
   }
   useEffect(() => ravvel.ws.onJoin(show), [])
+  // Nothing may lie over a note that begins.
+  useEffect(() => ravvel.app.onNavigate((_page, link) => link === 'new-meeting' && show(null)), [])
 
   // A workspace of one person's domain is nothing to the next person; an invitation waits for whoever signs in.
   useEffect(() => {
