@@ -246,8 +246,14 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
   })
 
   it('leaves its key to a shortcut that opens a page', async () => {
+    await app.eval('app', 'ravvel.notes.createQuickNote({ folderId: null }).then(() => true)')
+    const asks = 'document.activeElement?.dataset.test === "ask-input"'
     await tap(RIGHT_ALT, 'a')
-    await app.waitFor('app', `!!document.querySelector('[data-test="nav-notes"][aria-current]')`)
+    await app.waitFor('app', asks)
+    // In front by now, it closes what it has opened.
+    await new Promise((resolve) => setTimeout(resolve, 800))
+    await tap(RIGHT_ALT, 'a')
+    await app.waitFor('app', '!document.querySelector("[data-test=ask-window]")')
   })
 
   it('changes the selected text', async () => {

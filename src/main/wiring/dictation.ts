@@ -96,7 +96,7 @@ export function wireDictation(parts: Parts): DictationController {
       if (setupSteps.practicing && isFailure) setupSteps.practiceFailed(view.toast!.text)
     },
     onShortcut(name) {
-      if (name === 'ask') windows.openApp('notes', 'focus', 'ask')
+      if (name === 'ask') windows.openApp('notes', 'focus', windows.app?.isFocused() ? 'toggle-ask' : 'ask')
       else if (!practice.begin()) reader.toggle()
     },
     onSaved: () => historyChanged(parts),

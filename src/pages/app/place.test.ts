@@ -25,8 +25,8 @@ test.each([
 
 test.each([
   ['notes', 'new-meeting', { note: 'n1', folder: 'f1', startMeeting: { count: 1, context: null } }],
-  ['notes', 'ask', { note: 'n1', folder: 'f1', askNotes: 1 }],
-  ['notes', 'n2', { note: 'n2', folder: 'all', askNotes: 0 }],
+  ['notes', 'ask', { note: 'n1', folder: 'f1', askNotes: 'ask' }],
+  ['notes', 'n2', { note: 'n2', folder: 'all', askNotes: null }],
   ['notes', null, { note: null, folder: 'all' }],
   ['listen', 'add', { item: null, addToListen: 1 }],
   ['listen', 'play:i1', { item: 'i1', autoplay: true }],

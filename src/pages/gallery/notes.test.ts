@@ -166,16 +166,27 @@ test('one press of the Ask shortcut counts once, and the other ⌥ types its let
     await page.keyboard.press('a')
     await page.keyboard.up(alt)
     // The helper has heard it, too.
-    if (alt === 'AltRight') await page.evaluate(() => window.fake.push('appNavigate', 'notes', 'ask'))
+    if (alt === 'AltRight') await hears('toggle-ask')
   }
+  const hears = (link: string) =>
+    page.evaluate((wanted) => window.fake.push('appNavigate', 'notes', wanted), link)
+  const isAsking = () =>
+    expect.poll(() => test$(page, 'ask-input').and(page.locator(':focus')).count()).toBe(1)
   const window$ = test$(page, 'ask-window')
   await askWith('AltLeft')
   expect(await window$.count()).toBe(0)
   await askWith('AltRight')
-  await window$.waitFor()
+  await isAsking()
   await page.waitForTimeout(800)
   await askWith('AltRight')
   await window$.waitFor({ state: 'detached' })
+
+  // From another application it only ever opens.
+  for (let press = 0; press < 2; press++) {
+    await page.waitForTimeout(800)
+    await hears('ask')
+    await isAsking()
+  }
 })
 
 test('a title that is being typed stays when the bar opens another page', async () => {

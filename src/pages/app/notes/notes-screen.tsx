@@ -11,7 +11,7 @@ import { noteRowId } from './note-row'
 import { NotesHome } from './notes-home'
 import { useStoredNote } from './open-note'
 import { OpenNoteView, type Sight } from './open-note-view'
-import { ALL_NOTES, type NotesPlace } from './place'
+import { ALL_NOTES, type AskWish, type NotesPlace } from './place'
 import { SystemAudioCard } from './system-audio'
 import { useAskShortcut } from './use-ask-shortcut'
 import { type Message, useMessages } from './use-message'
@@ -41,7 +41,7 @@ export function NotesScreen({ app, place, move }: ScreenProps<NotesPlace>) {
   useStartMeeting(place, move, (context) => recording.start('meeting', context))
   useWayBack(openId, noteRowId)
   useAutosentNotices(openId, say)
-  useAskShortcut(place.askNotes, () => move({ askNotes: 0 }), askFromAnywhere)
+  useAskShortcut(place.askNotes, () => move({ askNotes: null }), askFromAnywhere)
   useEffect(() => {
     // Whoever comes to the notes during a recording wants to see that one.
     if (openId || scope !== ALL_NOTES) return
@@ -71,8 +71,9 @@ export function NotesScreen({ app, place, move }: ScreenProps<NotesPlace>) {
   }
 
   /** About the open note; else about the one that is being recorded, or the latest. */
-  async function askFromAnywhere(how: 'open' | 'toggle'): Promise<void> {
-    if (note && canBeAsked(note)) return open(note.id, how === 'open' ? 'ask' : 'toggle-ask')
+  async function askFromAnywhere(how: AskWish | 'go-on-asking'): Promise<void> {
+    if (note && canBeAsked(note)) return open(note.id, how)
+    if (how === 'go-on-asking') return
     const recorded = await ravvel.notes.current().catch(() => null)
     const rows = list.items ?? (await ravvel.notes.list().catch(() => null))?.rows ?? []
     const id = recorded ?? rows.find(canBeAsked)?.id

@@ -8,13 +8,14 @@ import { nextQuestions } from './ask/next-questions'
 import { LiveMeeting } from './live/live-meeting'
 import { FinishedNote } from './note/finished-note'
 import type { Jump, OpenNote } from './open-note'
+import type { AskWish } from './place'
 import { QuickNote } from './quick-note'
 import { useAsk } from './use-ask'
 import type { Message } from './use-message'
 import { useNoteText } from './use-note-text'
 
 /** What somebody who opens a note wants to see of it: a time is a moment of its transcript, in milliseconds. */
-export type Sight = 'sharing' | 'ask' | 'toggle-ask' | number
+export type Sight = 'sharing' | AskWish | 'go-on-asking' | number
 
 interface Props
   extends Pick<
@@ -44,8 +45,9 @@ export function OpenNoteView({ act, show, isGone, wanted, onSeen, onOpen, ...sha
 
   function see(sight: Sight): void {
     if (sight === 'sharing') setSharing(true)
-    else if (sight === 'ask') ask.show('window')
+    else if (sight === 'ask') ask.show(ask.view === 'closed' ? 'window' : ask.view)
     else if (sight === 'toggle-ask') ask.show(ask.view === 'closed' ? 'window' : 'closed')
+    else if (sight === 'go-on-asking') ask.show(ask.view)
     else {
       setPane('transcript')
       jumpTo(sight)

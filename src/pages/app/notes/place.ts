@@ -33,9 +33,12 @@ export interface NotesPlace {
   folderDialog: FolderDialog | null
   /** Counts the requests to record a meeting; the screen sets it back once it has begun. */
   startMeeting: { count: number; context: MeetingContext | null }
-  /** Counts the requests to ask the notes something; the screen sets it back, too. */
-  askNotes: number
+  /** Somebody was sent here to ask the notes something; the screen sets it back, too. */
+  askNotes: AskWish | null
 }
+
+/** The shortcut closes the questions again where the window was in front already. */
+export type AskWish = 'ask' | 'toggle-ask'
 
 /** A link names a note, or asks the screen for something and leaves the person where they were in it. */
 export const notesPlace: PlaceRules<NotesPlace> = {
@@ -44,12 +47,12 @@ export const notesPlace: PlaceRules<NotesPlace> = {
     folder: ALL_NOTES,
     folderDialog: null,
     startMeeting: { count: 0, context: null },
-    askNotes: 0,
+    askNotes: null,
   },
   enter(own, link, context) {
-    const { startMeeting, askNotes } = own
+    const { startMeeting } = own
     if (link === 'new-meeting') return { ...own, startMeeting: { count: startMeeting.count + 1, context } }
-    if (link === 'ask') return { ...own, askNotes: askNotes + 1 }
+    if (link === 'ask' || link === 'toggle-ask') return { ...own, askNotes: link }
     return { ...own, note: link, folder: ALL_NOTES }
   },
 }

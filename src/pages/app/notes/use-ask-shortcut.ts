@@ -3,30 +3,31 @@ import { defaultShortcutsForPlatform, RIGHT_ALT_CAP, RIGHT_OPTION_CAP } from '..
 import { ravvel } from '../../kit/bridge'
 import { comboMatchesEvent } from '../../kit/shortcut-keys'
 import { useSettings } from '../../kit/use-settings'
+import type { AskWish } from './place'
 
 /** The page and the helper both hear the shortcut, and each tells us: within this time it's the same press. */
 const SAME_PRESS_MS = 700
 
-/** `requests` counts how often somebody was sent here to ask something. */
 export function useAskShortcut(
-  requests: number,
+  wish: AskWish | null,
   onTaken: () => void,
-  onAsk: (how: 'open' | 'toggle') => void,
+  onAsk: (how: AskWish | 'go-on-asking') => void,
 ): void {
   const keys = useSettings().value?.shortcuts.ask ?? defaultShortcutsForPlatform(ravvel.platform).ask
-  const ask = useEffectEvent((how: 'open' | 'toggle') => {
+  const ask = useEffectEvent((how: AskWish) => {
     const now = performance.now()
-    if (now - lastPress < SAME_PRESS_MS) return
+    // Being sent here took the focus from the question.
+    if (now - lastPress < SAME_PRESS_MS) return onAsk('go-on-asking')
     lastPress = now
     onAsk(how)
   })
 
   const take = useEffectEvent(onTaken)
   useEffect(() => {
-    if (!requests) return
+    if (!wish) return
     take()
-    ask('open')
-  }, [requests])
+    ask(wish)
+  }, [wish])
 
   const hear = useEffectEvent((event: KeyboardEvent, rightAltDown: boolean) => {
     const wantsRight = keys.includes(RIGHT_OPTION_CAP) || keys.includes(RIGHT_ALT_CAP)
@@ -34,7 +35,7 @@ export function useAskShortcut(
     // The left one types a letter.
     if (wantsRight && !rightAltDown) return
     event.preventDefault()
-    ask('toggle')
+    ask('toggle-ask')
   })
   useEffect(() => {
     let rightAltDown = false

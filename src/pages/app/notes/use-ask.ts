@@ -1,5 +1,5 @@
 import type { AskAcrossAnswer, AskAnswer } from '@ravvel/contract/notes'
-import { useEffect, useRef, useState } from 'react'
+import { type RefObject, useEffect, useRef, useState } from 'react'
 import { t } from '../../../shared/i18n'
 import type { Result } from '../../../shared/records/result'
 import { ravvel } from '../../kit/bridge'
@@ -18,8 +18,10 @@ export type AskView = 'closed' | 'window' | 'full'
 /** A conversation about one note or all of them, shared by every place that shows it. */
 export interface Ask {
   view: AskView
-  /** Changes nothing in the conversation: to end it, `clear` it. */
+  /** Changes nothing in the conversation: to end it, `clear` it. The question has the focus, also where it showed before. */
   show: (view: AskView) => void
+  /** Where the next question is typed. */
+  field: RefObject<HTMLTextAreaElement | null>
   turns: AskTurn[]
   /** One question at a time. */
   busy: boolean
@@ -39,7 +41,8 @@ interface About {
 }
 
 export function useAsk({ note, folder }: About, startView: AskView = 'closed'): Ask {
-  const [view, show] = useState(startView)
+  const [view, setView] = useState(startView)
+  const field = useRef<HTMLTextAreaElement>(null)
   const [turns, setTurns] = useState<AskTurn[]>([])
   const [scope, setScope] = useState<Ask['scope']>(note ? 'note' : 'all')
   const count = useRef(0)
@@ -78,7 +81,11 @@ export function useAsk({ note, folder }: About, startView: AskView = 'closed'): 
   const busy = turns.some((it) => !it.answer && it.error === null)
   return {
     view,
-    show,
+    show(next) {
+      setView(next)
+      if (next === view) field.current?.focus()
+    },
+    field,
     turns,
     busy,
     scope,

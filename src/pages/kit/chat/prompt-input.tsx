@@ -1,5 +1,5 @@
 import './chat.css'
-import { type KeyboardEvent, useRef, useState } from 'react'
+import { type KeyboardEvent, type RefObject, useRef, useState } from 'react'
 import { t } from '../../../shared/i18n'
 import { Spinner } from '../controls'
 import { Icon } from '../icons'
@@ -12,14 +12,17 @@ interface Props {
   hint: string
   /** An answer is on its way. The next question can be typed, but not sent. */
   busy: boolean
+  /** For whoever gives it the focus. */
+  field?: RefObject<HTMLTextAreaElement | null>
   onAsk: (question: string) => void
   test: string
 }
 
 /** The field for the next question, which grows with what is typed. */
-export function PromptInput({ placeholder, hint, busy, onAsk, test }: Props) {
+export function PromptInput({ placeholder, hint, busy, field: given, onAsk, test }: Props) {
   const [text, setText] = useState('')
-  const field = useRef<HTMLTextAreaElement>(null)
+  const own = useRef<HTMLTextAreaElement>(null)
+  const field = given ?? own
   const question = text.trim()
   const send = () => {
     if (!question || busy) return

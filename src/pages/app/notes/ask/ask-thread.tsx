@@ -73,6 +73,7 @@ export function AskThread({ ask, words, next = [], ...answers }: Props) {
         placeholder={words.placeholder}
         hint={words.hint}
         busy={busy}
+        field={ask.field}
         test="ask-input"
         onAsk={ask.ask}
       />
