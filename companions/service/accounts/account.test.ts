@@ -10,8 +10,10 @@ import { TestService } from './testing'
 const MINUTE = 60_000
 
 let service: TestService
+let mails: string[]
 beforeEach(async () => {
-  service = await TestService.start()
+  mails = []
+  service = await TestService.start({ mail: (address, text) => mails.push(`${address}: ${text}`) })
 })
 afterEach(() => service.close())
 
@@ -168,6 +170,7 @@ test('the rest of the account answers as the application expects', async () => {
     ok: true,
     emailedTo: 'anna@example.com',
   })
+  expect(mails.at(-1)).toBe(`anna@example.com: get Ravvel at ${service.address}/download/mobile`)
   expect(await anna.call('GET /v1/me/export')).toMatchObject({ person: { name: 'Anna' }, word: [] })
   expect(await anna.call('GET /v1/tools/connections')).toEqual({ connections: [] })
 })

@@ -8,7 +8,7 @@ const HOUR_MS = 60 * 60_000
 const CODES_PER_HOUR = 10
 const WRONG_TRIES = 5
 
-/** The six-digit codes that prove an e-mail address. Nothing is mailed here: the answer carries the code. */
+/** The six-digit codes that prove an e-mail address. The answer carries the code, too. */
 export const codes: Area = ({ migrate }) => {
   migrate('codes', [
     `CREATE TABLE mailed_code (

@@ -39,9 +39,9 @@ interface Invitation {
   asked_at: number | null
 }
 
-/** Invitations by e-mail. Nothing is mailed here: managers copy the link, and invited people find it in their account. */
+/** Invitations by e-mail. Managers can copy the link as well, and invited people find it in their account. */
 export const invitations: Area = (service) => {
-  const { db, migrate, now, route } = service
+  const { db, migrate, now, route, mail } = service
   migrate('invitations', [
     `CREATE TABLE invitation (
       id TEXT PRIMARY KEY,
@@ -76,9 +76,13 @@ export const invitations: Area = (service) => {
           else answer.invitations.push(createdFields(service, invite(workspace.id, caller.person.id, email)))
         }
       })
+      for (const invitation of answer.invitations) mailLink(workspace.name, invitation)
       return answer
     },
   )
+
+  const mailLink = (workspaceName: string, { email, url }: InvitationCreated) =>
+    mail(email!, `join ${workspaceName} at ${url}`)
 
   function refuseMany(workspaceId: string, more: number): void {
     const recent = db.all<{ at: number }>(
@@ -125,9 +129,11 @@ export const invitations: Area = (service) => {
   })
 
   route('POST /v1/workspaces/:id/invitations/:invitationId/resend', {}, ({ params, caller }) => {
-    const { id, sends } = managed(params, caller.person.id)
+    const invitation = managed(params, caller.person.id)
+    const { id, sends } = invitation
     if (sends >= SENDS) refuse('rate_limited', `This invitation was sent ${SENDS} times`)
     db.run('UPDATE invitation SET sends = sends + 1, expires_at = ? WHERE id = ?', now() + VALID_MS, id)
+    mailLink(previewOf(service, invitation).workspaceName, createdFields(service, invitation))
   })
 
   route('DELETE /v1/workspaces/:id/invitations/:invitationId', {}, ({ params, caller }) => {
@@ -177,7 +183,10 @@ export const invitations: Area = (service) => {
       if ((invitation.asked_at ?? 0) > now() - DAY_MS)
         refuse('rate_limited', 'A new one was asked for today', { reason: 'already_asked' })
       db.run('UPDATE invitation SET asked_at = ? WHERE id = ?', now(), invitation.id)
-      return { inviterName: inviterOf(service, invitation)?.name ?? null }
+      const inviter = inviterOf(service, invitation)
+      const { workspaceName } = previewOf(service, invitation)
+      if (inviter) mail(inviter.email, `${invitation.email} asks for a new invitation to ${workspaceName}`)
+      return { inviterName: inviter?.name ?? null }
     },
   )
 

@@ -24,7 +24,7 @@ interface Open {
 
 /** Joining a workspace by the domain of one's address, at once or after a manager agreed. */
 export const joining: Area = (service) => {
-  const { db, migrate, now, route } = service
+  const { db, migrate, now, route, mail } = service
   migrate('joining', [
     `CREATE TABLE join_request (
       id TEXT PRIMARY KEY,
@@ -55,9 +55,17 @@ export const joining: Area = (service) => {
       if (db.get('SELECT 1 FROM join_request WHERE workspace_id = ? AND person_id = ?', id, person.id))
         refuse('conflict', 'You asked to join already', { reason: 'already_requested' })
       db.run('INSERT INTO join_request VALUES (?, ?, ?, ?)', randomUUID(), id, person.id, now())
+      for (const { email } of managersOf(id)) mail(email, `${person.email} asks to join ${workspace.name}`)
       return { status: 'requested' }
     },
   )
+
+  /** Who can let others in. */
+  const managersOf = (workspaceId: string) =>
+    db.all<{ email: string }>(
+      "SELECT email FROM member JOIN person ON id = person_id WHERE member.workspace_id = ? AND role <> 'member'",
+      workspaceId,
+    )
 
   route('GET /v1/workspaces/:id/requests', { answer: JoinRequests }, ({ params, caller }) => {
     const { id } = workspaceFor(service, params.id, caller.person.id, 'manager')

@@ -13,7 +13,7 @@ const TARGETS = /^\/(account(\/delete)?|join\/[\w.-]+)?$/
 
 /** What a browser sees. The web application isn't part of this service: its links open one plain page each. */
 export const web: Area = (service) => {
-  const { db, migrate, now, route, address } = service
+  const { db, migrate, now, route, address, mail } = service
   migrate('web', [
     `CREATE TABLE handoff (
       token TEXT PRIMARY KEY,
@@ -68,12 +68,12 @@ export const web: Area = (service) => {
   route(
     'POST /v1/account/send-download-link',
     { body: SendDownloadLinkRequest, answer: SendDownloadLinkResponse },
-    ({ body: { target }, caller }) => ({
-      ok: true as const,
-      emailedTo: caller.person.email,
-      target,
-      url: `${address()}/download/${target}`,
-    }),
+    ({ body: { target }, caller }) => {
+      const { email: emailedTo } = caller.person
+      const url = `${address()}/download/${target}`
+      mail(emailedTo, `get Ravvel at ${url}`)
+      return { ok: true as const, emailedTo, target, url }
+    },
   )
 
   route('GET /download/:target', { auth: 'anyone' }, () =>

@@ -15,9 +15,11 @@ let service: TestService
 let anna: Someone
 let bob: Someone
 let team: string
+let mails: string[]
 
 beforeEach(async () => {
-  service = await TestService.start()
+  mails = []
+  service = await TestService.start({ mail: (address, text) => mails.push(`${address}: ${text}`) })
   anna = await service.signIn('anna@acme.example')
   bob = await service.signIn('bob@acme.example')
   team = WorkspaceSummary.parse(await anna.call('POST /v1/workspaces', { name: 'Acme' })).id
@@ -71,6 +73,9 @@ test('an invitation runs out, is cancelled, and is asked for again', async () =>
   const { token, id } = await invite('bob@acme.example')
   const path = `/v1/workspaces/${team}/invitations/${id}`
   for (let n = 0; n < 4; n++) await anna.call(`POST ${path}/resend`)
+  const sent = mails.filter((mail) => mail.startsWith('bob@acme.example: join Acme at '))
+  expect(sent).toHaveLength(5)
+  expect(sent.every((mail) => mail.endsWith(`/join/${token}`))).toBe(true)
   expect(await anna.refusal(`POST ${path}/resend`)).toBe('429 rate_limited')
   await anna.call(`DELETE ${path}`)
   expect(await bob.refusal(`POST /v1/invitations/${token}/accept`)).toBe('410 invitation_cancelled')
@@ -79,6 +84,7 @@ test('an invitation runs out, is cancelled, and is asked for again', async () =>
   })
   expect(await service.refusal(`POST /v1/invitations/${token}/request-new`, {})).toBe('401 sign_in_required')
   await bob.call(`POST /v1/invitations/${token}/request-new`, {})
+  expect(mails.at(-1)).toBe('anna@acme.example: bob@acme.example asks for a new invitation to Acme')
   expect(await bob.refusal(`POST /v1/invitations/${token}/request-new`, {})).toBe('429 already_asked')
 
   const late = await invite('bob@acme.example')
@@ -128,6 +134,7 @@ test('colleagues find a workspace by their domain, and join it or ask to', async
     teamNudge: { moment: 'join', workspace: { id: team } },
   })
   expect(await bob.call(join)).toEqual({ status: 'requested' })
+  expect(mails.at(-1)).toBe('anna@acme.example: bob@acme.example asks to join Acme')
   expect(await bob.refusal(join)).toBe('409 already_requested')
   expect((await bob.me()).domainWorkspaces).toMatchObject([{ requested: true }])
   expect((await anna.me()).teamNudge).toMatchObject({
