@@ -14,8 +14,7 @@ import type { JoinAnswer } from '../../shared/records/workspace'
 import { messageOf } from '../message-of'
 import { BrowserSignIn } from './browser-sign-in'
 import { recordIn, servicePath } from './call'
-import { acceptInvitation } from './invitations'
-import { mailAddress } from './mail-address'
+import { acceptInvitation, invitePeople } from './invitations'
 import { refusal, sentenceFor } from './sentences'
 import { SessionKeeper } from './session-keeper'
 import { SignIn } from './sign-in'
@@ -139,9 +138,7 @@ export class AccountManager extends SessionKeeper {
 
   invite(id: string, emails: string[]): Promise<Result> {
     return this.change(async () => {
-      await this.authed('POST', servicePath`/v1/workspaces/${id}/invitations`, {
-        emails: emails.map(mailAddress),
-      })
+      await invitePeople(this.authed.bind(this), id, emails)
       await this.refreshMe()
     })
   }

@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { AccountFailure } from '@ravvel/contract/errors'
+import { CreateInvitations } from '@ravvel/contract/workspaces'
 import { expect, it } from 'vitest'
 import type { WorkspaceOp } from '../../shared/records/workspace'
 import { plainNetwork } from '../service/network'
@@ -59,6 +60,23 @@ it.each([
   const { act, calls } = clientWith({ GET: workspace({ domain }) })
   expect(await act({ op: 'joinRule', rule })).toEqual({ ok: true })
   expect(calls.at(-1)).toEqual(['PATCH', sent])
+})
+
+it('invites a whole company, fifty at a time', async () => {
+  const invited = {
+    id: ID,
+    email: 'a@b.example',
+    kind: 'email',
+    invitedAt: 0,
+    expiresAt: 0,
+    url: 'https://x.example',
+    token: 't',
+  }
+  const { act, calls } = clientWith({ 'POST /invitations': { invitations: [invited, invited], skipped: [] } })
+  const emails = Array.from({ length: 120 }, (_, n) => ` person-${n}@studio.example`)
+  expect(await act({ op: 'invite', emails })).toEqual({ ok: true, sent: 6 })
+  const bodies = calls.flatMap(([, body]) => (body ? [CreateInvitations.parse(body).emails] : []))
+  expect(bodies.flat()).toEqual(emails.map((email) => email.trim()))
 })
 
 it('takes a success whose answer was cut off for one, unless the answer is needed', async () => {

@@ -3,7 +3,6 @@ import {
   type InvitationCreated,
   InvitationList,
   InvitationPreview,
-  InvitationsCreated,
   JoinResult,
   type JoinRule,
   Members,
@@ -24,8 +23,7 @@ import type {
 import { messageOf } from '../message-of'
 import type { ServicePlace } from '../service/client'
 import { callService, type Method, recordIn, servicePath } from './call'
-import { acceptInvitation } from './invitations'
-import { mailAddress } from './mail-address'
+import { acceptInvitation, invitePeople } from './invitations'
 import { refusal, sentenceFor } from './sentences'
 import type { PersonInfo, SessionKeeper } from './session-keeper'
 import { photoOf } from './view'
@@ -203,11 +201,8 @@ export class WorkspaceClient {
         await this.leave(id, operation.confirm)
         leftWorkspace(id)
         return {}
-      case 'invite': {
-        const emails = operation.emails.map(mailAddress)
-        const answer = await authed('POST', servicePath`/v1/workspaces/${id}/invitations`, { emails })
-        return { sent: recordIn(InvitationsCreated, answer).invitations.length }
-      }
+      case 'invite':
+        return { sent: await invitePeople(authed, id, operation.emails) }
       case 'copyLink':
         return { url: await this.copyLink(id, operation.invitationId) }
       default:
