@@ -1,6 +1,12 @@
 import { randomUUID } from 'node:crypto'
 import type { ToolConnectionList } from '@ravvel/contract/ai-tools'
-import type { AutosendResult, ConnectionsList, SendNoteResult, SendTargets } from '@ravvel/contract/notes'
+import type {
+  AutosendResult,
+  ConnectionsList,
+  NoteShareState,
+  SendNoteResult,
+  SendTargets,
+} from '@ravvel/contract/notes'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 import type { Someone } from '../accounts/testing'
 import { Meetings } from '../notes/testing'
@@ -18,8 +24,8 @@ afterAll(() => meetings.service.close())
 
 const TALK = ['We decided to launch on Friday.']
 
-async function connect(provider: string): Promise<string> {
-  const { url } = await anna.call<{ url: string }>(`POST /v1/connections/${provider}/start`, {})
+async function connect(provider: string, headers = {}): Promise<string> {
+  const { url } = await anna.call<{ url: string }>(`POST /v1/connections/${provider}/start`, {}, headers)
   return (await fetch(`${url}&team=${encodeURIComponent('Team <1>')}`)).text()
 }
 
@@ -38,6 +44,10 @@ it('posts a note where the person picks, once the tool is connected', async () =
   expect(meetings.posts).toMatchObject([['Slack in #product', expect.stringContaining(`/n/${id}`)]])
   const { connections } = await anna.call<ConnectionsList>('GET /v1/connections')
   expect(connections[0]).toMatchObject({ connected: true, team: 'Team <1>', lastTarget: { id: 'C02' } })
+
+  const { url: link } = await anna.call<NoteShareState>(`PUT /v1/notes/${id}/share`, { visibility: 'public' })
+  await anna.call(`POST /v1/notes/${id}/send`, to)
+  expect(meetings.posts.at(-1)![1]).toMatch(new RegExp(`\n${link}$`))
 
   expect(await anna.refusal(`POST /v1/notes/${id}/send`, { ...to, targetId: 'C99' })).toBe('404 not_found')
   expect(await stranger.refusal(`POST /v1/notes/${id}/send`, to)).toBe('404 not_found')
@@ -62,6 +72,18 @@ it('posts the notes of a folder by itself, each once', async () => {
   expect(await autosend()).toEqual({ status: 'already' })
   await anna.call(`DELETE /v1/folders/${folder}/send`)
   expect(await autosend()).toEqual({ status: 'none' })
+
+  // Another workspace's connection goes without this one's places.
+  await anna.call(`PUT /v1/folders/${folder}/send`, to)
+  const team = await anna.call<{ id: string }>('POST /v1/workspaces', { name: 'Team' })
+  for (const [headers, send] of [
+    [{ 'X-Workspace-Id': team.id }, to],
+    [{}, null],
+  ] as const) {
+    await connect('hubspot', headers)
+    await anna.call('DELETE /v1/connections/hubspot', undefined, headers)
+    expect(await anna.call(`GET /v1/folders/${folder}/send`)).toEqual({ send })
+  }
 })
 
 it('plays an AI tool that connects, which goes with its person’s other sign-ins', async () => {

@@ -7,7 +7,7 @@ import {
   SendNoteResult,
   SetFolderSend,
 } from '@ravvel/contract/notes'
-import { meetingOf } from '../notes/meetings'
+import { meetingOf, shareUrl } from '../notes/meetings'
 import { noteFor } from '../notes/readings'
 import { asText } from '../notes/text'
 import { escaped, plainPage } from '../plain-page'
@@ -45,15 +45,28 @@ export const posts: Area = (service) => {
       target_name TEXT NOT NULL,
       PRIMARY KEY (person_id, folder_id)
     );`,
+    `-- A folder posts nothing to a tool that its workspace has no connection to.
+    CREATE TRIGGER folder_send_without_connection AFTER DELETE ON connection
+    BEGIN
+      DELETE FROM folder_send WHERE person_id = OLD.person_id AND provider = OLD.provider
+      AND folder_id IN (SELECT id FROM sync_row WHERE entity = 'folder' AND space = OLD.workspace_id);
+    END;
+    DELETE FROM folder_send WHERE NOT EXISTS (
+      SELECT 1 FROM connection JOIN sync_row ON space = workspace_id
+      WHERE person_id = folder_send.person_id AND provider = folder_send.provider
+      AND entity = 'folder' AND id = folder_id
+    );`,
   ])
 
   function send(caller: SignedIn, noteId: string, { provider, targetId }: Destination, byFolder: boolean) {
-    const note = noteFor(service, meetingOf(service, noteId, caller.person.id), null)
+    const meeting = meetingOf(service, noteId, caller.person.id)
     connected(service, caller, provider)
     const { name, targets, place } = WORK_APPS[provider]
     const target =
       targets.find(({ id }) => id === targetId) ?? refuse('not_found', `${name} has no such place`)
-    const text = `${asText(note)}\n\n${address()}/n/${noteId}`
+    // That of a public note asks nobody to sign in.
+    const link = meeting.visibility === 'public' ? shareUrl(service, meeting) : `${address()}/n/${noteId}`
+    const text = `${asText(noteFor(service, meeting, null))}\n\n${link}`
     const id = randomUUID()
     db.write(() => {
       db.run(

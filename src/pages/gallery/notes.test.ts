@@ -253,6 +253,35 @@ test('a new folder opens, and takes the next note', async () => {
   await page.close()
 })
 
+test('a folder says where it posts, until that tool is disconnected', async () => {
+  const page = await gallery.open('show=app&page=notes')
+  await test$(page, 'folders-toggle').click()
+  await page.locator('.folder-row', { hasText: 'Customer calls' }).click()
+  await page.evaluate(() => {
+    const { answers } = window.fake
+    let send: { provider: 'slack'; targetId: string; targetName: string } | null = {
+      provider: 'slack',
+      targetId: 'c-1',
+      targetName: '#print',
+    }
+    answers.notesFolderSend = () => ({ ok: true, send })
+    answers.notesDisconnect = () => {
+      send = null
+      return { ok: true }
+    }
+  })
+  await test$(page, 'folder-menu').click()
+  await test$(page, 'folder-post').click()
+  const slack = test$(page, 'folder-autopost-slack')
+  await slack.getByText('#print').click()
+  await test$(page, 'send-to-disconnect').click()
+  await test$(page, 'send-to-connect').waitFor()
+  await press(page, 'Escape')
+  await slack.waitFor()
+  await expect.poll(() => slack.textContent()).not.toContain('#print')
+  await page.close()
+})
+
 test('a folder that was deleted elsewhere gives way to all notes', async () => {
   const page = await gallery.open('show=app&page=notes')
   await test$(page, 'folders-toggle').click()

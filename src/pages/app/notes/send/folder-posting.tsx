@@ -24,6 +24,12 @@ export function FolderPostingDialog({ folder, onClose }: Props) {
   const send = stored.value?.ok ? stored.value.send : null
   const error = refusal ?? (stored.value?.ok === false ? stored.value.message : null)
 
+  /** The tool may have been disconnected, and the folder's place in it with it. */
+  function back() {
+    stored.again()
+    setPicking(null)
+  }
+
   if (picking) {
     return (
       <TargetPicker
@@ -33,13 +39,10 @@ export function FolderPostingDialog({ folder, onClose }: Props) {
         action={t('notes.autopost.save')}
         onSend={async ({ id, name }) => {
           const answer = await ravvel.notes.setFolderSend(folder.id, { provider: picking, id, name })
-          if (answer.ok) {
-            stored.again()
-            setPicking(null)
-          }
+          if (answer.ok) back()
           return answer
         }}
-        onClose={() => setPicking(null)}
+        onClose={back}
       />
     )
   }
