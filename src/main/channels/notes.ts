@@ -12,7 +12,7 @@ import { suggestFolder } from '../../shared/notes/folders'
 import { cleanCalendarEvent } from '../../shared/notes/note-event'
 import { foundRow, listRows, rowOf } from '../../shared/notes/rows'
 import { cleanSpeakerName, prosePreview, titleOf } from '../../shared/notes/titles'
-import { effectiveShareVisibility, enhancedMarkdown, shareUrlOf } from '../../shared/notes/writeup'
+import { enhancedMarkdown, shareFooter } from '../../shared/notes/writeup'
 import type { NoteCalendarEvent } from '../../shared/records/calendar'
 import { EXPORT_FORMATS, type LocalNote, type NoteFolder, type NoteKind } from '../../shared/records/notes'
 import type { Refusal, Result } from '../../shared/records/result'
@@ -335,11 +335,8 @@ export function notesAnswers(deps: NotesChannelDeps) {
       const note = notes.read(String(id))
       if (!note) return GONE()
       await copyNote(enhancedMarkdown(note))
-      const hasLink = shareUrlOf(note) !== null && effectiveShareVisibility(note) !== 'private'
-      return {
-        ok: true,
-        message: t(hasLink ? 'main.notes.enhancedCopiedWithLink' : 'main.notes.enhancedCopied'),
-      }
+      const copied = shareFooter(note) ? 'main.notes.enhancedCopiedWithLink' : 'main.notes.enhancedCopied'
+      return { ok: true, message: t(copied) }
     },
     notesCopyText: (_asker, markdown) => copyNote(String(markdown)),
     notesFollowUpEmail: (_asker, id) => sharing.followUpEmail(String(id)),

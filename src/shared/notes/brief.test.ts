@@ -1,7 +1,7 @@
 import type { TranscriptLine } from '@ravvel/contract/notes'
 import { expect, it } from 'vitest'
 import type { DetectedMeeting } from '../records/meeting'
-import { calendarColor, meetingBrief } from './brief'
+import { agendaOf, calendarColor, meetingBrief } from './brief'
 import { mergeTurns } from './turns'
 
 const line = (speaker: 'You' | 'Them', startMs: number, text: string, voice?: string) =>
@@ -41,6 +41,12 @@ it.each<[Partial<DetectedMeeting>, string | null]>([
   const meeting = { appName: 'Zoom', isImpromptu: false, ...given } as DetectedMeeting
   const brief = meetingBrief(meeting)?.map(({ text, isBold }) => (isBold ? `*${text}*` : text))
   expect(brief?.join('') ?? null).toBe(expected)
+})
+
+it('shows an agenda as long as it is, with its lines and addresses', () => {
+  const points = Array.from({ length: 30 }, (_, at) => `${at + 1}. See https://x.org/${at}?b=1`)
+  const description = `<b>Agenda</b><br><br><br>${points.join('<br>')}<p>Join Zoom Meeting</p>https://zoom.us/j/1`
+  expect(agendaOf(description)).toBe(['Agenda', '', ...points].join('\n'))
 })
 
 it.each([

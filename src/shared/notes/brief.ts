@@ -32,8 +32,8 @@ const BOILERPLATE = [
 const DIAL_IN = /^(join|meeting id|passcode|password|dial[- ]?in)\b/i
 const ADDRESS = /\b(?:https?:\/\/(?:www\.)?|www\.)([^\s/?#]+)\S*?([.,;:!?)]*)(?=\s|$)/gi
 
-/** What somebody wrote into an invitation, without its markup and the ways to join. */
-export function cleanInviteText(description: string | null | undefined): string {
+/** What somebody wrote into an invitation, line by line, without its markup and the ways to join. */
+export function agendaOf(description: string | null | undefined): string {
   const lines = (description ?? '')
     .replace(/<br\s*\/?>|<\/?(p|div|li|h[1-6]|tr|ul|ol)\b[^<>]*>/gi, '\n')
     .replace(/<[^<>]*>/g, '')
@@ -41,7 +41,16 @@ export function cleanInviteText(description: string | null | undefined): string 
     .split('\n')
     .map((line) => line.trim())
   const end = lines.findIndex((line) => BOILERPLATE.some((it) => it.test(line)))
-  const text = (end < 0 ? lines : lines.slice(0, end))
+  return (end < 0 ? lines : lines.slice(0, end))
+    .join('\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim()
+}
+
+/** The same in a sentence or two. */
+function shortAgendaOf(description: string | null | undefined): string {
+  const text = agendaOf(description)
+    .split('\n')
     // Within a sentence, a page is called by its site: without it the sentence would end in the middle.
     .map((line) => (line.replace(ADDRESS, '').trim() ? line.replace(ADDRESS, '$1$2') : ''))
     .filter((line) => line && !DIAL_IN.test(line))
@@ -66,7 +75,7 @@ export function meetingBrief(meeting: DetectedMeeting): BriefPart[] | null {
   const others = attendeeDetails.filter(({ self }) => !self)
   const people = (others.length > 0 ? others.map(({ name }) => name) : attendees).filter((it) => it.trim())
   const orgs = [...new Set(others.flatMap(({ org }) => org || []))]
-  const about = cleanInviteText(meeting.description)
+  const about = shortAgendaOf(meeting.description)
   if (about) return boldNames(about, [...people, ...orgs])
 
   const location = meeting.location?.trim().replace(/^(https?:\/\/|www\.)\S+$/i, '') ?? ''

@@ -96,7 +96,8 @@ describe('a write-up', () => {
         '---\nChat with meeting transcript: https://x.org/t/1',
       ].join('\n'),
     )
-    expect(enhancedMarkdown({ ...shared, shareVisibility: 'private' })).not.toContain('https')
+    for (const closed of [{ shareVisibility: 'private' }, { shareAllowChat: false }] as const)
+      expect(enhancedMarkdown({ ...shared, ...closed })).not.toContain('https')
   })
 })
 

@@ -96,10 +96,10 @@ function actionBlock({ writeup, enhancedLines = [], ticked }: LocalNote): string
   return [`\n## ${heading}`, ...lines]
 }
 
-function shareFooter(note: LocalNote): string {
-  const url = shareUrlOf(note)
-  if (!url || effectiveShareVisibility(note) === 'private') return ''
-  return `\n\n---\n${t('notes.share.chatFooterLine', { url })}`
+/** Where others can ask the transcript, at the end of every copy; nothing where they can’t. */
+export function shareFooter(note: LocalNote): string {
+  const url = effectiveShareVisibility(note) === 'private' ? null : chatUrlOf(note)
+  return url ? `\n\n---\n${t('notes.share.chatFooterLine', { url })}` : ''
 }
 
 type Shared = Pick<LocalNote, 'shareVisibility' | 'visibility' | 'shareUrl' | 'shareToken'>
@@ -114,3 +114,7 @@ export function shareUrlOf({ shareUrl, shareToken }: Shared): string | null {
   const token = shareToken?.trim()
   return shareUrl?.trim() || (token ? `https://${WEB_DOMAIN}/t/${encodeURIComponent(token)}` : null)
 }
+
+/** Where others may ask the transcript; null where its owner doesn't let them. */
+export const chatUrlOf = (note: Shared & Pick<LocalNote, 'shareAllowChat'>): string | null =>
+  note.shareAllowChat === false ? null : shareUrlOf(note)

@@ -1,6 +1,6 @@
 import { useState } from 'react'
 import { t } from '../../../../shared/i18n'
-import { effectiveShareVisibility, shareUrlOf } from '../../../../shared/notes/writeup'
+import { chatUrlOf, effectiveShareVisibility } from '../../../../shared/notes/writeup'
 import { ravvel } from '../../../kit/bridge'
 import { Button } from '../../../kit/controls'
 import type { OpenNote } from '../open-note'
@@ -8,7 +8,7 @@ import type { OpenNote } from '../open-note'
 /** Where others can ask the transcript in a browser; a private note has to be opened to them first. */
 export function ChatLink({ open: { note, mine, attempt } }: { open: OpenNote }) {
   const [isAsking, setAsking] = useState(false)
-  const url = shareUrlOf(note)
+  const url = chatUrlOf(note)
   if (!url) return null
   const isPrivate = effectiveShareVisibility(note) === 'private'
 

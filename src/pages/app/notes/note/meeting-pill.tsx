@@ -1,7 +1,7 @@
 import { useRef, useState } from 'react'
 import { formatNumber } from '../../../../shared/home/durations'
 import { t } from '../../../../shared/i18n'
-import { calendarColor, cleanInviteText } from '../../../../shared/notes/brief'
+import { agendaOf, calendarColor } from '../../../../shared/notes/brief'
 import { titleOf } from '../../../../shared/notes/titles'
 import type { LocalNote } from '../../../../shared/records/notes'
 import { Avatar } from '../../../kit/avatar'
@@ -68,7 +68,7 @@ const Dot = ({ note }: { note: LocalNote }) => (
 function MeetingFacts({ open }: { open: OpenNote }) {
   const { note, mine } = open
   const { title, description, location, meetingUrl, htmlLink } = note.calendarEvent ?? {}
-  const about = cleanInviteText(description)
+  const about = agendaOf(description)
   return (
     <>
       <div className="meeting-head">
