@@ -37,6 +37,9 @@ export interface Hearing {
   take(order: RecordingOrder): void
 }
 
+/** So long after a slow moment, it may be over. */
+const SLOW_MS = 10 * 60_000
+
 interface Waiting {
   onHeard(heard: Heard): void
   answer?: { resolve(phrases: Phrase[]): void; reject(error: Error): void }
@@ -48,8 +51,9 @@ interface Waiting {
  */
 export class Engine {
   ended = false
-  /** Whoever speaks for long would wait for their text for ever. */
-  isSlow = false
+  /** The language of what it understood last. */
+  heard: string | undefined
+  private slowUntil = 0
   private ready = false
   private why = 'it ended without a word'
   private lastId = 0
@@ -70,6 +74,11 @@ export class Engine {
     // Its channel closes long before a process of this size is gone.
     this.process.on('disconnect', () => this.end())
     this.tell({ load: model })
+  }
+
+  /** Whoever speaks for long would wait for their text for ever. */
+  get isSlow(): boolean {
+    return performance.now() < this.slowUntil
   }
 
   listen(onHeard: (heard: Heard) => void, speaker: Speaker, live = true): Listening {
@@ -120,10 +129,11 @@ export class Engine {
 
   private take(report: Report): void {
     if ('ready' in report) this.ready = true
-    else if ('slow' in report) this.isSlow = true
+    else if ('slow' in report) this.slowUntil = performance.now() + SLOW_MS
     else if ('unable' in report) this.why = report.unable
     else if ('heard' in report) this.recordings.get(report.id)?.onHeard(report.heard)
     else {
+      this.heard = report.said[0]?.language ?? this.heard
       this.recordings.get(report.id)?.answer?.resolve(report.said)
       this.recordings.delete(report.id)
     }

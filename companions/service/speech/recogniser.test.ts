@@ -1,3 +1,4 @@
+import { EventEmitter } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -15,6 +16,7 @@ const { engines, StandIn } = vi.hoisted(() => {
   class StandIn {
     ended = false
     isSlow = false
+    heard = ''
     asked = 0
     readonly name: string
 
@@ -49,6 +51,8 @@ const { engines, StandIn } = vi.hoisted(() => {
   return { engines, StandIn }
 })
 vi.mock('./engine', () => ({ Engine: StandIn }))
+const child = new EventEmitter()
+vi.mock('node:child_process', async (original) => ({ ...(await original<object>()), fork: () => child }))
 vi.mock('./model', async (original) => ({
   ...(await original<typeof import('./model')>()),
   smallModel: () => ({ mergedDecoder: '', encoder: '', tokens: '', tags: ['en'] }),
@@ -62,17 +66,35 @@ beforeEach(() => void engines.splice(0))
 afterAll(() => rmSync(folder, { recursive: true }))
 
 it.each([
-  [{ language: 'en' }, 'small 3'],
-  [{ locale: 'en-GB' }, 'small 3'],
-  [{ language: 'de' }, 'large 3'],
-  [{ locale: 'de-AT' }, 'large 3'],
-])('has %o heard by the faster model once the large one has fallen behind', async (speaker, text) => {
-  const listening = new Recogniser(folder).listen(() => {}, speaker)
-  listening.hear(sound)
-  listening.hear(sound)
-  engines[0]!.isSlow = true
-  listening.hear(sound)
-  expect(await listening.finish()).toMatchObject([{ text }])
+  [{ language: 'en' }, 'de', 'small 3'],
+  [{ locale: 'en-GB' }, 'en', 'small 3'],
+  [{ locale: 'en-GB' }, 'de', 'large 3'],
+  [{}, '', 'large 3'],
+  [{ language: 'de' }, 'en', 'large 3'],
+  [{ locale: 'de-AT' }, 'en', 'large 3'],
+])(
+  'once the large model has fallen behind, has %o after “%s” heard by the %s',
+  async (speaker, heard, text) => {
+    const listening = new Recogniser(folder).listen(() => {}, speaker)
+    listening.hear(sound)
+    listening.hear(sound)
+    Object.assign(engines[0]!, { isSlow: true, heard })
+    listening.hear(sound)
+    expect(await listening.finish()).toMatchObject([{ text }])
+  },
+)
+
+it('forgets a slow moment after ten minutes, but not what was spoken last', async () => {
+  const { Engine } = await vi.importActual<typeof import('./engine')>('./engine')
+  const engine = new Engine(modelIn(folder)!, () => {})
+  vi.useFakeTimers()
+  child.emit('message', { slow: true })
+  vi.advanceTimersByTime(599_000)
+  expect(engine.isSlow).toBe(true)
+  for (const said of [[{ language: 'de' }], []]) child.emit('message', { id: 1, said })
+  vi.advanceTimersByTime(1000)
+  expect(engine).toMatchObject({ isSlow: false, heard: 'de' })
+  vi.useRealTimers()
 })
 
 it('doesn’t begin again with a recording that nobody waits for any more', async () => {

@@ -103,7 +103,9 @@ export class Recogniser {
   private hearersFor({ language, locale }: Speaker): Hearer[] {
     const isEnglish = codeOf(language ?? locale ?? 'en') === 'en'
     if (language && !isEnglish) return [this.large]
-    return isEnglish && this.large.isSlow ? [this.small, this.large] : [this.large, this.small]
+    // A computer in English may belong to somebody who speaks German.
+    const isSure = isEnglish && (language !== undefined || this.large.heard === 'en')
+    return isSure && this.large.isSlow ? [this.small, this.large] : [this.large, this.small]
   }
 
   private engineFor(speaker: Speaker): Engine | null {
@@ -137,6 +139,10 @@ class Hearer {
   /** On this computer, its model takes longer than people do to speak. */
   get isSlow(): boolean {
     return this.running?.isSlow ?? false
+  }
+
+  get heard(): string | undefined {
+    return this.running?.heard
   }
 
   /** Starts when it is asked for, and again after it ended. */
