@@ -5,7 +5,7 @@ import type { Phrase } from './phrases'
 const OPEN = new RegExp(`\\b(?:${UNFINISHED})[.,]?$`)
 /** With these a sentence may end: "Is it the one that you asked for?" */
 const HALF_OPEN =
-  /\b(?:about|are|as|at|by|can|could|for|from|in|into|is|on|should|that|was|were|when|while|will|with|would)[.,]?$/
+  /\b(?:about|are|as|at|by|can|could|for|from|in|into|is|of|on|should|that|to|was|were|when|while|will|with|would)[.,]?$/
 const BEGINS =
   /^(?:I|you|he|she|it|we|they|this|that|there|please|thanks?|can|could|do|is|are|what|when|where|who|why|how|and|but|so|yes|no)\b/i
 const GOES_ON = /^(?:because(?= [^,]*$)|of(?! course)|or|than|which (?:is|was|are|were|means))\b/i

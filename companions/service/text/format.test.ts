@@ -77,6 +77,7 @@ it.each<[string, string, string, Style['kind']?]>([
   ['en', 'More tea? No, thank you.', 'More tea? No, thank you.', 'email'],
   ['en', 'I went to the the. Station and then home', 'I went to the station and then home.'],
   ['en', 'I spoke with Tom and. Priya, too.', 'I spoke with Tom and Priya, too.'],
+  ['en', "You don't have to. It's fine.", "You don't have to. It's fine."],
   ['en', 'Shopping, bullet-point, milk-bullet-point, eggs.', 'Shopping\n• Milk\n• Eggs'],
   ['de', 'Hallo Dana, bis Freitag. Danke, Alex.', 'Hallo Dana,\n\nBis Freitag.\n\nDanke,\nAlex', 'email'],
   [

@@ -1,10 +1,12 @@
 import { PAUSE_MS } from '../speech/pauses'
 
 /** No sentence ends with one of these, though its speaker may have paused there. */
-export const UNFINISHED = 'a|an|and|because|but|if|my|of|or|our|than|the|their|to|your'
+export const UNFINISHED = 'a|an|and|because|but|if|my|or|our|than|the|their|your'
 
 /** With these it may, but without a mark after them it mostly goes on. */
-const GOES_ON_AFTER = new RegExp(`\\b(?:${UNFINISHED}|as|at|by|for|from|in|into|is|on|so|that|was|with)$`)
+const GOES_ON_AFTER = new RegExp(
+  `\\b(?:${UNFINISHED}|as|at|by|for|from|in|into|is|of|on|so|that|to|was|with)$`,
+)
 const GOES_ON = /^(and|because|but|for|if|in|of|on|or|so|that|to|which|while|with)\b/
 /** How people begin a sentence; after a mere breath, only one of these is taken for a beginning. */
 const BEGINS =
