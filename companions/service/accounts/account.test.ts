@@ -1,9 +1,13 @@
+import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { readFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { AuthConfig } from '@ravvel/contract/auth-config'
 import { DataSharing } from '@ravvel/contract/data-sharing'
 import { WorkspaceSummary } from '@ravvel/contract/workspaces'
 import { afterEach, beforeEach, expect, test } from 'vitest'
+import { pictureIn } from './pictures'
 import { codeFor } from './providers'
 import { TestService } from './testing'
 
@@ -102,6 +106,29 @@ test('photos are checked, served by address and removed', async () => {
   const served = await fetch(photoUrl!)
   expect(Buffer.from(await served.arrayBuffer())).toEqual(png(400, 300))
   expect((await fetch(`${photo!.base}/512.webp`)).headers.get('content-type')).toBe('image/png')
+
+  const picture = join(mkdtempSync(join(tmpdir(), 'ravvel-photo-')), 'iphone')
+  execFileSync('ffmpeg', [
+    '-v',
+    'error',
+    '-f',
+    'lavfi',
+    '-i',
+    'testsrc=200x100',
+    '-frames:v',
+    '1',
+    `${picture}.png`,
+  ])
+  execFileSync('heif-enc', [`${picture}.png`, '-o', `${picture}.heic`], { stdio: 'ignore' })
+  const heic = readFileSync(`${picture}.heic`)
+  expect(await put(heic)).toBe('accepted')
+  const drawn = await fetch((await anna.me()).person.photoUrl!)
+  expect(drawn.headers.get('content-type')).toBe('image/jpeg')
+  expect(pictureIn(Buffer.from(await drawn.arrayBuffer()))).toEqual({
+    type: 'image/jpeg',
+    size: { width: 200, height: 100 },
+  })
+  expect(await put(heic.subarray(0, heic.length >> 1))).toBe('400 photo_invalid')
   expect(await anna.call('DELETE /v1/me/photo')).toEqual({ photoUrl: null, photo: null })
 })
 

@@ -1,5 +1,9 @@
 import { createHash } from 'node:crypto'
+import { mkdtemp, readFile, rm, writeFile } from 'node:fs/promises'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import { PhotoChanged } from '@ravvel/contract/account'
+import { run } from '../reading/programs'
 import { refuse } from '../refusal'
 import { bytes } from '../router'
 import type { Area, Service } from '../service'
@@ -8,7 +12,7 @@ import { pictureIn } from './pictures'
 const MAX_BYTES = 10 * 1024 * 1024
 const MIN_PIXELS = 64
 
-/** Photos of people and workspaces. They are kept as they came: every size is the same file, and browsers scale it. */
+/** Photos of people and workspaces. Every size is the same file, and browsers scale it. */
 export const photos: Area = (service) => {
   const { db, migrate, route } = service
   migrate('photos', [
@@ -53,13 +57,31 @@ export async function changePhoto(
   )
   const { type, size } =
     pictureIn(file) ?? refuse('unsupported_format', 'That is no photo', { reason: 'photo_type' })
-  if (!size) return refuse('bad_request', 'The photo is damaged', { reason: 'photo_invalid' })
+  if (!size) return refuseDamaged()
   if (Math.min(size.width, size.height) < MIN_PIXELS)
     refuse('bad_request', 'The photo is too small', { reason: 'photo_too_small' })
-  const hash = createHash('sha256').update(file).digest('hex').slice(0, 40)
-  const values = [ownerId, hash, type, file.toString('base64'), service.now()]
+  const photo = type === 'image/heic' ? { type: 'image/jpeg', file: await asJpeg(file) } : { type, file }
+  const hash = createHash('sha256').update(photo.file).digest('hex').slice(0, 40)
+  const values = [ownerId, hash, photo.type, photo.file.toString('base64'), service.now()]
   service.db.run('INSERT OR REPLACE INTO photo VALUES (?, ?, ?, ?, ?)', ...values)
   return photoOf(service, ownerId)
+}
+
+const refuseDamaged = (): never => refuse('bad_request', 'The photo is damaged', { reason: 'photo_invalid' })
+
+/** No page draws what an iPhone takes. */
+async function asJpeg(heic: Buffer): Promise<Buffer> {
+  const folder = await mkdtemp(join(tmpdir(), 'ravvel-photo-'))
+  const [from, to] = [join(folder, 'photo.heic'), join(folder, 'photo.jpg')]
+  try {
+    await writeFile(from, heic)
+    await run('heif-convert', [from, to], 'libheif-examples')
+    return await readFile(to)
+  } catch {
+    return refuseDamaged()
+  } finally {
+    await rm(folder, { recursive: true, force: true })
+  }
 }
 
 export function removePhoto(service: Service, ownerId: string): PhotoChanged {
