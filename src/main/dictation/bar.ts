@@ -2,7 +2,14 @@ import { MAX_SESSION_MS } from '@ravvel/contract/segments'
 import { type MessageKey, t } from '../../shared/i18n'
 import { thisPlatform } from '../../shared/platform'
 import type { BarToast, BarToastAction, BarToastKind, BarView } from '../../shared/records/bar'
-import { type BarAction, type DictationState, EDIT_MAX_CHARS, type FailReason, noticeOf } from './machine'
+import {
+  type BarAction,
+  type DictationState,
+  EDIT_MAX_CHARS,
+  FAILURE_ACTIONS,
+  type FailReason,
+  noticeOf,
+} from './machine'
 
 /** The longest dictation: what a session takes. */
 export const MAX_RECORDING_SECONDS = MAX_SESSION_MS / 1000
@@ -50,9 +57,13 @@ export function toastFor(state: DictationState, platform = thisPlatform()): BarT
     return { kind: 'cancelled', text: t('bar.toast.cancelled'), action: actionFor('undo') }
   }
   if (state.kind === 'failed') {
-    const { kind, action } = FAILURES[state.reason]
+    const action = FAILURE_ACTIONS[state.reason]
     const text = state.message ?? t(`bar.toast.${state.reason}`, { count: EDIT_MAX_CHARS })
-    return { kind, text, ...(action && { action: actionFor(action) }) }
+    return {
+      kind: FAILURE_KINDS[state.reason] ?? 'failed',
+      text,
+      ...(action && { action: actionFor(action) }),
+    }
   }
   if (state.kind !== 'done') return null
   switch (noticeOf(state)) {
@@ -93,27 +104,15 @@ const ACTION_LABELS: Record<ToastAction, MessageKey> = {
   allowMic: 'bar.toast.action.allow',
 }
 
-const FAILURES: Record<FailReason, { kind: BarToastKind; action?: ToastAction }> = {
-  noMic: { kind: 'noMic', action: 'settings' },
-  micOff: { kind: 'noMic', action: 'settings' },
-  diskFull: { kind: 'failed' },
-  micAsk: { kind: 'noMic', action: 'allowMic' },
-  accessOff: { kind: 'failed', action: 'settings' },
-  updating: { kind: 'inserted' },
-  offline: { kind: 'failed', action: 'retry' },
-  auth: { kind: 'failed', action: 'signin' },
-  signIn: { kind: 'failed', action: 'signin' },
-  signedOut: { kind: 'failed', action: 'signin' },
-  workspace: { kind: 'failed', action: 'settings' },
-  gone: { kind: 'failed', action: 'settings' },
-  unavailable: { kind: 'failed', action: 'retry' },
-  busy: { kind: 'failed', action: 'retry' },
-  service: { kind: 'failed', action: 'retry' },
-  nothingHeard: { kind: 'nothingHeard' },
-  secure: { kind: 'secure' },
-  insert: { kind: 'failed', action: 'retry' },
-  noSelection: { kind: 'noSelection' },
-  notEditable: { kind: 'noSelection' },
-  tooLong: { kind: 'noSelection' },
-  unchanged: { kind: 'noSelection' },
+const FAILURE_KINDS: Partial<Record<FailReason, BarToastKind>> = {
+  noMic: 'noMic',
+  micOff: 'noMic',
+  micAsk: 'noMic',
+  updating: 'inserted',
+  nothingHeard: 'nothingHeard',
+  secure: 'secure',
+  noSelection: 'noSelection',
+  notEditable: 'noSelection',
+  tooLong: 'noSelection',
+  unchanged: 'noSelection',
 }

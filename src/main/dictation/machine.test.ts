@@ -1,5 +1,13 @@
 import { describe, expect, it } from 'vitest'
-import { type DictationEvent, type DictationState, type DictationStep, IDLE, reduce } from './machine'
+import {
+  type DictationEvent,
+  type DictationState,
+  type DictationStep,
+  FAILURE_ACTIONS,
+  type FailReason,
+  IDLE,
+  reduce,
+} from './machine'
 
 const id = 'd1'
 const recording = { path: '/r/d1.wav', durationMs: 2000 }
@@ -301,6 +309,14 @@ describe('the rules of a dictation', () => {
     ['appUpdated', undefined, 'updating'],
   ])('a recording that fails with %s (%s) shows %s', (code, status, reason) => {
     expect(play(press, { type: 'recordingFailed', id, code, status }).state).toMatchObject({ reason })
+  })
+
+  it('does something on every button that a failure shows', () => {
+    for (const [reason, action] of Object.entries(FAILURE_ACTIONS)) {
+      const failed = { kind: 'failed', id, reason: reason as FailReason, recording, text: null } as const
+      const step = reduce(failed, { type: 'bar', action })
+      expect(step.state !== failed || step.effects.length > 0, reason).toBe(true)
+    }
   })
 
   it('treats a stop without a time as no time to press twice in', () => {

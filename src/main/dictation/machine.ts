@@ -106,8 +106,27 @@ export type FailReason =
 /** What reading the selection for an edit gave. */
 export type SelectionRead = { ok: true; text: string; editable: boolean } | { ok: false; code: string }
 
-export type BarAction =
-  'dictate' | 'finish' | 'cancel' | 'undo' | 'retry' | 'settings' | 'signin' | 'allowMic'
+export type BarAction = 'dictate' | 'finish' | 'cancel' | 'undo' | FailureAction
+
+type FailureAction = 'retry' | 'settings' | 'signin' | 'allowMic'
+
+/** The button that the bar shows with a failure, and the only one that does something then. */
+export const FAILURE_ACTIONS: Partial<Record<FailReason, FailureAction>> = {
+  noMic: 'settings',
+  micOff: 'settings',
+  micAsk: 'allowMic',
+  accessOff: 'settings',
+  offline: 'retry',
+  auth: 'signin',
+  signIn: 'signin',
+  signedOut: 'signin',
+  workspace: 'settings',
+  gone: 'settings',
+  unavailable: 'retry',
+  busy: 'retry',
+  service: 'retry',
+  insert: 'retry',
+}
 
 export type DictationEvent =
   /** `id` names the dictation that the press may begin; so in `shortcut`, `bar` and `signedOut`. */
@@ -379,10 +398,11 @@ function whileCancelled(state: In<'cancelled'>, event: DictationEvent): Dictatio
 
 function whileFailed(state: In<'failed'>, event: DictationEvent): DictationStep {
   if (event.type === 'timeout') return to(IDLE)
-  if (event.type !== 'bar') return stay(state)
-
   const { id, reason, recording, text, feature, selection, limitSecs } = state
-  switch (event.action) {
+  const action = FAILURE_ACTIONS[reason]
+  if (event.type !== 'bar' || event.action !== action) return stay(state)
+
+  switch (action) {
     case 'settings':
       return to(state, { type: 'openSettings' })
     case 'signin':
@@ -390,17 +410,12 @@ function whileFailed(state: In<'failed'>, event: DictationEvent): DictationStep 
     case 'allowMic':
       return to(IDLE)
     case 'retry':
-      if (text && recording && (reason === 'insert' || reason === 'accessOff')) {
-        return to(
-          { kind: 'inserting', id, recording, text, feature, limitSecs, saved: true },
-          { type: 'insert', id, text: text.formatted, anywhere: true },
-        )
-      }
-      return recording && canRetry(reason)
-        ? sendOrDrop(id, recording, { feature, selection, limitSecs })
-        : stay(state)
-    default:
-      return stay(state)
+      if (!recording) return stay(state)
+      if (!text) return sendOrDrop(id, recording, { feature, selection, limitSecs })
+      return to(
+        { kind: 'inserting', id, recording, text, feature, limitSecs, saved: true },
+        { type: 'insert', id, text: text.formatted, anywhere: true },
+      )
   }
 }
 
@@ -527,8 +542,6 @@ const FAILURE_REASONS: Partial<Record<FailureKind, FailReason>> = {
 }
 
 const failureReason = (failure: FailureKind): FailReason => FAILURE_REASONS[failure] ?? 'service'
-
-const canRetry = (reason: FailReason) => ['offline', 'busy', 'service', 'unavailable'].includes(reason)
 
 /** What a finished dictation has to tell; a plain success says nothing. */
 export function noticeOf(done: In<'done'>): 'copied' | 'stoppedAt' | 'untranslated' | null {
