@@ -1,7 +1,6 @@
-import type { AttendeeSendState, MeetingAttendee } from '@ravvel/contract/notes'
+import { AttendeeSendState, type MeetingAttendee } from '@ravvel/contract/notes'
 import { isRecord } from '@ravvel/contract/record'
 
-const STATUSES = ['none', 'scheduled', 'sent', 'cancelled', 'failed'] as const
 const MOST_GUESTS = 100
 const ADDRESS = /^[^\s@<>]+@[^\s@<>]+\.[^\s@<>]+$/
 
@@ -10,7 +9,7 @@ const moment = (value: unknown): number | null => (Number.isFinite(value) ? (val
 /** Whether a meeting's notes go to its guests; null when an older service or a proxy answered something else. */
 export function parseAttendeeSend(value: unknown): AttendeeSendState | null {
   const given = isRecord(value) ? value : {}
-  const status = STATUSES.find((it) => it === given.status)
+  const status = AttendeeSendState.shape.status.options.find((it) => it === given.status)
   if (!status) return null
   const listed = Array.isArray(given.recipients) ? given.recipients : []
   const recipients = listed.flatMap((name) => (typeof name === 'string' && name.trim()) || [])

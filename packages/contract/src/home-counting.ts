@@ -12,7 +12,8 @@ export const DAY_MS = 86_400_000
 export const MAX_SAFE_BIG = BigInt(Number.MAX_SAFE_INTEGER)
 
 const MINUTE = BigInt(MINUTE_MS)
-const DEFAULT_TYPING_WPM = 40
+/** How fast people type of whom nobody knows it better. */
+export const DEFAULT_TYPING_WPM = 40
 const SILENT_READING_WPM = 238n
 const LISTENING_WPM = 170n
 const MAX_UTC_OFFSET_MINUTES = 840

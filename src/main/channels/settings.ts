@@ -31,7 +31,7 @@ export interface SettingsChannelDeps {
   loginItem: LoginItemBackend
   setDeviceKey(key: string | null): void
   helper: Pick<HelperManager, 'call'>
-  dictation: Pick<DictationController, 'current'>
+  dictation: Pick<DictationController, 'isUnderWay'>
   windows: OpenWindows
   microphoneTest: Pick<MicrophoneTestHost, 'start' | 'stop'>
   setupSteps: SetupHost
@@ -49,7 +49,6 @@ export interface SettingsChannelDeps {
 
 const UUID = /^[0-9a-f-]{36}$/i
 const LANGUAGES_MS = 3_600_000
-const BUSY_DICTATION = ['listening', 'sending', 'inserting']
 
 /** Only the main process sets these. */
 const OWN_FIELDS = [
@@ -96,10 +95,8 @@ export function settingsAnswers(deps: SettingsChannelDeps) {
 
   function isMicrophoneTaken(): boolean {
     const { testing, practicing } = deps.setupSteps
-    const isDictating = BUSY_DICTATION.includes(deps.dictation.current.kind)
-    return (
-      windows.setup !== null || testing || practicing !== null || deps.isRecordingMeeting() || isDictating
-    )
+    const { isUnderWay } = deps.dictation
+    return windows.setup !== null || testing || practicing !== null || deps.isRecordingMeeting() || isUnderWay
   }
 
   return {

@@ -104,7 +104,7 @@ export class DictationController {
       helper.on('segment', (record) => road.segment(record)),
       helper.on('recordingStopped', (record) => recorder.stoppedByItself(record)),
       helper.on('postPasteEdited', (record) => deps.onPostPasteEdited?.(record)),
-      helper.on('ready', () => keys.keepEscape(this.isUnderWay(), true)),
+      helper.on('ready', () => keys.keepEscape(this.isUnderWay, true)),
       helper.on('exit', () => this.helperExited()),
       onLocaleChange(() => live.publish()),
     ]
@@ -267,7 +267,7 @@ export class DictationController {
     const context = this.contexts.get(idOf(before) ?? '')
     if (context) this.follow(context, before, after)
     if (after.kind !== before.kind) this.changed(before, after, event)
-    this.keys.keepEscape(this.isUnderWay())
+    this.keys.keepEscape(this.isUnderWay)
     if (this.state.kind !== 'listening') this.live.stop()
     for (const effect of effects) this.run(effect)
     if (context && context.id !== idOf(this.stateOf(context.id))) this.leaveScreen(context)
@@ -292,7 +292,8 @@ export class DictationController {
     if (kind === 'done' && state.copied) this.with(id, (context) => this.inserter.copyAgain(context))
   }
 
-  private isUnderWay(): boolean {
+  /** Somebody speaks, or what they said is still on its way. */
+  get isUnderWay(): boolean {
     return this.state.kind === 'listening' || [this.state, ...this.earlier.values()].some(isOnItsWay)
   }
 

@@ -1,4 +1,5 @@
 import { readFile } from 'node:fs/promises'
+import { WORKSPACE_HEADER } from '@ravvel/contract/account'
 import { AccountFailure } from '@ravvel/contract/errors'
 import {
   type AskAcrossAnswer,
@@ -38,7 +39,6 @@ import { readEvents } from '../service/event-stream'
 
 const TIMEOUT_MS = 90_000
 const ENHANCE_TIMEOUT_MS = 180_000
-const WORKSPACE_HEADER = 'X-Workspace-Id'
 
 // What the service takes at most; what is kept here may be longer.
 const MOST_WORDS = 500

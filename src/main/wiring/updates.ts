@@ -15,10 +15,6 @@ import { keepLastWords } from './quitting'
 /** Where an update waits that this copy can't install by itself. */
 export const openDownloadPage = () => shell.openExternal(`https://${WEB_DOMAIN}/download`)
 
-const BUSY = ['listening', 'sending', 'inserting']
-
-const isDictating = ({ dictation }: Parts): boolean => BUSY.includes(dictation.current.kind)
-
 /** Updates from the feed, and copies that were replaced on disk while they ran. */
 export function wireUpdates(parts: Parts) {
   const { launch, settings, windows, dictation } = parts
@@ -59,7 +55,7 @@ export function wireUpdates(parts: Parts) {
     dataDir: launch.dataDir,
     appVersion: app.getVersion(),
     updater,
-    dictating: () => isDictating(parts),
+    dictating: () => dictation.isUnderWay,
     recordingMeeting: () => parts.notes.meeting.current !== null,
     readingAloud: () => parts.listen.reader.active,
     systemIdleSec: () => powerMonitor.getSystemIdleTime(),

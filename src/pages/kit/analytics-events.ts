@@ -1,5 +1,6 @@
 import { APP_PAGES } from '../../shared/ipc'
 import type { Settings } from '../../shared/records/settings'
+import { SETTINGS_GROUPS } from '../../shared/settings-pages'
 
 type Valid = (value: unknown) => boolean
 
@@ -66,23 +67,9 @@ export const ONBOARDING_STEPS = [
   'meeting_notes',
   'ready',
 ]
-const SETTINGS_PAGES = [
-  'shortcuts',
-  'microphone',
-  'languages',
-  'notifications',
-  'meetings',
-  'voice',
-  'sources',
-  'aiTools',
-  'account',
-  'devices',
-  'data',
-  'about',
-]
 const SCREENS = [
   ...APP_PAGES,
-  ...SETTINGS_PAGES.map((page) => `settings/${page}`),
+  ...SETTINGS_GROUPS.flatMap(({ pages }) => pages.map((page) => `settings/${page}`)),
   'workspace',
   'sign_in',
   ...ONBOARDING_STEPS.map((step) => `onboarding/${step}`),

@@ -1,11 +1,11 @@
 import type { CoreTimeSaved, DictationSums } from '@ravvel/contract/core-module'
+import { DEFAULT_TYPING_WPM } from '@ravvel/contract/home-counting'
 import { localeTag, t } from '../i18n'
 import type { HeatmapWeek, InsightsCategoryId, InsightsView } from '../records/home'
 import { calendarGrid } from './calendar-grid'
 import { categoriesOf, classifyDictation } from './categories'
 import { compactSaved, formatDurationLabel, pulseLine, savedFigure } from './durations'
 
-const TYPING_WPM = 40
 const FULL_GAUGE_WPM = 160
 const HEATMAP_WEEKS = 18
 /** Longer than a day with a change of clocks, shorter than two days. */
@@ -43,7 +43,7 @@ export function computeInsights({
   const compact = compactSaved(saved.totalMs)
   return {
     wpm,
-    speedMultiple: Math.round((wpm / TYPING_WPM) * 10) / 10,
+    speedMultiple: Math.round((wpm / DEFAULT_TYPING_WPM) * 10) / 10,
     topPercentile: percentileForWpm(wpm),
     gaugeRatio: wpm && Math.min(1, Math.max(0.12, wpm / FULL_GAUGE_WPM)),
     totalWords,

@@ -1,3 +1,4 @@
+import { literally } from '@ravvel/contract/patterns'
 import { DEFAULT_LOCALE } from '@ravvel/i18n'
 import { getLocale, localeTag, t } from '../i18n'
 import type { DetectedMeeting } from '../records/meeting'
@@ -62,7 +63,7 @@ function shortAgendaOf(description: string | null | undefined): string {
 function boldNames(text: string, names: readonly string[]): BriefPart[] {
   const known = names.filter((name) => name.length >= 2).sort((a, b) => b.length - a.length)
   if (known.length === 0) return [{ text, isBold: false }]
-  const pattern = known.map((name) => name.replace(/[.*+?^${}()|[\]\\]/g, '\\$&')).join('|')
+  const pattern = known.map(literally).join('|')
   return text
     .split(new RegExp(`(${pattern})`))
     .map((piece, place) => ({ text: piece, isBold: place % 2 === 1 }))

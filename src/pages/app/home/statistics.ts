@@ -1,4 +1,5 @@
 import type { HomeTimeRange } from '@ravvel/contract/home'
+import { DEFAULT_TYPING_WPM } from '@ravvel/contract/home-counting'
 import { formatDurationLabel } from '../../../shared/home/durations'
 import { percentileForWpm } from '../../../shared/home/insights'
 import type { HomeView, InsightsView } from '../../../shared/records/home'
@@ -16,8 +17,6 @@ export interface Statistics {
   talking: string | null
   dictations: number
 }
-
-const DEFAULT_TYPING_WPM = 40
 
 /** The view counts each range. What it couldn't measure comes from the insights, which know all time alone. */
 export function statisticsOf(

@@ -2,8 +2,8 @@
 import { expect, test } from 'vitest'
 import type { DeviceRow } from '../../../shared/records/account'
 import type { PublicSettings } from '../../../shared/records/settings'
+import type { SettingsPageName } from '../../../shared/settings-pages'
 import { pageValue, type ShownSettings } from './page-values'
-import type { SettingsPageName } from './place'
 
 const settings = {
   hotkey: 'ctrlWin',

@@ -2,8 +2,8 @@ import { hotkeyInSentence } from '../../../shared/hotkey-texts'
 import { localeTag, t } from '../../../shared/i18n'
 import type { AccountView } from '../../../shared/records/account'
 import type { Microphone, PublicSettings } from '../../../shared/records/settings'
+import type { SettingsPageName } from '../../../shared/settings-pages'
 import { capitalized } from '../../kit/capitalized'
-import type { SettingsPageName } from './place'
 
 /** What the list tells about its pages. */
 export interface ShownSettings {

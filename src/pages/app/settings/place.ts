@@ -1,15 +1,5 @@
+import { SETTINGS_GROUPS, type SettingsPageName } from '../../../shared/settings-pages'
 import type { PlaceRules } from '../app'
-
-/** The pages of Settings, in the groups and the order of the list. */
-export const SETTINGS_GROUPS = [
-  { heading: 'dictation', pages: ['shortcuts', 'microphone', 'languages'] },
-  { heading: 'notesAndListen', pages: ['notifications', 'meetings', 'voice', 'sources', 'aiTools'] },
-  { heading: 'accountAndData', pages: ['account', 'devices', 'data'] },
-  { heading: 'about', pages: ['about'] },
-] as const
-
-export type SettingsGroup = (typeof SETTINGS_GROUPS)[number]
-export type SettingsPageName = SettingsGroup['pages'][number]
 
 export interface SettingsPlace {
   /** The open page of Settings; null for the list of them. */

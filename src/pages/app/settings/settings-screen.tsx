@@ -1,11 +1,12 @@
 import './settings.css'
 import { useEffect, useRef } from 'react'
 import { t } from '../../../shared/i18n'
+import type { SettingsPageName } from '../../../shared/settings-pages'
 import { useCaughtFocus } from '../../kit/focus'
 import type { ScreenProps } from '../app'
 import { Crumbs, Frame } from '../frame'
 import { SETTINGS_PAGES, type SettingsPageProps } from './pages'
-import { type SettingsPageName, type SettingsPlace, settingsPageOf } from './place'
+import { type SettingsPlace, settingsPageOf } from './place'
 import { SettingsHome } from './settings-home'
 
 export function SettingsScreen({ app, place, move }: ScreenProps<SettingsPlace>) {
