@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { chances } from '../../src/shared/testing/chances'
+import { randomRuns } from '../../scripts/random-runs'
 import { type Handle, Store, SyncClient } from './index'
 import { type FakeService, startFakeService } from './testing/service'
 
@@ -191,8 +191,7 @@ test('computers that write, lose connections and start again end with every sent
 })
 
 test('an item goes on where the person listened last, at whichever computer, however late they hear of each other', async () => {
-  for (let seed = 1; seed <= 30; seed++) {
-    const chance = chances(seed)
+  await randomRuns(30, async (chance) => {
     const computers = [new Computer(), new Computer()]
     const item = computers[0]!.handle.addListenItem(
       computers[0]!.handle.localScope(),
@@ -205,9 +204,9 @@ test('an item goes on where the person listened last, at whichever computer, how
     const done: string[] = []
     let last = { positionChars: 0, finishedAt: null as unknown }
     for (let step = 1; step <= 12; step++) {
-      const which = Math.floor(chance() * 2)
+      const which = chance.between(0, 2)
       const { handle, sync } = computers[which]!
-      const act = chance()
+      const act = chance.next()
       if (act < 0.5) await sync()
       else {
         // Two computers that play in the same moment have no order.
@@ -219,8 +218,8 @@ test('an item goes on where the person listened last, at whichever computer, how
     }
     for (const { sync } of [...computers, ...computers, ...computers]) await sync()
     for (const { handle } of computers) {
-      expect(handle.getListenItem(id), `seed ${seed}: ${done.join(', ')}`).toMatchObject(last)
+      expect(handle.getListenItem(id), done.join(', ')).toMatchObject(last)
     }
     for (const { handle } of computers) handle.close()
-  }
+  })
 })

@@ -1,6 +1,6 @@
 import { setImmediate as settled } from 'node:timers/promises'
 import { afterEach, expect, it } from 'vitest'
-import { chances } from '../../shared/testing/chances'
+import { randomRuns } from '../../../scripts/random-runs'
 import { pauseReading } from '../dictation/reading-pause'
 import { createRig, type Rig } from '../dictation/testing/rig'
 import { ReadAloud } from './aloud'
@@ -51,8 +51,7 @@ function open() {
 }
 
 it('one voice is heard at a time and none by the microphone, whatever is played, read aloud and dictated', async () => {
-  for (let seed = 1; seed <= 40; seed++) {
-    const chance = chances(seed)
+  await randomRuns(40, async (chance) => {
     const { play, gesture, heard, reader } = open()
     const done: string[] = []
     const acts: Record<string, (before: string) => Promise<string>> = {
@@ -101,11 +100,11 @@ it('one voice is heard at a time and none by the microphone, whatever is played,
       },
     }
     for (let step = 0; step < 20; step++) {
-      const name = Object.keys(acts)[Math.floor(chance() * 7)]!
+      const name = chance.pick(Object.keys(acts))
       done.push(name)
       const expected = await acts[name]!(await heard())
-      expect(await heard(), `seed ${seed}: ${done.join(' ')}`).toBe(expected)
+      expect(await heard(), done.join(' ')).toBe(expected)
     }
     rig.dispose()
-  }
+  })
 })

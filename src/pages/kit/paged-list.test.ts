@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { randomRuns } from '../../../scripts/random-runs'
 import { type Page, PagedList } from './paged-list'
 
 type Row = { id: string; at: number }
@@ -9,18 +10,9 @@ const listOver = (fetch: (cursor: string | null) => Promise<Page<Row>>) =>
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-/** Answers numbers from 0 up to `below`, the same ones for the same seed. */
-function dice(seed: number) {
-  let state = seed
-  return (below: number) => {
-    state = (Math.imul(state, 1_664_525) + 1_013_904_223) >>> 0
-    return Math.floor((state / 2 ** 32) * below)
-  }
-}
-
 test('whatever comes, goes and moves, the list shows what the store holds, as far as it had', async () => {
-  for (let seed = 1; seed <= 300; seed++) {
-    const roll = dice(seed)
+  await randomRuns(300, async (chance) => {
+    const roll = (below: number) => chance.between(0, below)
     let stored = Array.from({ length: roll(40) }, (_, at): Row => ({ id: `r${at}`, at }))
     const newestFirst = () => [...stored].sort((a, b) => b.at - a.at || a.id.localeCompare(b.id))
     const list = listOver(async (cursor) => {
@@ -52,16 +44,16 @@ test('whatever comes, goes and moves, the list shows what the store holds, as fa
       if (which > 2) list.refresh()
       await vi.advanceTimersByTimeAsync(roll(600))
       const ids = list.state.items?.map(({ id }) => id) ?? []
-      expect(new Set(ids).size, `twice, seed ${seed}`).toBe(ids.length)
+      expect(new Set(ids).size, 'twice').toBe(ids.length)
     }
     const had = list.state.items?.length ?? 0
     await vi.advanceTimersByTimeAsync(300_000)
     const { items, hasMore } = list.state
-    expect(items, `seed ${seed}`).toEqual(newestFirst().slice(0, items!.length))
-    expect(items!.length, `seed ${seed}`).toBeGreaterThanOrEqual(Math.min(had, stored.length))
-    expect(hasMore, `seed ${seed}`).toBe(items!.length < stored.length)
+    expect(items).toEqual(newestFirst().slice(0, items!.length))
+    expect(items!.length).toBeGreaterThanOrEqual(Math.min(had, stored.length))
+    expect(hasMore).toBe(items!.length < stored.length)
     list.stop()
-  }
+  })
 })
 
 test('failures are tried again after growing waits, an answer resets the wait', async () => {

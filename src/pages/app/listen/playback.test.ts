@@ -1,9 +1,9 @@
 // @vitest-environment happy-dom
 import type { ListenItemRow } from '@ravvel/contract/core-module'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { randomRuns } from '../../../../scripts/random-runs'
 import type { Bridge } from '../../../shared/bridge'
 import type { OpenedBook } from '../../../shared/records/listen'
-import { chances } from '../../../shared/testing/chances'
 import type { Sound } from '../../kit/audio'
 
 const WORD_MS = 400
@@ -274,18 +274,17 @@ class Listener {
 }
 
 it('plays each word once and in order, one voice at a time, whatever comes late, breaks off or is pressed', async () => {
-  for (let seed = 1; seed <= 100; seed++) {
-    const random = chances(seed)
-    world.random = random
+  await randomRuns(100, async (chance) => {
+    world.random = () => chance.next()
     const done: string[] = []
-    const listener = new Listener(seed % 2 ? 'item' : 'book')
+    const listener = new Listener(chance.pick(['item', 'book']))
     const acts: Record<string, () => unknown> = {
       play: () => listener.playback.play(),
       toggle: () => listener.playback.toggle(),
       pause: () => listener.playback.pause(),
       back: () => listener.skip(-8),
       forward: () => listener.skip(10),
-      jump: () => listener.jump(Math.floor(random() * 60)),
+      jump: () => listener.jump(chance.between(0, 60)),
       voice: () => listener.changeVoice(),
       leave: () => listener.comeBack(),
       disk: () => (world.isFull = !world.isFull),
@@ -293,10 +292,10 @@ it('plays each word once and in order, one voice at a time, whatever comes late,
     const names = ['play', 'play', 'play', ...Object.keys(acts)]
     try {
       for (let step = 0; step < 40; step++) {
-        const name = listener.hasEnded ? 'leave' : names[Math.floor(random() * names.length)]!
+        const name = listener.hasEnded ? 'leave' : chance.pick(names)
         done.push(name)
         await acts[name]!()
-        await pass(random() ** 3 * 8000)
+        await pass(chance.next() ** 3 * 8000)
       }
       for (let tries = 0; !listener.hasEnded; tries++) {
         expect(tries, 'tries to hear the end').toBeLessThan(200)
@@ -305,7 +304,7 @@ it('plays each word once and in order, one voice at a time, whatever comes late,
       }
       listener.playback.end()
     } catch (error) {
-      throw new Error(`seed ${seed}: ${done.join(' ')}`, { cause: error })
+      throw new Error(done.join(' '), { cause: error })
     }
-  }
+  })
 })
