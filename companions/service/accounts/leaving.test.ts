@@ -2,13 +2,13 @@ import { Session } from '@ravvel/contract/account'
 import type { AccountDeletion } from '@ravvel/contract/web'
 import type { InvitationsCreated, JoinRequests, Workspace } from '@ravvel/contract/workspaces'
 import { expect, test } from 'vitest'
-import { chances } from '../../../src/shared/testing/chances'
+import { randomRuns } from '../../../scripts/random-runs'
 import { Someone, TestService } from './testing'
 
 test('an account goes on the day that was named, and every team has an owner, in whatever order people act', async () => {
   const service = await TestService.start()
-  for (let seed = 1; seed <= 30; seed++) {
-    const chance = chances(seed)
+  let runs = 0
+  await randomRuns(30, async (chance) => {
     const done: string[] = []
     /** Much is refused; nothing may fail. */
     const attempt = async <T>(who: Someone, what: string, body?: object) => {
@@ -19,7 +19,7 @@ test('an account goes on the day that was named, and every team has an owner, in
       })
     }
 
-    const domain = `acme-${seed}.example`
+    const domain = `acme-${++runs}.example`
     const anna = await service.signIn(`anna@${domain}`)
     const bob = await service.signIn(`bob@${domain}`)
     const { id } = await anna.call<Workspace>('POST /v1/workspaces', { name: 'Team' })
@@ -43,7 +43,7 @@ test('an account goes on the day that was named, and every team has an owner, in
       () => attempt(anna, `POST ${team}/deletion`, { confirm: 'Team' }),
       () => attempt(anna, `DELETE ${team}/deletion`),
     ]
-    const order = steps.map((step) => ({ step, at: chance() })).sort((a, b) => a.at - b.at)
+    const order = steps.map((step) => ({ step, at: chance.next() })).sort((a, b) => a.at - b.at)
     for (const { step } of order.slice(3)) await step()
 
     const people = [anna, bob]
@@ -56,6 +56,6 @@ test('an account goes on the day that was named, and every team has an owner, in
       const who = new Someone(service, Session.parse(answer))
       for (const { id } of (await who.me()).workspaces) await attempt(who, `GET /v1/workspaces/${id}`)
     }
-  }
+  })
   await service.close()
 })
