@@ -394,7 +394,8 @@ export class MeetingController {
       ...it,
       status: 'recording',
       endedAt: null,
-      expectedChunks: firstIndex,
+      // None would say that nothing was recorded, and more is to come.
+      expectedChunks: firstIndex || undefined,
       problem: null,
     }))
     const calendarEventId = note.calendarEvent?.id ?? null
