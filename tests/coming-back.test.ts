@@ -163,7 +163,12 @@ describe.skipIf(missing.length > 0)('a page that comes back', () => {
     },
     notesLive: {
       place: () => ({ page: 'notes', id: meeting }),
-      begin: () => run.ask('notes.pause'),
+      async begin() {
+        // Beside the call, even a page that has crashed leads to what is recorded.
+        await next.begin()
+        await until('the note', async () => expect(await next.eval(SIGHT)).toContain('Stop and write up'))
+        await run.ask('notes.pause')
+      },
       says: 'Paused',
     },
     notesAutoStopped: {

@@ -151,6 +151,21 @@ describe.skipIf(missing.length > 0)('a first run that is disturbed', () => {
     await expect.poll(() => app.command('targetRead')).toMatchObject({ value: 'See you at nine.' })
   })
 
+  it('takes the Listen shortcut no longer for its own text once its window has closed', async () => {
+    await app.openSetup()
+    await isAt(0)
+    await goTo(6)
+    await isAt(6)
+    // By the time it is answered, the step has taken the shortcut.
+    await app.eval('setup', 'ravvel.settings.get().then(() => true)')
+    await close()
+    await app.openSetup()
+    await isAt(0)
+    await desktop.run('xdotool', 'key', '--delay', '50', `${RIGHT_ALT}+46`)
+    // It looks into the application in front, where there is nothing.
+    await app.logged(/reading the selection to read aloud failed/)
+  })
+
   it('goes on hearing when the helper is killed and when the microphone comes back', async () => {
     await app.openSetup()
     await isAt(0)

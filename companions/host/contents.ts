@@ -291,6 +291,8 @@ export class WebContents extends EventEmitter<ContentsEvents> implements PageLis
   }
 
   heard(message: FromPage, answer: (message: ToPage) => void): void {
+    // What was on its way when the page went.
+    if (this.#destroyed) return
     if (message[0] === 'frame') return void this.emit('frame-gripped', message[1], message[2])
     if (message[0] === 'drawing') return void this.emit('drawing')
     if (message[0] === 'send') return void hearSend(this, message[1], message[2])

@@ -128,6 +128,31 @@ test('an import ends with its person, shows what has come, and can be repeated',
   expect(await service().run(request)).toMatchObject({ ok: true, historyImported: 1000 - before })
 })
 
+test('a page that comes back finds the import that runs, and waits for it instead of beginning another', async () => {
+  let goOn = () => {}
+  const waiting = new Promise<void>((resolve) => {
+    goOn = resolve
+  })
+  const begun: string[] = []
+  const one = service({
+    env: { RAVVEL_COMPETITOR_DIR: folder },
+    async *coreImport(choice) {
+      begun.push(choice.source)
+      await waiting
+      yield* store.importCompetitor(choice)
+    },
+  })
+  const isImporting = async () => (await one.detect()).sources.map((it) => it.isImporting)
+  const first = one.run({ source: 'wispr_flow', ...everything })
+  expect(await isImporting()).toEqual([true, false])
+  const joined = one.run({ source: 'wispr_flow' })
+  goOn()
+  expect(await joined).toEqual(await first)
+  expect(await joined).toMatchObject({ historyImported: 2 })
+  expect(begun).toEqual(['wispr_flow'])
+  expect(await isImporting()).toEqual([false, false])
+})
+
 test('History alone isn’t sent to other devices at once', async () => {
   await service().run({ source: 'wispr_flow', customDir: ' ', includeHistory: true })
   expect(events.splice(0)).toEqual([

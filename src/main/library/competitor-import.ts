@@ -31,7 +31,7 @@ export interface CompetitorImportDeps {
 }
 
 export interface CompetitorDetection {
-  sources: DetectedSource[]
+  sources: Array<DetectedSource & { isImporting?: boolean }>
   /** The person must show where the data is. */
   needsFolderPick: boolean
   available: boolean
@@ -46,6 +46,7 @@ export function createCompetitorImportService(deps: CompetitorImportDeps) {
   const { platform = process.platform, env = process.env, homeDir = homedir(), log = () => {} } = deps
   const overrideFolder = () => env.RAVVEL_COMPETITOR_DIR?.trim() || undefined
   const storeUnavailable = () => refusal(t('main.import.storeUnavailable'))
+  const running = new Map<CompetitorSource, Promise<Result<CompetitorReport>>>()
 
   return {
     async detect(): Promise<CompetitorDetection> {
@@ -55,7 +56,8 @@ export function createCompetitorImportService(deps: CompetitorImportDeps) {
       if (appStore && !folder) return { sources: [], needsFolderPick: true, available: true }
       const found = { needsFolderPick: false, available: true }
       try {
-        return { ...found, sources: await (folder ? coreInspectPath(folder) : coreDetect()) }
+        const sources = await (folder ? coreInspectPath(folder) : coreDetect())
+        return { ...found, sources: sources.map((it) => ({ ...it, isImporting: running.has(it.source) })) }
       } catch (error) {
         log(`competitor ${folder ? 'inspect' : 'detect'} failed: ${messageOf(error)}`)
         return { ...found, sources: [] }
@@ -77,7 +79,7 @@ export function createCompetitorImportService(deps: CompetitorImportDeps) {
       }
     },
 
-    /** The request comes from a page and is checked here. */
+    /** The request comes from a page and is checked here. Whoever asks while it runs waits for the same import. */
     async run(
       request: Partial<Record<keyof CompetitorChoice, unknown>> | null | undefined,
     ): Promise<Result<CompetitorReport>> {
@@ -86,26 +88,35 @@ export function createCompetitorImportService(deps: CompetitorImportDeps) {
       const source = SOURCES.find((known) => known === request?.source)
       if (!request || !source) return refusal(t('main.store.invalid'))
       const picked = typeof request.customDir === 'string' ? request.customDir.trim() : ''
-      let report = { source, wordsImported: 0, snippetsImported: 0, notesImported: 0, historyImported: 0 }
-      try {
-        const taken = deps.coreImport({
-          source,
-          customDir: picked || overrideFolder(),
-          includeDictionary: Boolean(request.includeDictionary),
-          includeSnippets: Boolean(request.includeSnippets),
-          includeNotes: Boolean(request.includeNotes),
-          includeHistory: Boolean(request.includeHistory),
-        })
-        for await (report of taken);
-        return { ok: true, ...report }
-      } catch (error) {
-        log(`competitor import (${source}) failed: ${messageOf(error)}`)
-        return refusal(t('main.import.readFailed'))
-      } finally {
-        // Also when it broke off: what has come by then stays.
-        announce(report)
+      const choice = {
+        source,
+        customDir: picked || overrideFolder(),
+        includeDictionary: Boolean(request.includeDictionary),
+        includeSnippets: Boolean(request.includeSnippets),
+        includeNotes: Boolean(request.includeNotes),
+        includeHistory: Boolean(request.includeHistory),
       }
+      const run = running.get(source) ?? take(deps.coreImport(choice), source)
+      running.set(source, run)
+      return run.finally(() => running.delete(source))
     },
+  }
+
+  async function take(
+    taken: AsyncIterable<CompetitorReport>,
+    source: CompetitorSource,
+  ): Promise<Result<CompetitorReport>> {
+    let report = { source, wordsImported: 0, snippetsImported: 0, notesImported: 0, historyImported: 0 }
+    try {
+      for await (report of taken);
+      return { ok: true, ...report }
+    } catch (error) {
+      log(`competitor import (${source}) failed: ${messageOf(error)}`)
+      return refusal(t('main.import.readFailed'))
+    } finally {
+      // Also when it broke off: what has come by then stays.
+      announce(report)
+    }
   }
 
   function announce({

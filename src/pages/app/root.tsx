@@ -54,7 +54,7 @@ export function AppRoot() {
 
   useRequests(setPlace)
   useOthersData(scopeOf(account), account?.personId ?? null, setPlace)
-  useMeetingPanel()
+  useMeetingPanel(wanted.screen, go)
   const sub = place.screen === 'settings' ? place.settings.sub : null
   useActivityReport(place.page, sub)
   const screenName = account?.status === 'signedIn' ? (sub ? `settings/${sub}` : place.screen) : 'sign_in'

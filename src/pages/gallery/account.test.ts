@@ -45,6 +45,14 @@ test('a mailed code signs in as soon as its last digit is there', async () => {
   // The refused code is selected: typing replaces it.
   await page.keyboard.type('111111')
   await asked(page, 'accountEmailVerify', 'ada@example.com', '111111')
+
+  // The window was closed while the person looked for the mail.
+  await page.reload()
+  await step(page, 'code')
+  await page.getByText('ada@example.com').waitFor()
+  await page.click('[data-test="change-email"]')
+  await page.reload()
+  await step(page, 'choose')
   await page.close()
 })
 

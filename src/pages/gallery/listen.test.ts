@@ -51,6 +51,28 @@ test('a link, a text and a dropped book are added; what is refused stays in the 
   await page.locator('[data-test="listen-add-dialog"]').waitFor({ state: 'detached' })
   await page.getByText('example.org is down').waitFor()
 
+  // Refused after the person has gone on, it is there again when they come back.
+  await page.evaluate(() => {
+    const { answers, push } = window.fake
+    const add = answers.listenAdd!
+    answers.listenAdd = async () => {
+      answers.listenAdd = add
+      push('appNavigate', 'home')
+      await new Promise((resolve) => setTimeout(resolve, 200))
+      return { ok: false, message: 'The site is down.' }
+    }
+  })
+  await test$(page, 'listen-add').click()
+  await field.fill('example.org/tides')
+  await test$(page, 'listen-add-go').click()
+  await field.waitFor({ state: 'detached' })
+  await page.waitForTimeout(250)
+  await test$(page, 'nav-listen').click()
+  await test$(page, 'listen-list-error').getByText('The site is down.').waitFor()
+  await test$(page, 'listen-add').click()
+  expect(await field.inputValue()).toBe('example.org/tides')
+  await page.keyboard.press('Escape')
+
   const files = await page.evaluateHandle(() => {
     const data = new DataTransfer()
     data.items.add(new File(['%PDF'], 'tides.pdf'))

@@ -313,6 +313,20 @@ test('history goes after the word was typed, and only what is ticked comes from 
   await by(page, 'competitor-pick-folder').click()
   await page.getByText('No Wispr Flow or Typeless database found in that folder.').waitFor()
   await by(page, 'competitor-source-wispr_flow').waitFor()
+
+  // One that still runs is waited for by whoever comes back.
+  await page.evaluate(() => {
+    const { answers } = window.fake
+    const detect = answers.competitorImportDetect!
+    answers.competitorImportDetect = async () => {
+      const found = await detect()
+      return { ...found, sources: found.sources.map((it) => ({ ...it, isImporting: true })) }
+    }
+    answers.competitorImportRun = () => new Promise(() => {})
+  })
+  await by(page, 'back').click()
+  await by(page, 'set-data').click()
+  await run.getByText('Importing').waitFor()
   await page.close()
 })
 

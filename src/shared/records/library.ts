@@ -93,6 +93,8 @@ export interface ImportSource {
   snippetsCount: number
   notesCount: number
   historyCount: number
+  /** It is coming over just now. */
+  isImporting?: boolean
 }
 
 /** How much came over from another application. */

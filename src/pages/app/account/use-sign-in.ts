@@ -1,8 +1,9 @@
-import { useRef, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { t } from '../../../shared/i18n'
 import type { SignInAnswer, SignInProvider } from '../../../shared/records/account'
 import { analytics } from '../../kit/analytics'
 import { ravvel } from '../../kit/bridge'
+import { readStored, writeStored } from '../../kit/storage'
 import { looksLikeEmail } from './addresses'
 
 export type Step = 'choose' | 'email' | 'code' | 'forgot' | 'reset' | 'browser'
@@ -46,6 +47,17 @@ const START: SignInState = {
 }
 const QUIET = { error: null, resent: false }
 
+const MAILED_KEY = 'ravvel.mailedCode'
+/** A code is good for an hour. */
+const MAILED_MS = 3_600_000
+
+/** Whoever closed the window to look for the mailed code finds its field again. */
+function firstState(): SignInState {
+  const [step, sentAt, sentTo = ''] = (readStored(MAILED_KEY) ?? '').split(' ')
+  const isGood = Date.now() - Number(sentAt) < MAILED_MS
+  return isGood && (step === 'code' || step === 'reset') ? { ...START, step, email: sentTo, sentTo } : START
+}
+
 export const CODE_LENGTH = 6
 export const MIN_PASSWORD = 8
 
@@ -53,7 +65,7 @@ export type SignIn = ReturnType<typeof useSignIn>
 
 /** The ways to sign in, one step at a time. The window leaves them when the account says that somebody is in. */
 export function useSignIn(onSignedIn: () => void) {
-  const [state, setState] = useState(START)
+  const [state, setState] = useState(firstState)
   const moves = useRef(0)
   const { step, email, code, password, newPassword, sentTo, busy } = state
   const change = (part: Partial<SignInState>) => setState((it) => ({ ...it, ...part }))
@@ -61,7 +73,10 @@ export function useSignIn(onSignedIn: () => void) {
   function go(to: Step, part: Partial<SignInState> = {}) {
     moves.current++
     change({ ...QUIET, ...part, step: to })
+    writeStored(MAILED_KEY, part.sentTo ? `${to} ${Date.now()} ${part.sentTo}` : null)
   }
+  // Somebody is signed in: the page goes on without it.
+  useEffect(() => () => writeStored(MAILED_KEY, null), [])
 
   /** One call at a time. `then` hears the answer unless the person has gone to another step meanwhile. */
   async function ask(

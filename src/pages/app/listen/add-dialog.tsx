@@ -14,6 +14,10 @@ import { ListenArt } from './art'
 interface Props {
   onClose: () => void
   onAdded: () => void
+  /** What stands in the field at first. */
+  first: string
+  /** It wasn't added, and the dialog is gone by now. */
+  onLeft: (text: string, error: string) => void
   /** Where the person's mails go to be read aloud. */
   inbox: string | null
 }
@@ -24,26 +28,31 @@ const PREVIEW_AFTER_MS = 300
 const COPIED_MS = 1600
 
 /** One field takes a link or the text itself; files are dropped or chosen. */
-export function ListenAddDialog({ onClose, onAdded, inbox }: Props) {
-  const [text, setText] = useState('')
+export function ListenAddDialog({ onClose, onAdded, first, onLeft, inbox }: Props) {
+  const [text, setText] = useState(first)
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const host = useLinkHost(text)
   const isBlank = text.trim() === ''
 
+  const isOpen = useRef(true)
+  useEffect(
+    () => () => {
+      isOpen.current = false
+    },
+    [],
+  )
+
   async function add(answer: () => Promise<Result<{ id: string }>>, failure: string) {
     if (busy) return
     setBusy(true)
     setError(null)
-    try {
-      const added = await answer()
-      if (!added.ok) setError(added.message)
-      else if (added.id) onAdded()
-      else setError(t('listen.add.error.generic'))
-    } catch {
-      setError(failure)
-    }
+    const added = await answer().catch(() => ({ ok: false, message: failure }) as const)
     setBusy(false)
+    const problem = added.ok ? !added.id && t('listen.add.error.generic') : added.message
+    if (!problem) onAdded()
+    else if (isOpen.current) setError(problem)
+    else onLeft(text, problem)
   }
   const addText = () => {
     if (!isBlank) add(() => ravvel.listen.addLinkOrText(text), t('listen.add.error.connection'))

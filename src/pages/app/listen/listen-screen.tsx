@@ -59,6 +59,8 @@ export function ListenScreen({ app, place, move }: ScreenProps<ListenPlace>) {
           onRename={rename}
           addRequest={place.addToListen}
           onAddRequest={() => move({ addToListen: 0 })}
+          unadded={place.unadded}
+          onUnadded={(unadded, error) => move({ unadded, error })}
         />
       )}
       {toast}
@@ -78,6 +80,8 @@ interface LibraryProps {
   /** Above 0 when somebody elsewhere asked to add something. */
   addRequest: number
   onAddRequest: () => void
+  unadded: string
+  onUnadded: (text: string, error: string | null) => void
 }
 
 function Library({ app, library, typed, onType, error, onError, onOpen, onRename, ...props }: LibraryProps) {
@@ -90,12 +94,17 @@ function Library({ app, library, typed, onType, error, onError, onOpen, onRename
   const person = signedIn ? app.account.personId : null
   const inbox = useLive(async () => person && inboxAddress(person), undefined, person ?? '').value
 
-  const { addRequest, onAddRequest } = props
+  const { addRequest, onAddRequest, unadded, onUnadded } = props
   useEffect(() => {
     if (!addRequest) return
     setAdding(true)
     onAddRequest()
   }, [addRequest])
+
+  const closeAdding = () => {
+    setAdding(false)
+    onUnadded('', null)
+  }
 
   async function importFile(file: File) {
     if (importing) return
@@ -193,7 +202,13 @@ function Library({ app, library, typed, onType, error, onError, onOpen, onRename
         )}
       </div>
       {adding && (
-        <ListenAddDialog inbox={inbox} onClose={() => setAdding(false)} onAdded={() => setAdding(false)} />
+        <ListenAddDialog
+          inbox={inbox}
+          first={unadded}
+          onClose={closeAdding}
+          onAdded={closeAdding}
+          onLeft={onUnadded}
+        />
       )}
     </Frame>
   )

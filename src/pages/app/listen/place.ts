@@ -9,6 +9,8 @@ export interface ListenPlace {
   addToListen: number
   /** Why the last thing that was asked for didn't come about. */
   error: string | null
+  /** What the person typed to be read aloud, and what couldn't be added once they had gone on. */
+  unadded: string
 }
 
 /**
@@ -16,12 +18,13 @@ export interface ListenPlace {
  * says why a file that was opened with the application isn't here.
  */
 export const listenPlace: PlaceRules<ListenPlace> = {
-  start: { item: null, autoplay: false, addToListen: 0, error: null },
-  enter({ addToListen }, link) {
-    const none = { item: null, autoplay: false, addToListen, error: null }
-    if (link === 'add') return { ...none, addToListen: addToListen + 1 }
+  start: { item: null, autoplay: false, addToListen: 0, error: null, unadded: '' },
+  enter(own, link) {
+    const none = { ...own, item: null, autoplay: false, error: link === null ? own.error : null }
+    if (link === 'add') return { ...none, addToListen: own.addToListen + 1 }
     const [, what, rest] = link?.match(/^(play|refused):(.*)/s) ?? []
     if (what === 'refused') return { ...none, error: rest! }
     return { ...none, item: rest ?? link, autoplay: what === 'play' }
   },
+  leave: (own) => ({ ...own, error: null }),
 }

@@ -1,5 +1,5 @@
 import './import-from-apps.css'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { t } from '../../../shared/i18n'
 import type { ImportSource } from '../../../shared/records/library'
 import { ravvel } from '../../kit/bridge'
@@ -69,6 +69,13 @@ export function ImportFromApps() {
   )
 }
 
+const NO_MORE = {
+  includeDictionary: false,
+  includeSnippets: false,
+  includeNotes: false,
+  includeHistory: false,
+}
+
 interface FoundProps {
   found: ImportSource
   actions: Actions
@@ -93,12 +100,16 @@ function FoundApp({ found, actions: { run, isBusy }, isWaiting }: FoundProps) {
       ? 'optDictionarySnippets'
       : 'optSnippets'
 
-  async function start(): Promise<void> {
+  async function start(choice = request): Promise<void> {
     const failure = t('settings.data.import.failed', { app: appName(source) })
-    const ask = () => ravvel.competitorImport.run({ source, customDir: detectedPath, ...request })
+    const ask = () => ravvel.competitorImport.run({ source, customDir: detectedPath, ...choice })
     const report = await run(source, ask, failure)
     if (report) setReceipt(receiptLine(report))
   }
+  useEffect(() => {
+    // Waits for the one that runs; should that end just now, there is nothing more to bring over.
+    if (found.isImporting) start(NO_MORE)
+  }, [])
   const option = (name: keyof typeof wanted, count: number, label: ReactNode) =>
     count > 0 && (
       <label>
@@ -120,7 +131,7 @@ function FoundApp({ found, actions: { run, isBusy }, isWaiting }: FoundProps) {
           busy={isImporting}
           disabled={!isImporting && (isWaiting || !Object.values(request).some(Boolean))}
           test={`competitor-import-run-${source}`}
-          onClick={start}
+          onClick={() => start()}
         >
           {t(isImporting ? 'settings.data.import.importing' : 'settings.data.import.action')}
         </Button>
