@@ -105,6 +105,14 @@ it('hears the soft words of a quiet voice, but no room in which nobody speaks', 
   expect(never).toEqual([])
 })
 
+it('hears a short answer after a long silence, and not how the microphone hisses', async () => {
+  const { ear: mine, asked } = ear('No i forgot.')
+  mine.hear(sound([-10, 0.5, -6], 90))
+  expect(await mine.finish()).toMatchObject([{ text: 'No I forgot.', startMs: 10_000, endMs: 10_500 }])
+  expect(asked).toHaveLength(1)
+  expect(asked[0]).toBeLessThan(1.1)
+})
+
 it('asks once more for a longer text without marks', async () => {
   const { ear: mine, asked } = ear('we will see what we can do about it')
   mine.hear(sound([2]))

@@ -227,13 +227,13 @@ const spokenMsIn = (speech: Speech[]): number =>
 const pausesIn = (speech: Speech[]): Speech[] =>
   speech.slice(1).map(({ fromMs }, index) => ({ fromMs: speech[index]!.toMs, toMs: fromMs }))
 
-/** The model forgets capitals after a pause. "9 a.m. today" is no beginning. */
-const BEGINNING = /(?<=\p{L}{2}[.?!] )\p{Ll}/gu
+/** The model forgets capitals after a pause: in "It rained. we stayed" and "No i forgot", but not in "9 a.m. today". */
+const FORGOTTEN = /(?<=\p{L}{2}[.?!] )\p{Ll}|\bi\b(?!\.\p{L})/gu
 const capital = (letter: string) => letter.toUpperCase()
 
 /** A phrase for each sentence. A piece tells no times, so each word has its share, and sentences begin after pauses. */
 function phrasesIn(text: string, speech: Speech[], startMs: number): Phrase[] {
-  const phrases = sentencesIn(shared(text.replace(BEGINNING, capital), speech))
+  const phrases = sentencesIn(shared(text.replace(FORGOTTEN, capital), speech))
   const pauses = pausesIn(speech)
   const shares = phrases.map(({ startMs }) => startMs!)
   const distance = (atMs: number, { fromMs, toMs }: Speech) =>

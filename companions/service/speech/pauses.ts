@@ -35,10 +35,12 @@ const [NOISE, LOUDEST_NOISE] = [1.5, 0.25]
 
 /** Finds speech between silences of at least 0.2 s. */
 export function speechIn(loudness: number[]): Speech[] {
-  if (!loudness.some((it) => it >= SPOKEN)) return []
   const sorted = Float64Array.from(loudness).sort()
-  const at = (part: number) => sorted[Math.floor(part * sorted.length)] ?? 0
-  const [noise, loudest] = [at(0.1), at(0.95)]
+  const spoken = sorted.filter((it) => it >= SPOKEN)
+  if (spoken.length === 0) return []
+  const noise = at(0.1, sorted)
+  // Of a short answer after a long silence, most is what the microphone hisses.
+  const loudest = Math.max(at(0.95, sorted), at(0.8, spoken))
   const limit = Math.max(SILENCE, QUIET * loudest, Math.min(NOISE * noise, LOUDEST_NOISE * loudest))
   const speech: Speech[] = []
   loudness.forEach((it, window) => {
@@ -50,6 +52,8 @@ export function speechIn(loudness: number[]): Speech[] {
   })
   return speech
 }
+
+const at = (part: number, sorted: Float64Array): number => sorted[Math.floor(part * sorted.length)]!
 
 /** A recording that goes on for so long without a pause is cut all the same. */
 const ENDLESS_MS = 20_000
