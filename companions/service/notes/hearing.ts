@@ -53,13 +53,16 @@ export interface Listener {
   chunk: number
 }
 
+/** While somebody is quiet for so long, the other side may have asked something else. */
+const ANSWER_PAUSE_MS = 1500
+
 /** A line for each sentence. */
 export async function linesIn(
   sound: Sound,
   { recogniser, speaker, words, locale, chunk }: Listener,
 ): Promise<TranscriptLine[]> {
   if (!hasSpeech(sound)) return []
-  const phrases = await recogniser.understand(sound.samples, { locale })
+  const phrases = await recogniser.understand(sound.samples, { locale, answerPauseMs: ANSWER_PAUSE_MS })
   return sentences(phrases.filter(({ text }) => text)).flatMap((said) => {
     const text = format(said, words)
     if (!text) return []

@@ -73,12 +73,22 @@ it('has read everything when somebody stops after a short silence', async () => 
 })
 
 it('joins what was cut within a sentence', async () => {
-  const said = ['We went there with.', 'The children of Tom.', 'It was fun.']
+  const said = ['We went there with.', 'The children of.', 'Tom, who had to.', 'It was fun.']
   const mine = new Ear(async () => said.shift()!)
-  mine.hear(sound([6, -1, 6, -1, 2]))
+  mine.hear(sound([6, -1, 6, -1, 6, -1, 2]))
   expect((await mine.finish()).map(({ text }) => text)).toEqual([
-    'We went there with the children of Tom.',
+    'We went there with the children of Tom, who had to.',
     'It was fun.',
+  ])
+})
+
+it('takes what follows a long pause in a call for another answer', async () => {
+  const said = ['I am glad to hear that.', 'They are on the.', 'Kitchen table.']
+  const mine = new Ear(async () => said.shift()!, undefined, 1500)
+  mine.hear(sound([2, -2, 2, -2, 1]))
+  expect((await mine.finish()).map(({ text }) => text)).toEqual([
+    'I am glad to hear that.',
+    'They are on the kitchen table.',
   ])
 })
 

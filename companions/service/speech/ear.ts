@@ -60,6 +60,7 @@ export class Ear {
     private readonly read: (samples: Buffer) => Promise<string>,
     /** Whoever waits for the text so far. */
     private readonly onHeard?: (heard: Heard) => void,
+    private readonly answerPauseMs = Number.POSITIVE_INFINITY,
   ) {}
 
   hear(samples: Uint8Array): void {
@@ -74,7 +75,7 @@ export class Ear {
   async finish(): Promise<Phrase[]> {
     const speech = speechIn(this.loudness)
     if (speech.length > 0) this.cut(this.heardMs, speech)
-    const phrases = together(await Promise.all(this.pieces))
+    const phrases = together(await Promise.all(this.pieces), this.answerPauseMs)
     return phrases.map((phrase, index) => {
       const next = phrases[index + 1]
       return next ? { ...phrase, pauseMs: Math.max(0, next.startMs! - phrase.endMs!) } : phrase
@@ -100,8 +101,8 @@ export class Ear {
     }
     const spokenMs = spokenMsIn(speech)
     const quietMs = this.heardMs - last.toMs
-    if (spokenMs >= LONG_MS && quietMs >= (spokenMs >= LONGER_MS ? BREATH_MS : LONG_PAUSE_MS))
-      this.cut(last.toMs + quietMs / 2, speech)
+    const isLong = spokenMs >= LONG_MS && quietMs >= (spokenMs >= LONGER_MS ? BREATH_MS : LONG_PAUSE_MS)
+    if (isLong || quietMs >= this.answerPauseMs) this.cut(last.toMs + quietMs / 2, speech)
     else if (spokenMs >= LONGEST_MS) {
       const atMs = quietestMs(this.loudness, this.heardMs - LONG_MS, this.heardMs)
       this.cut(atMs, speechIn(this.loudness.slice(0, atMs / WINDOW_MS)))

@@ -14,6 +14,7 @@ export interface Beginning {
   traditional: boolean
   /** Somebody waits for its text so far. */
   live: boolean
+  answerPauseMs?: number
 }
 
 /** What the process is told: the model to load, then what happens to each of the numbered recordings. */
@@ -93,6 +94,7 @@ export class Engine {
         expected: codeOf(speaker.locale ?? 'en'),
         traditional: writesTraditional(speaker),
         live,
+        answerPauseMs: speaker.answerPauseMs,
       },
     })
     return {

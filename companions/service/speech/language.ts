@@ -38,6 +38,8 @@ export interface Speaker {
   language?: string
   /** What their device is set to; it decides how Chinese is written. */
   locale?: string
+  /** In a call, so long a pause is mostly somebody else’s turn, and another sentence follows. */
+  answerPauseMs?: number
 }
 
 /** Whether somebody writes Chinese in its traditional signs. A plain "zh" leaves that to their device. */

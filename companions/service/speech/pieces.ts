@@ -1,7 +1,7 @@
 import type { OfflineRecognizer } from 'sherpa-onnx-node'
 import { waveOf } from './audio'
 import { Ear } from './ear'
-import type { Hearing, RecordingOrder, Report } from './engine'
+import type { Beginning, Hearing, RecordingOrder, Report } from './engine'
 import type { SmallModel } from './model'
 import { BYTES_PER_MS } from './pauses'
 
@@ -34,7 +34,7 @@ export class Pieces implements Hearing {
 
   take(order: RecordingOrder): void {
     const { id } = order
-    if ('begin' in order) this.ears.set(id, order.begin.live ? this.liveEar(id) : this.patientEar(id))
+    if ('begin' in order) this.ears.set(id, this.earFor(id, order.begin))
     else if ('hear' in order) this.ears.get(id)?.hear(order.hear)
     else if (order.end === 'stop') this.ears.delete(id)
     else void this.finish(id)
@@ -45,12 +45,10 @@ export class Pieces implements Hearing {
     if (said && this.ears.delete(id)) this.report({ id, said })
   }
 
-  private liveEar(id: number): Ear {
-    return new Ear(this.read, (heard) => this.report({ id, heard }))
-  }
-
-  private patientEar(id: number): Ear {
-    return new Ear((samples) => this.readInTurn(id, samples))
+  private earFor(id: number, { live, answerPauseMs }: Beginning): Ear {
+    return live
+      ? new Ear(this.read, (heard) => this.report({ id, heard }))
+      : new Ear((samples) => this.readInTurn(id, samples), undefined, answerPauseMs)
   }
 
   private read = async (samples: Buffer): Promise<string> => {

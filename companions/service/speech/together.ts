@@ -12,13 +12,15 @@ const GOES_ON = /^(?:because(?= [^,]*$)|of(?! course)|or|than|which (?:is|was|ar
 
 /**
  * The phrases of pieces that were understood by themselves. Where a recording was cut within a sentence, it becomes
- * one again: "We went there with. The children." was no end.
+ * one again: "We went there with. The children." was no end. After a pause that is long enough for an answer, it mostly
+ * was.
  */
-export function together(pieces: Phrase[][]): Phrase[] {
+export function together(pieces: Phrase[][], answerPauseMs = Number.POSITIVE_INFINITY): Phrase[] {
   const said: Phrase[] = []
   for (const [first, ...others] of pieces.filter((piece) => piece.length > 0)) {
     const last = said.at(-1)
-    if (last && first!.language === 'en' && isOneSentence(last.text, first!.text))
+    const isAnswer = last !== undefined && first!.startMs! - last.endMs! >= answerPauseMs
+    if (last && first!.language === 'en' && isOneSentence(last.text, first!.text, isAnswer))
       said[said.length - 1] = joined(last, first!)
     else said.push(first!)
     said.push(...others)
@@ -32,7 +34,7 @@ function joined(before: Phrase, next: Phrase): Phrase {
   return { ...next, text, startMs: before.startMs }
 }
 
-const isOneSentence = (before: string, next: string): boolean =>
+const isOneSentence = (before: string, next: string, isAnswer: boolean): boolean =>
   OPEN.test(before) ||
-  (HALF_OPEN.test(before) && !BEGINS.test(next)) ||
-  (GOES_ON.test(next) && !/[?!]$/.test(before))
+  (!isAnswer &&
+    ((HALF_OPEN.test(before) && !BEGINS.test(next)) || (GOES_ON.test(next) && !/[?!]$/.test(before))))
