@@ -121,6 +121,13 @@ describe.skipIf(missing.length > 0)('a call', () => {
     await desktop.windowInFront('Slides')
     await expect.poll(() => isVisible(PILL), PATIENCE).toBe(true)
 
+    // Beside the call, the window says the same as long as it shows the notes.
+    await ask('notes.dockMeetingPanel', true)
+    await expect.poll(() => isVisible(PILL), PATIENCE).toBe(false)
+    await inPage('Ravvel', `__ravvelTest({ page: 'settings' })`)
+    await expect.poll(() => isVisible(PILL), PATIENCE).toBe(true)
+    await ask('notes.dockMeetingPanel', false)
+
     await desktop.speak('We decided to meet on Friday.')
     await desktop.run('paplay', '--device=speaker', join(desktop.folder, 'words.wav'))
     await expect
