@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto'
 import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join, resolve } from 'node:path'
 import { LOCALES, parse } from '@ravvel/i18n'
@@ -49,6 +50,15 @@ test('English is typeset: no straight quotes but the old ones, one character for
     'workspace.members.memberMenuAria',
   ])
 })
+
+// After a look at how the other languages say what is new, `npx vitest run src/shared/i18n -u` takes note of it.
+test('no language says what English said before', async () => {
+  const keys = Object.keys(EN).toSorted()
+  const said = Object.fromEntries(keys.map((key) => [key, fingerprint(EN[key]!)]))
+  await expect(`${JSON.stringify(said, null, 2)}\n`).toMatchFileSnapshot('translated.json')
+})
+
+const fingerprint = (text: string) => createHash('sha256').update(text).digest('hex').slice(0, 8)
 
 /** A language counts once all its groups are there. */
 const complete = LOCALES.flatMap((code) => {
