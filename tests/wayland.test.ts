@@ -1,4 +1,7 @@
+import { readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import { PROGRAM } from '../companions/helper/linux/wayland/devices'
 import { SwayDesktop } from '../companions/helper/linux/wayland/testing'
 import { missingPrograms, until } from '../companions/helper/testing'
 import { isAlive, type RunningApp, startApp } from './control'
@@ -57,6 +60,16 @@ describe.skipIf(missing.length > 0)('a dictation on a Wayland desktop', () => {
     sway.devices.answer(null)
     await allow()
     await app.waitFor('app', `!document.querySelector('${BANNER}')`)
+
+    // A new version brings its own program, which takes the place of the one that runs.
+    const installed = join(sway.devices.folder, PROGRAM)
+    const current = readFileSync(installed, 'utf8')
+    writeFileSync(installed, `${current}# older\n`)
+    await app.inMain(`electron.BrowserWindow.getAllWindows().forEach((it) => it.emit('focus'))`)
+    await app.waitFor('app', `!!document.querySelector('${BANNER}')`)
+    await allow()
+    await app.waitFor('app', `!document.querySelector('${BANNER}')`)
+    expect(readFileSync(installed, 'utf8')).toBe(current)
 
     const clipboard = (await sway.clipboard())!
     await clipboard.offer(clipboard.contentsOf('my own copy'))

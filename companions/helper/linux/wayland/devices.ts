@@ -2,7 +2,7 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 
 /** Tests keep their keyboards in a folder that stands for the computer's own. */
-const ROOT = process.env.RAVVEL_DEVICES_ROOT || '/'
+export const ROOT = process.env.RAVVEL_DEVICES_ROOT || '/'
 
 export const EVENTS = join(ROOT, 'dev/input')
 

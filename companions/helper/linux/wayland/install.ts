@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { PROGRAM } from './devices'
+import { PROGRAM, ROOT } from './devices'
 
 /** What packages bring along; it lies beside the helper for whoever has no package. */
 export const FILES = [
@@ -9,15 +9,28 @@ export const FILES = [
   { file: 'app.ravvel.policy', mode: 644, to: '/usr/share/polkit-1/actions/app.ravvel.policy' },
 ]
 
+/** Whether that is what this version brings; an older one goes on until the person allows this one. */
+export const isCurrent = (): boolean =>
+  FILES.every(({ file, to }) => {
+    try {
+      return readFileSync(join(ROOT, to), 'utf8') === contentOf(file)
+    } catch {
+      return false
+    }
+  })
+
+const contentOf = (file: string): string => readFileSync(join(__dirname, 'installed', file), 'utf8')
+
 /**
  * Older versions opened the device by which keys are pressed to everybody at the computer, and it would stay open until
- * the next start. Where another program's rule opens it, too, that program needs it.
+ * the next start. Where a rule says who else may open it, another program needs it.
  */
 const CLOSE_DEVICE = `
 rm -f "$DESTDIR/usr/libexec/ravvel-ears" "$DESTDIR/usr/lib/udev/rules.d/70-ravvel.rules"
 udevadm control --reload
 udevadm trigger --settle --subsystem-match=misc --sysname-match=uinput
-if ! grep -qs 'uinput.*uaccess' "$DESTDIR"/etc/udev/rules.d/* "$DESTDIR"/usr/lib/udev/rules.d/* "$DESTDIR"/lib/udev/rules.d/*
+if ! grep -hs '^[^#]*uinput' "$DESTDIR"/etc/udev/rules.d/* "$DESTDIR"/usr/lib/udev/rules.d/* "$DESTDIR"/lib/udev/rules.d/* |
+  grep -Eq 'uaccess|MODE|GROUP'
 then
   rm -f "$DESTDIR/run/udev/static_node-tags/uaccess/uinput"
   chmod 600 "$DESTDIR/dev/uinput"
@@ -33,8 +46,7 @@ const CLOSED = 126
  */
 export function install(): Promise<boolean> {
   const commands = FILES.map(({ file, mode, to }) => {
-    const content = readFileSync(join(__dirname, 'installed', file), 'utf8')
-    return `install -D -m ${mode} /dev/stdin "$DESTDIR${to}" <<'END'\n${content}END\n`
+    return `install -D -m ${mode} /dev/stdin "$DESTDIR${to}" <<'END'\n${contentOf(file)}END\n`
   })
   const script = ['set -e\nperl -e 1\n', ...commands, CLOSE_DEVICE].join('')
   return new Promise((resolve, reject) => {

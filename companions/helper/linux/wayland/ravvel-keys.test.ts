@@ -1,5 +1,14 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -145,6 +154,28 @@ describe.skipIf(process.platform !== 'linux')('the program that hears and presse
     await until('the key', () => expect(pressed.join(' ')).toBe('+28 -28'))
   })
 
+  it('lets go in the middle of a stroke when somebody else sits down', async () => {
+    devices.showAfterKey(7)
+    expect(await answer('press 29+56+30 28')).toBe('refused')
+    await until('the keys', () => expect(pressed.join(' ')).toBe('+29 -29'))
+  })
+
+  it('hears again after logind has failed to answer', async () => {
+    const seat = join(folder, 'run/seat0')
+    devices.seat(ME)
+    renameSync(seat, `${seat}.away`)
+    expect(await heard(strike(S))).toBe('')
+    renameSync(`${seat}.away`, seat)
+    devices.move(strike(S))
+    await until('the key', () => expect(said).toContain('0 1'))
+  })
+
+  it('leaves time for others, however much it is told', async () => {
+    const started = performance.now()
+    await answer(`${'hear event0 event1\n'.repeat(200)}press`)
+    expect(performance.now() - started).toBeGreaterThan(200)
+  })
+
   it('loses no key while it waits for logind', async () => {
     // On another screen, what it knows is worth nothing.
     devices.show(7)
@@ -179,6 +210,7 @@ describe.skipIf(process.platform !== 'linux')('the program that hears and presse
     ['no name', 'hear event0\0'],
     ['no key', 'press 0'],
     ['a key too many', 'press 248'],
+    ['more keys than a hand has', 'press 2+3+4+5+6+7'],
     ['no number', 'press 30+-1'],
     ['no command', 'open event0'],
     ['no end', `press ${'30 '.repeat(5000)}`],
@@ -193,6 +225,7 @@ describe.skipIf(process.platform !== 'linux')('the program that hears and presse
   it.each([
     ['takes back what older versions opened', '# nothing', 0o600],
     ['leaves open what another program opens, too', 'KERNEL=="uinput", TAG+="uaccess"', 0o660],
+    ['leaves open what a group may open', 'KERNEL=="uinput", GROUP="input", MODE="0660"', 0o660],
   ])('%s', async (_, rule, mode) => {
     const old = ['usr/libexec/ravvel-ears', 'usr/lib/udev/rules.d/70-ravvel.rules']
     const tag = 'run/udev/static_node-tags/uaccess/uinput'

@@ -1,5 +1,5 @@
 import { type ChildProcess, spawn } from 'node:child_process'
-import { EventEmitter } from 'node:events'
+import { EventEmitter, once } from 'node:events'
 import { type FSWatcher, watch } from 'node:fs'
 import { createInterface } from 'node:readline'
 import { devicesWith, EVENTS, isInstalled, PROGRAM } from './devices'
@@ -32,6 +32,15 @@ export class RootKeys extends EventEmitter<{
     if (!isInstalled()) return false
     this.opening ??= this.start()
     return this.opening
+  }
+
+  /** Starts the program that is installed by now, in place of one that runs. */
+  async restart(): Promise<boolean> {
+    if (this.isOpen && this.program) {
+      this.program.stdin?.end()
+      await once(this.program, 'exit')
+    }
+    return this.open()
   }
 
   /** Mice are listened to for the sake of these only. */

@@ -4,7 +4,7 @@ import { once } from '../../once'
 import type { System } from '../../system'
 import { xSystem } from '../x11/system'
 import { WaylandDesktop } from './desktop'
-import { install } from './install'
+import { install, isCurrent } from './install'
 import { WaylandKeys } from './keys'
 import { RootKeys } from './root-keys'
 
@@ -21,7 +21,7 @@ export function waylandSystem(): System {
   /** Hearing keys everywhere, and pressing them, is one permission. Without it there are still the windows of X. */
   const permissions = async (): Promise<HelperPermissions> => {
     const known = await x.permissions.now()
-    const isMissing = known.inputMonitoring === 'granted' && !root.isOpen
+    const isMissing = known.inputMonitoring === 'granted' && !(root.isOpen && isCurrent())
     return isMissing ? { ...known, inputMonitoring: 'notDetermined' } : known
   }
 
@@ -35,8 +35,9 @@ export function waylandSystem(): System {
         return permissions()
       },
       async request(permission) {
-        const isAsked = permission === 'inputMonitoring' && !(await root.open()) && (await install())
-        if (isAsked && !(await root.open())) throw new Error('what was installed doesn’t run')
+        const isWanted = permission === 'inputMonitoring' && !((await root.open()) && isCurrent())
+        if (isWanted && (await install()) && !(await root.restart()))
+          throw new Error('what was installed doesn’t run')
         return { ...(await x.permissions.request(permission)), ...(await permissions()) }
       },
       onChange(listener) {

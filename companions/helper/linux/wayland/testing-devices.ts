@@ -108,6 +108,11 @@ export class TestDevices {
     writeFileSync(join(this.folder, 'sys/class/tty/tty0/active'), `tty${screen}\n`)
   }
 
+  /** Changes the screen right after the next key that the helper presses. */
+  showAfterKey(screen: number): void {
+    writeFileSync(join(this.folder, 'run/next-screen'), `tty${screen}\n`)
+  }
+
   /** How long logind takes for each answer, as on a busy computer. */
   slowDown(seconds: number): void {
     writeFileSync(join(this.folder, 'run/slowness'), `${seconds}\n`)
@@ -171,6 +176,11 @@ my ($keys, $name) = (0);
   }
   else { return }
   return '0 but true';
+};
+*CORE::GLOBAL::syswrite = sub (*$;$$) {
+  my $written = CORE::syswrite $_[0], $_[1];
+  rename '$ROOT/run/next-screen', '$ROOT/sys/class/tty/tty0/active' if length $_[1] == 48;
+  return $written;
 };
 1;
 `,

@@ -139,7 +139,7 @@ export default {
   'setup.permissions.openAccessibility': 'Open Accessibility',
   'setup.permissions.openInputMonitoring': 'Open Input Monitoring',
   'setup.permissions.wayland.message':
-    'Ravvel can’t hear your key in most windows yet. Once you allow it, programs that you run can see what you press together with Ctrl, Alt or Super, and press keys in any window.',
+    'Ravvel needs your permission to hear your key in every window. Programs that you run can then see what you press together with Ctrl, Alt, AltGr or Super, and press keys in any window.',
   'setup.practice.done.email': 'Ready to send',
   'setup.practice.done.list': 'Checklist ready',
   'setup.practice.error.format': 'Ravvel couldn’t format the practice.',
