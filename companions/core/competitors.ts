@@ -236,8 +236,16 @@ function text(value: unknown): string {
   return typeof value === 'string' ? value : typeof value === 'number' ? String(value) : ''
 }
 
-/** Milliseconds since 1970, or a date that JavaScript reads. Some browsers count microseconds: nothing is that late. */
+/** As milliseconds, no time since 1973 is smaller; as seconds, none for thousands of years is larger. */
+const LEAST_MILLISECONDS = 1e11
+
+/**
+ * Seconds or milliseconds since 1970, or a date that JavaScript reads. Some browsers count microseconds: nothing is that
+ * late.
+ */
 function time(value: unknown, now: number): number | undefined {
-  const milliseconds = /^\d+$/.test(text(value)) ? Number(value) : Date.parse(text(value))
+  const number = /^\d+(\.\d+)?$/.test(text(value)) ? Number(value) : undefined
+  const milliseconds =
+    number === undefined ? Date.parse(text(value)) : number < LEAST_MILLISECONDS ? number * 1000 : number
   return milliseconds <= now + DAY_MS ? milliseconds : undefined
 }

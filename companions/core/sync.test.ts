@@ -157,11 +157,22 @@ test('leaving a workspace takes its rows away, but not what waited to be sent', 
   const { handle, client, scope } = computer()
   const team = { ...scope, workspaceId: TEAM }
   handle.addWord(team, 'Sent', 'private')
+  const folder = handle.addFolder(team, 'Sales', 'shared')
   await client.syncNow()
   handle.addWord(team, 'Unsent', 'shared')
+  const note = {
+    kind: 'voice',
+    title: 'Call',
+    bodyText: '',
+    transcript: '',
+    folderId: String(folder.id),
+  } as const
+  handle.addNote(team, note)
   service.workspaces.delete(TEAM)
   service.rejection = (id) =>
-    handle.listWords(team, { limit: 9 }).items.some((word) => word.id === id)
+    [handle.listWords, handle.listNotes].some((list) =>
+      list(team, { limit: 9 }).items.some((row) => row.id === id),
+    )
       ? { reason: 'not_member', current: null }
       : undefined
   await client.syncNow()
@@ -170,6 +181,7 @@ test('leaving a workspace takes its rows away, but not what waited to be sent', 
   expect(handle.listWords(scope, { limit: 9 }).items).toMatchObject([
     { text: 'Unsent', visibility: 'private' },
   ])
+  expect(handle.listNotes(scope, { limit: 9 }).items).toMatchObject([{ title: 'Call', folderId: null }])
 })
 
 test('when the service has forgotten deletions, a space is read anew without losing recordings', async () => {

@@ -153,7 +153,9 @@ test('an account waits two days before it goes; shared workspaces hold it back',
   expect(await anna.call('GET /v1/me/deletion')).toEqual({ deleteAt: null, blockers: [] })
 
   await anna.call('POST /v1/me/deletion', { confirm })
-  service.pass(48 * 60 * MINUTE)
+  service.pass(47 * 60 * MINUTE)
+  expect((await service.signIn('anna@example.com')).session.created).toBe(false)
+  service.pass(60 * MINUTE)
   expect(await anna.refusal('GET /v1/me')).toBe('401 session_expired')
   expect(await service.refusal('POST /v1/auth/refresh', anna.session)).toBe('401 account_deleted')
   const again = await service.signIn('anna@example.com')

@@ -252,7 +252,9 @@ describe('the guests’ mail', () => {
       count: 2,
     })
     const before = meetings.mails.length
-    meetings.service.pass(11 * 60_000)
+    meetings.service.pass(9 * 60_000)
+    expect(await state()).toMatchObject({ status: 'scheduled' })
+    meetings.service.pass(2 * 60_000)
     expect(await state()).toMatchObject({ status: 'sent', recipients: ['Tom'], count: 2, linksOn: true })
     const mails = meetings.mails.slice(before)
     expect(mails.map(([address]) => address)).toEqual(['tom@example.com', 'eve@example.com'])

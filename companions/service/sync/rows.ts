@@ -23,7 +23,7 @@ export const rows: Area = ({ migrate }) => {
     );
     CREATE INDEX sync_row_order ON sync_row (space, seq);
     CREATE INDEX sync_row_deleted ON sync_row (space, deleted_at, seq) WHERE deleted_at IS NOT NULL;
-    -- Rows that some members of a workspace saw and no longer may.
+    -- Rows that somebody saw in a space and may no longer see.
     CREATE TABLE sync_gone (
       space TEXT NOT NULL,
       entity TEXT NOT NULL,
@@ -38,6 +38,8 @@ export const rows: Area = ({ migrate }) => {
     INSERT INTO sync_order VALUES (0);
     -- The latest deletion in each space that is forgotten by now.
     CREATE TABLE sync_forgotten (space TEXT PRIMARY KEY, seq INTEGER NOT NULL);`,
+    `-- Who saw them: of a private row, its owner alone.
+    ALTER TABLE sync_gone ADD COLUMN visibility TEXT NOT NULL DEFAULT 'shared';`,
   ])
 }
 
@@ -88,10 +90,10 @@ export function keep(service: Service, entity: SyncEntity, space: string, column
   }
   db.write(() => {
     db.run('UPDATE sync_order SET last_seq = ?', next.seq)
-    if (before && before.visibility !== 'private' && audience(before) !== audience(next)) {
-      const { space, owner_id, hlc } = before
+    if (before && audience(before) !== audience(next)) {
+      const { space, owner_id, hlc, visibility } = before
       db.run(
-        'INSERT OR REPLACE INTO sync_gone VALUES (?, ?, ?, ?, ?, ?, ?)',
+        'INSERT OR REPLACE INTO sync_gone VALUES (?, ?, ?, ?, ?, ?, ?, ?)',
         space,
         entity,
         id,
@@ -99,6 +101,7 @@ export function keep(service: Service, entity: SyncEntity, space: string, column
         hlc,
         next.seq,
         now(),
+        visibility,
       )
     }
     const values = HELD.map((name) => next[name])
@@ -177,7 +180,7 @@ export const changesAfter = (service: Service, slice: Slice, seq: number): Porti
     seq,
     `SELECT ${HEAD}, octet_length(row) AS size FROM sync_row WHERE space = ?2 AND seq > ?3 AND ${VISIBLE}
      UNION ALL
-     SELECT ${HEAD}, NULL FROM sync_gone WHERE space = ?2 AND seq > ?3 AND owner_id <> ?1 AND NOT EXISTS (
+     SELECT ${HEAD}, NULL FROM sync_gone WHERE space = ?2 AND seq > ?3 AND (visibility <> 'private' OR owner_id = ?1) AND NOT EXISTS (
        SELECT 1 FROM sync_row WHERE entity = sync_gone.entity AND id = sync_gone.id AND ${VISIBLE}
      ) ORDER BY seq LIMIT ?4`,
   )

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { HomeSummaryResponse } from '@ravvel/contract/home'
 import type { PullResponse, PushResponse } from '@ravvel/contract/sync'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { randomRuns } from '../../../scripts/random-runs'
 import { type Handle, Store, SyncClient } from '../../core/index'
 import { type Someone, TestService } from '../accounts/testing'
 
@@ -111,13 +112,13 @@ test('a note written on two computers at once has what both wrote, also where th
 })
 
 /** Anna's workspace, in which Bob is a member. */
-async function team() {
-  const anna = await service.signIn('anna@example.com')
-  const bob = await service.signIn('bob@example.com')
+async function team(domain = 'example.com') {
+  const anna = await service.signIn(`anna@${domain}`)
+  const bob = await service.signIn(`bob@${domain}`)
   const { id: workspaceId } = await anna.call<{ id: string }>('POST /v1/workspaces', { name: 'Team' })
   const { invitations } = await anna.call<{ invitations: { token: string }[] }>(
     `POST /v1/workspaces/${workspaceId}/invitations`,
-    { emails: ['bob@example.com'] },
+    { emails: [bob.session.person.email] },
   )
   await bob.call(`POST /v1/invitations/${invitations[0]!.token}/accept`)
   return { anna, bob, workspaceId }
@@ -173,6 +174,111 @@ test('members share what they choose; who leaves takes the rest home', async () 
     })
   }
   expect(a.handle.listFolders(ours, { limit: 9 }).items).toMatchObject([{ name: 'Drafts' }])
+})
+
+test.each([
+  ['is on none of its author’s computers after they left', false],
+  ['leaves them what they had written on the other computer meanwhile', true],
+])('a note that stays with a team %s', async (_, hasWritten) => {
+  const { bob, workspaceId } = await team()
+  const [b, b2] = [computer(bob), computer(await service.signIn('bob@example.com'))]
+  const draft = { kind: 'voice', title: 'Plan', bodyText: 'draft', transcript: '' } as const
+  const { id } = b.handle.addNote(b.scope, draft)
+  for (const { client } of [b, b2]) await client.syncNow()
+  await bob.call('POST /v1/sync/promote', { entity: 'note', id, workspaceId, visibility: 'shared' })
+  await bob.call(`POST /v1/workspaces/${workspaceId}/leave`, { confirm: 'Team' })
+  if (hasWritten) {
+    b2.handle.updateNote(id, { bodyText: 'draft, and more' })
+    // Today the service takes nothing more of them, but it still tells what is new.
+    await service.fail({
+      route: 'POST /v1/sync/push',
+      refuse: { code: 'rate_limited', reason: 'storage_limit' },
+    })
+    await b2.client.syncNow().catch(() => {})
+  }
+  for (const { client } of [b2, b, b2]) await client.syncNow()
+  for (const { handle, scope } of [b, b2]) {
+    const texts = handle.listNotes(scope, { limit: 9 }).items.map(({ bodyText }) => bodyText)
+    expect(texts).toEqual(hasWritten ? ['draft, and more'] : [])
+  }
+})
+
+test('whoever shares, leaves and comes back keeps every word, and the same on each computer', async () => {
+  let runs = 0
+  await randomRuns(15, async (chance) => {
+    const { anna, bob, workspaceId } = await team(`run-${++runs}.example`)
+    const { email } = bob.session.person
+    const colleague = computer(anna)
+    const desk = computer(bob)
+    const laptop = computer(await service.signIn(email))
+    const computers = [desk, laptop]
+    const done: string[] = []
+    const written: string[] = []
+    const sentence = () => {
+      written.push(`Sentence ${written.length}.`)
+      return written.at(-1)!
+    }
+    const notes = ({ handle, scope }: typeof desk) =>
+      [scope, { ...scope, workspaceId }].flatMap((it) => handle.listNotes(it, { limit: 99 }).items)
+    const own = (it: typeof desk) => notes(it).filter(({ ownerId }) => ownerId === bob.id)
+    const sync = ({ client }: typeof desk) => client.syncNow().catch(() => {})
+    const steps: Record<string, (at: typeof desk) => unknown> = {
+      begin: ({ handle, scope }) => {
+        const note = { kind: 'voice', title: 'n', bodyText: sentence(), transcript: '' } as const
+        handle.addNote(chance.pick([scope, { ...scope, workspaceId }]), note)
+      },
+      write: (at) => {
+        const note = own(at).length > 0 && chance.pick(own(at))
+        if (!note) return
+        at.handle.updateNote(note.id, { bodyText: `${note.bodyText}\n\n${sentence()}` })
+      },
+      share: (at) => {
+        const id = own(at).length > 0 && chance.pick(own(at)).id
+        const request = { entity: 'note', id, workspaceId, visibility: 'shared' }
+        return id && bob.refusal('POST /v1/sync/promote', request)
+      },
+      leave: () => bob.refusal(`POST /v1/workspaces/${workspaceId}/leave`, { confirm: 'Team' }),
+      return: async () => {
+        const { invitations } = await anna.call<{ invitations: { token: string }[] }>(
+          `POST /v1/workspaces/${workspaceId}/invitations`,
+          { emails: [email] },
+        )
+        if (invitations[0]) await bob.call(`POST /v1/invitations/${invitations[0].token}/accept`)
+      },
+      sync,
+      'sync while full': async (at) => {
+        if (at.client.status().pending === 0) return
+        await service.fail({
+          route: 'POST /v1/sync/push',
+          refuse: { code: 'rate_limited', reason: 'storage_limit' },
+        })
+        await sync(at)
+      },
+    }
+    for (let step = 0; step < 25; step++) {
+      const [which, name] = [chance.pick([0, 1]), chance.pick([...Object.keys(steps), 'sync', 'write'])]
+      done.push(`${which ? 'laptop' : 'desk'}: ${name}`)
+      await steps[name]!(computers[which]!)
+    }
+    for (const at of [...computers, ...computers, ...computers, colleague, colleague]) await sync(at)
+    const told = done.join('\n')
+    const texts = computers.map((it) =>
+      notes(it)
+        .map(({ id, bodyText }) => `${id} ${bodyText}`)
+        .sort(),
+    )
+    expect(texts[1], told).toEqual(texts[0])
+    const kept = [
+      texts[0],
+      colleague.handle
+        .listNotes({ ...colleague.scope, workspaceId }, { limit: 99 })
+        .items.map((it) => it.bodyText),
+    ].join()
+    expect(
+      written.filter((sentence) => !kept.includes(sentence)),
+      told,
+    ).toEqual([])
+  })
 })
 
 test('a team with large notes stops nobody who has to fetch them', async () => {

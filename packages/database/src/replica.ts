@@ -252,7 +252,9 @@ export class Replica {
     const { entity, id, hlc } = incoming
     const present = this.file.stored(entity, id)
     if (incoming.gone) {
+      const isUnsent = this.db.get('SELECT 1 FROM outbox WHERE entity = ? AND id = ?', entity, id)
       this.drop(entity, id)
+      if (present && isUnsent) this.bringHome(entity, present, false)
       return true
     }
     const origin = present && this.originOf(incoming)
@@ -370,10 +372,12 @@ export class Replica {
     const { id, ...values } = row
     const keepsId = isNew && (row.visibility ?? 'private') === 'private'
     const visibility = 'visibility' in row ? { visibility: 'private' } : {}
+    const isFiled = this.file.find('folder', String(row.folder_id))?.workspace_id === workspaceId
+    const outOfFolder = row.folder_id && !isFiled ? { folder_id: null } : {}
     const { id: given } = this.file.add(
       entity,
       { ownerId: personId, workspaceId },
-      { ...values, ...visibility, workspace_id: workspaceId },
+      { ...values, ...visibility, ...outOfFolder, workspace_id: workspaceId },
       keepsId ? String(id) : undefined,
     )
     if (!keepsId) this.renamed.add(String(given))

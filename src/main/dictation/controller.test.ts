@@ -467,12 +467,19 @@ describe('Cancel', () => {
 describe('a password field', () => {
   const secure = { ...{ app: { name: 'Editor', pid: 42 } }, element: 7, textField: true, secure: true }
 
-  it('leaves no trace at the service', async () => {
-    rig = createRig()
+  it('leaves no trace at the service, and its sound isn’t given away for training', async () => {
+    const given: string[] = []
+    rig = createRig(() => ({ uploadRawAudio: ({ dictationId }) => given.push(dictationId) }))
     rig.helper.front = secure
     rig.speak()
     await until(() => rig.history.length === 1)
     expect(rig.service.inputs).toMatchObject([{ noLog: true }])
+    expect(given).toEqual([])
+
+    rig.helper.front = { ...secure, secure: false }
+    rig.speak()
+    await until(() => rig.history.length === 2)
+    expect(given).toHaveLength(1)
   })
 
   it('that is noticed after the stream has begun turns it into an upload', async () => {

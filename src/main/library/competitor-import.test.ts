@@ -98,14 +98,15 @@ test('lists in the encoding of Windows keep their letters, and a time that can�
   writeFileSync(join(folder, 'typeless/dictionary.json'), Buffer.from('["Müller"]', 'latin1'))
   writeFileSync(
     join(folder, 'typeless/history.json'),
-    '[{"text":"Now","created_at":13350000000000000},{"text":"Then","created_at":-1}]',
+    '[{"text":"Now","created_at":13350000000000000},{"text":"Then","created_at":-1},{"text":"In seconds","created_at":1772400000.5}]',
   )
   const before = Date.now()
   expect(await service().run({ source: 'typeless', customDir: folder, ...everything })).toMatchObject({
     wordsImported: 1,
-    historyImported: 2,
+    historyImported: 3,
   })
   expect(await store.words()).toEqual(['Müller'])
+  expect((await store.list()).find(({ raw }) => raw === 'In seconds')?.createdAt).toBe(1_772_400_000_500)
   expect((await store.list())[0]!.createdAt).toBeGreaterThanOrEqual(before)
 })
 

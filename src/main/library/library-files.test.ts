@@ -45,6 +45,23 @@ test('old dictations go from every workspace, and all others are exported', asyn
   expect(statSync(path).mode & 0o777).toBe(0o600)
 })
 
+test.each([
+  ['30days', 30],
+  ['90days', 90],
+  ['year', 365],
+])('History that is kept for “%s” loses nothing a day too early', async (choice, days) => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'ravvel-kept-'))
+  const store = new StoreHub({ dataDir, mod: core, workspace: () => null })
+  const now = Date.now()
+  for (const age of [days - 1, days + 1]) {
+    const createdAt = now - age * 86_400_000
+    await store.add({ formatted: `${age} days`, raw: '', durationMs: 1, createdAt })
+  }
+  const deps = { store, keepHistory: () => choice, historyChanged() {}, log() {} }
+  await pruneHistory(deps as unknown as LibraryFilesDeps, now)
+  expect(await store.list()).toMatchObject([{ formatted: `${days - 1} days` }])
+})
+
 test('an import that breaks off says so, and announces the words that it added', async () => {
   const path = join(mkdtempSync(join(tmpdir(), 'ravvel-import-')), 'words.txt')
   writeFileSync(path, 'Ravvel\nmira\nNorth Studio\nPriya')

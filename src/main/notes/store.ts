@@ -300,7 +300,11 @@ export class NotesStore {
     if (core?.moveNote && rowIn(core, id)?.workspaceId === before) {
       this.attempt(`moving note ${id}`, () => core.moveNote!(id, workspaceId))
     }
-    this.record(id, (note) => ({ ...note, workspaceId, visibility: 'private' }))
+    const folders = this.folders(workspaceId).map((folder) => folder.id)
+    this.record(id, (note) => {
+      const folderId = folders.find((folder) => folder === note.folderId) ?? null
+      return { ...note, workspaceId, folderId, visibility: 'private' }
+    })
   }
 
   remove(id: string): void {

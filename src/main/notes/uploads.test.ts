@@ -113,7 +113,7 @@ it.each([
   rig.service.down = isDown
   const id = await rig.record(2)
   if (!isDown) await until(() => rig.store.get(id)!.chunks.every(({ uploaded }) => uploaded))
-  const { workspaceId } = rig.store.get(id)!
+  const { workspaceId } = rig.store.update(id, (note) => ({ ...note, folderId: 'of the team' }))!
   rig.service.left.add(workspaceId)
   rig.service.down = false
   await rig.meeting.stop()
@@ -125,7 +125,7 @@ it.each([
 
   rig.isAccountRead = true
   expect(await rig.saidIn(id)).toBe('word 0 word 1')
-  expect(rig.store.get(id)?.workspaceId).toBe(HOME)
+  expect(rig.store.get(id)).toMatchObject({ workspaceId: HOME, folderId: null })
 })
 
 it('sound that the service can’t use costs nothing but itself, and is kept for another try', async () => {
