@@ -154,7 +154,7 @@ class World {
 
   private goOn(): void {
     const stopped = this.rig.meeting.currentAutoStopped
-    if (stopped && !this.isDiskFull) void this.rig.meeting.resumeAfterAutoStop(stopped.id)
+    if (stopped) void this.rig.meeting.resumeAfterAutoStop(stopped.id)
   }
 
   private write(field: 'title' | 'typed', id = this.someNote()): void {

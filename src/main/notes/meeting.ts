@@ -384,6 +384,8 @@ export class MeetingController {
     const firstIndex = nextIndex(note)
     try {
       await this.capture(note, capturePrefix('r', firstIndex, 0))
+      // Nothing is recorded that a full disk won't keep.
+      store.save()
     } catch (error) {
       this.deps.log(`startMeeting: ${messageOf(error)}`)
       void this.takeBack('stopMeeting')
