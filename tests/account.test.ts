@@ -174,8 +174,10 @@ describe('a person', () => {
   })
 
   it('exports what the service keeps, and goes to the account’s web page', async () => {
+    await ada.ask('library.addWord', 'Kilimandscharo', 'private')
     expect(await ada.ask('me.exportAll')).toMatchObject({ ok: true })
-    expect(readFileSync(join(ada.dataDir, 'export.json'), 'utf8')).toContain(ada.email)
+    const exported = readFileSync(join(ada.dataDir, 'export.json'), 'utf8')
+    for (const theirs of [ada.email, 'Kilimandscharo']) expect(exported).toContain(theirs)
     expect(await ada.ask('me.openWeb', '/account/delete')).toEqual({ ok: true })
   })
 

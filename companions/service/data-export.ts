@@ -7,6 +7,7 @@ import { booksOf } from './listen/books'
 import { marksOf } from './listen/marks'
 import { meetingsOf } from './notes/meetings'
 import type { Area } from './service'
+import { instructionsOf } from './styles'
 import { rowsOwnedBy } from './sync/rows'
 
 /** Everything that the service keeps for a person, as one record that they take with them. */
@@ -18,6 +19,7 @@ export const dataExport: Area = (service) => {
     devices: devicesOf(service, person.id, deviceId),
     workspaces: workspacesOf(service, person.id).map((it) => summaryOf(service, it)),
     aiTools: toolsOf(service, person.id),
+    styleInstructions: instructionsOf(service, person.id),
     ...rowsOwnedBy(service, person.id),
     meetings: meetingsOf(service, person.id),
     listen: { books: booksOf(service, person.id), marks: marksOf(service, person.id) },

@@ -14,7 +14,8 @@ import { format, languageOf, phrasesOf } from './text/format'
 import { asWished } from './text/wishes'
 
 /** What people write about how their texts should sound, for each kind of application. */
-export const styles: Area = ({ db, migrate, now, route }) => {
+export const styles: Area = (service) => {
+  const { db, migrate, now, route } = service
   migrate('styles', [
     `CREATE TABLE style_instructions (
       person_id TEXT NOT NULL REFERENCES person ON DELETE CASCADE,
@@ -26,15 +27,13 @@ export const styles: Area = ({ db, migrate, now, route }) => {
   ])
 
   route('GET /v1/styles/instructions', { answer: CategoryInstructionsList }, ({ caller }) => {
-    const written = db.all<{ kind: string; instructions: string; updated_at: number }>(
-      'SELECT * FROM style_instructions WHERE person_id = ?',
-      caller.person.id,
-    )
-    const categories = StyleCategory.options.map((kind) => {
-      const row = written.find((it) => it.kind === kind)
-      return { kind, instructions: row?.instructions ?? '', updatedAt: row?.updated_at ?? 0 }
-    })
-    return { categories }
+    const written = instructionsOf(service, caller.person.id)
+    const none = { instructions: '', updatedAt: 0 }
+    return {
+      categories: StyleCategory.options.map(
+        (kind) => written.find((it) => it.kind === kind) ?? { kind, ...none },
+      ),
+    }
   })
 
   route(
@@ -72,6 +71,13 @@ const KIND_OF_TYPE = {
   code: 'code',
   social: 'other',
 } as const
+
+/** What the person has written, for each kind of application that they thought of. */
+export const instructionsOf = ({ db }: Service, personId: string): CategoryInstructions[] =>
+  db.all<CategoryInstructions>(
+    'SELECT kind, instructions, updated_at AS updatedAt FROM style_instructions WHERE person_id = ?',
+    personId,
+  )
 
 /** Empty when the person has written none, or nobody is signed in. */
 export function instructionsFor({ db }: Service, { person }: Caller, kind: StyleCategory): string {

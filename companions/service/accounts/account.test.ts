@@ -200,6 +200,11 @@ test('the rest of the account answers as the application expects', async () => {
     emailedTo: 'anna@example.com',
   })
   expect(mails.at(-1)).toBe(`anna@example.com: get Ravvel at ${service.address}/download/mobile`)
-  expect(await anna.call('GET /v1/me/export')).toMatchObject({ person: { name: 'Anna' }, word: [] })
+  await anna.call('PUT /v1/styles/instructions/email', { instructions: 'No exclamation marks' })
+  expect(await anna.call('GET /v1/me/export')).toMatchObject({
+    person: { name: 'Anna' },
+    styleInstructions: [{ kind: 'email', instructions: 'No exclamation marks' }],
+    word: [],
+  })
   expect(await anna.call('GET /v1/tools/connections')).toEqual({ connections: [] })
 })

@@ -94,6 +94,8 @@ export function accountAnswers(deps: AccountChannelDeps) {
       }),
     meExport: () =>
       meCall(async () => {
+        // What was written here a moment ago belongs to it, too.
+        await sync.syncNow()
         const data = recordIn(ExportedData, await account().authed('GET', '/v1/me/export'))
         if (ExportMailed.safeParse(data).success) {
           return { ok: true as const, message: t('main.account.exportEmailed') }
