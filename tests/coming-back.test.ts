@@ -234,7 +234,7 @@ describe.skipIf(missing.length > 0)('a page that comes back', () => {
     async (_key, { place, begin, says }) => {
       await go(own, place())
       await begin()
-      await run.app.waitFor('app', `document.body.innerText.includes(${JSON.stringify(says)})`, 10_000)
+      await run.app.waitFor('app', `document.body.innerText.includes(${JSON.stringify(says)})`)
       await next.begin()
       await go(next, place())
       await expectSameSight()

@@ -139,6 +139,19 @@ test('each press goes 15 seconds forward, also where the next chunk begins, and 
   }
 })
 
+test('a window that closes in the middle of a text keeps the place', async () => {
+  const page = await library()
+  await open(page, 'l-0')
+  await test$(page, 'listen-play').click()
+  await hear(page, 1)
+  const before = await calls(page, 'listenProgress')
+  await hear(page, 2)
+  expect(await calls(page, 'listenProgress')).toEqual(before)
+  await page.evaluate(() => window.dispatchEvent(new Event('pagehide')))
+  const [, place] = (await calls(page, 'listenProgress')).at(-1)!
+  expect(place).toBeGreaterThan((before.at(-1)?.[1] as number) ?? 0)
+})
+
 test('an item that stands still leaves the place alone that another computer has kept, and goes on there', async () => {
   const page = await library()
   /** Sync brings it. */
