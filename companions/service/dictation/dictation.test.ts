@@ -176,7 +176,7 @@ describe('a live dictation', () => {
     hear(spoken('Because of the traffic.').subarray(HEADER_BYTES))
     tell({ type: 'context_update', context: { beforeText: 'I am late ', afterText: ' in town.' } })
     tell({ type: 'endStream' })
-    expect((await over).at(-1)).toMatchObject({ formatted: 'because of the traffic' })
+    expect((await over).at(-1)).toMatchObject({ formatted: 'because of the traffic', ownStyle: true })
   })
 
   it('ends in an error when nobody speaks', async () => {

@@ -108,11 +108,14 @@ class Turn {
     const phrases = await this.listening.finish()
     const recognised = now()
     const text = polish(this.service, this.caller, phrases, this.start)
+    const formatted = asPart(text.formatted, this.around, languageOf(phrases) === 'en')
     return StreamFinal.parse({
       type: 'final',
       sessionId: this.start.sessionId,
       ...text,
-      formatted: asPart(text.formatted, this.around, languageOf(phrases) === 'en'),
+      formatted,
+      // No style begins a part of a sentence with a capital again.
+      ownStyle: text.ownStyle || formatted !== text.formatted || undefined,
       durationMs: Math.round(durationMs),
       timings: {
         asrFinalizeMs: recognised - ended,

@@ -6,8 +6,11 @@ it.each([
   ['en', 'We meet on ', 'Wednesday.', ' in Paris.', 'Wednesday'],
   ['en', 'I saw ', 'Priya.', ' today.', 'Priya'],
   ['en', 'I like ', 'Apples.', '.', 'apples'],
+  ['en', 'I think that ', 'Tomorrow?', ' I will come.', 'tomorrow'],
+  ['en', 'We need ', 'About.', ' 60 chairs.', 'about'],
   ['en', 'Bring cups, plates, ', 'Forks, etc.', ' and come.', 'forks, etc.'],
   ['de', 'Das Haus ', 'Das alt ist.', ', das gehört Anna.', 'das alt ist'],
+  ['de', 'Das alte, ', 'Graue.', ' Haus ist schön.', 'Graue'],
   ['zh', '这栋房子', '很。', '旧。', '很'],
 ])(
   'makes a dictation part of the sentence around it (%s): "%s[%s]%s"',
@@ -19,6 +22,7 @@ it.each([
 it.each([
   ['It is late. ', 'Very late.', ' See you.'],
   ['The house is ', 'Very old.', undefined],
+  ['The house is old ', 'Very old.', ' See you soon.'],
   ['The house is old\n', 'Very.', 'old'],
   ['The house is ', 'Very. Really.', ' old.'],
 ])('leaves a sentence of its own whole: "%s[%s]%s"', (beforeText, said, afterText) => {

@@ -4,15 +4,18 @@ import { sentencesIn } from '../answers/sentences'
 import { inSentence } from './mended'
 
 const IS_OPEN = /[\p{L}\p{N},;，、；][^\S\n]*$/u
-const GOES_ON = /^[^\S\n]*[\p{Ll}\p{Lo},;:.?!)，、；：。？！）]/u
+/** What stands after the cursor in its line: a word, or whatever else comes first. */
+const NEXT = /^[^\S\n]*(\p{Lu}[\p{L}'’-]*|\S)/u
 
 /** One sentence that was dictated into the middle of another is a part of it: "The house is [Very.] old." */
 export function asPart(text: string, around: StreamContext, isEnglish: boolean): string {
   const { beforeText = '', afterText = '' } = around
-  const isPart = IS_OPEN.test(beforeText) && GOES_ON.test(afterText) && sentencesIn(text).length === 1
-  if (!isPart) return text
+  const next = NEXT.exec(afterText)?.[1]
+  if (!next || !IS_OPEN.test(beforeText) || sentencesIn(text).length !== 1) return text
+  // "See you." is a sentence of its own, though none has ended before it; "I", "Paris" and a German noun aren't.
+  if (isEnglish && /^\p{Lu}/u.test(next) && inSentence(next) !== next) return text
   const after = afterText.trimStart()
-  const open = /^[.。]/.test(after) || !goesOn(text, after) ? text.replace(/(?<![.。])[.。]$/, '') : text
+  const open = /^[.。]/.test(after) || !goesOn(text, after) ? text.replace(/(?<![.。])[.?。？]$/, '') : text
   return open.replace(/^\p{Lu}[\p{L}'’-]*/u, (word) => {
     const small = word.charAt(0).toLowerCase() + word.slice(1)
     // In languages whose names we don't know, the text around tells that a word is none.
