@@ -162,6 +162,8 @@ describe.skipIf(process.platform !== 'linux')('the program that hears and presse
 
   it('hears again after logind has failed to answer', async () => {
     const seat = join(folder, 'run/seat0')
+    devices.show(7)
+    expect(await heard(strike(S))).toBe('')
     devices.seat(ME)
     renameSync(seat, `${seat}.away`)
     expect(await heard(strike(S))).toBe('')
