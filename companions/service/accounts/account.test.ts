@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
-import { mkdtempSync, readFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { AuthConfig } from '@ravvel/contract/auth-config'
@@ -108,26 +108,25 @@ test('photos are checked, served by address and removed', async () => {
   expect((await fetch(`${photo!.base}/512.webp`)).headers.get('content-type')).toBe('image/png')
 
   const picture = join(mkdtempSync(join(tmpdir(), 'ravvel-photo-')), 'iphone')
-  execFileSync('ffmpeg', [
-    '-v',
-    'error',
-    '-f',
-    'lavfi',
-    '-i',
-    'testsrc=200x100',
-    '-frames:v',
-    '1',
-    `${picture}.png`,
-  ])
-  execFileSync('heif-enc', [`${picture}.png`, '-o', `${picture}.heic`], { stdio: 'ignore' })
+  const source = ['-f', 'lavfi', '-i', 'testsrc=200x100', '-frames:v', '1']
+  execFileSync('ffmpeg', ['-v', 'error', ...source, `${picture}.jpg`])
+  // One entry of a camera's notes, which tell where a photo was taken.
+  const place = Buffer.from(
+    'Exif\0\0II*\0\x08\0\0\0\x01\0\x10\x01\x02\0\x08\0\0\0\x1a\0\0\0\0\0\0\0At home\0',
+    'latin1',
+  )
+  const plain = readFileSync(`${picture}.jpg`)
+  const notes = [Buffer.from([0xff, 0xe1, 0, place.length + 2]), place]
+  writeFileSync(`${picture}.jpg`, Buffer.concat([plain.subarray(0, 2), ...notes, plain.subarray(2)]))
+  execFileSync('heif-enc', [`${picture}.jpg`, '-o', `${picture}.heic`], { stdio: 'ignore' })
   const heic = readFileSync(`${picture}.heic`)
+  expect(heic.includes('At home')).toBe(true)
   expect(await put(heic)).toBe('accepted')
   const drawn = await fetch((await anna.me()).person.photoUrl!)
   expect(drawn.headers.get('content-type')).toBe('image/jpeg')
-  expect(pictureIn(Buffer.from(await drawn.arrayBuffer()))).toEqual({
-    type: 'image/jpeg',
-    size: { width: 200, height: 100 },
-  })
+  const shown = Buffer.from(await drawn.arrayBuffer())
+  expect(pictureIn(shown)).toEqual({ type: 'image/jpeg', size: { width: 200, height: 100 } })
+  expect(shown.includes('At home')).toBe(false)
   expect(await put(heic.subarray(0, heic.length >> 1))).toBe('400 photo_invalid')
   expect(await anna.call('DELETE /v1/me/photo')).toEqual({ photoUrl: null, photo: null })
 })

@@ -69,14 +69,18 @@ export async function changePhoto(
 
 const refuseDamaged = (): never => refuse('bad_request', 'The photo is damaged', { reason: 'photo_invalid' })
 
+/** What leaves out where a photo was taken, and makes it no larger than anybody draws it. */
+const PLAIN = ['-map_metadata', '-1', '-vf', "scale='min(1024,iw)':-2", '-q:v', '3']
+
 /** No page draws what an iPhone takes. */
 async function asJpeg(heic: Buffer): Promise<Buffer> {
   const folder = await mkdtemp(join(tmpdir(), 'ravvel-photo-'))
-  const [from, to] = [join(folder, 'photo.heic'), join(folder, 'photo.jpg')]
+  const [taken, upright, small] = ['heic', 'png', 'jpg'].map((type) => join(folder, `photo.${type}`))
   try {
-    await writeFile(from, heic)
-    await run('heif-convert', [from, to], 'libheif-examples')
-    return await readFile(to)
+    await writeFile(taken!, heic)
+    await run('heif-convert', [taken!, upright!], 'libheif-examples')
+    await run('ffmpeg', ['-v', 'error', '-nostdin', '-i', upright!, ...PLAIN, small!], 'ffmpeg')
+    return await readFile(small!)
   } catch {
     return refuseDamaged()
   } finally {
