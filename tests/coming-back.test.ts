@@ -22,6 +22,8 @@ interface State {
   says: string
 }
 
+const REFUSAL = { code: 'internal', message: 'no', status: 500 } as const
+
 /** Whatever can be read and pressed on a page, and how it stands. */
 const SIGHT = `(() => {
   const states = ['data-test', 'data-failed', 'aria-pressed', 'aria-checked', 'aria-busy']
@@ -187,8 +189,7 @@ describe.skipIf(missing.length > 0)('a page that comes back', () => {
     notesEnhanceEvent: {
       place: () => ({ page: 'notes', id: meeting }),
       async begin() {
-        const refuse = { code: 'internal', message: 'no', status: 500 } as const
-        await run.service.fault({ route: 'POST /v1/notes/:id/enhance', refuse })
+        await run.service.fault({ route: 'POST /v1/notes/:id/enhance', refuse: REFUSAL })
         await run.ask('notes.enhance', meeting, 'standup')
       },
       says: 'Something went wrong',
@@ -201,7 +202,7 @@ describe.skipIf(missing.length > 0)('a page that comes back', () => {
         const { folder } = await run.ask<{ folder: NoteFolder }>('notes.createFolder', 'Sales')
         const to = { provider: 'slack', id: 'C03', name: '#sales' }
         await run.ask('notes.setFolderSend', folder.id, to)
-        await run.ask('notes.disconnect', 'slack')
+        await run.service.fault({ route: 'POST /v1/notes/:id/autosend', refuse: REFUSAL })
         await run.ask('notes.move', meeting, 'Sales')
       },
       says: 'Could not post to #sales',
