@@ -72,10 +72,17 @@ it('has read everything when somebody stops after a short silence', async () => 
   expect(asked).toHaveLength(before)
 })
 
+it('reads a sentence whole in which somebody thinks for a moment', async () => {
+  const { ear: mine, asked } = ear('We could go to the lake, and swim.')
+  mine.hear(sound([6, -0.6, 3]))
+  await mine.finish()
+  expect(asked).toHaveLength(1)
+})
+
 it('joins what was cut within a sentence', async () => {
   const said = ['We went there with.', 'The children of.', 'Tom, who had to.', 'It was fun.']
   const mine = new Ear(async () => said.shift()!)
-  mine.hear(sound([6, -1, 6, -1, 6, -1, 2]))
+  mine.hear(sound([9, -1, 9, -1, 9, -1, 2]))
   expect((await mine.finish()).map(({ text }) => text)).toEqual([
     'We went there with the children of Tom, who had to.',
     'It was fun.',

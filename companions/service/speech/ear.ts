@@ -6,11 +6,12 @@ import { together } from './together'
 const SLICE_MS = 100
 
 /**
- * A piece ends at a pause: after so much speech at one of 0.4 s, later at any. The longer it is, the better it
- * is understood, and the longer that takes. A model that is given more than half a minute repeats itself for ever.
+ * A piece ends at a pause: after so much speech at one of 0.4 s, later at any. The longer it is, the better it is
+ * understood, and the fewer sentences end where their speaker only thinks; but the longer that takes. A model that is
+ * given more than half a minute repeats itself for ever.
  */
-const LONG_MS = 5000
-const LONGER_MS = 9000
+const LONG_MS = 7000
+const LONGER_MS = 11_000
 const LONGEST_MS = 16_000
 const LONG_PAUSE_MS = 400
 /** The first words of a quiet voice are kept until it is sure that somebody speaks. */
