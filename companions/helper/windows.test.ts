@@ -219,7 +219,7 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
     // Until somebody types, the last text counts as standing here: a closed window's number may have come back.
     await press('BackSpace')
     await reader.hasRead(1)
-    void windows.ask('hang')
+    await windows.ask('hang')
     const inserted = helper.call('insert', { text: 'dictated' })
     await reader.hasRead(2)
     // After a text was read, the person's own copy comes back sooner than this.
@@ -237,9 +237,10 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
     await windows.ask('promise', { format: Number(TEXT), data: utf16('my own copy') })
     const notepad = windows.run('notepad')
     await windows.inFront('Untitled - Notepad')
-    void windows.ask('hang')
+    await windows.ask('hang')
     onTestFinished(async () => {
       notepad.kill()
+      await windows.ask('goOn')
       await windows.ask('close', { title: 'Copied here' })
     })
     expect(await helper.call('insert', { text: 'dictated' })).toMatchObject({ route: 'type', lengthAfter: 8 })
@@ -250,7 +251,7 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
   it('opens the microphone while a program hangs that it has asked again and again', async () => {
     await windows.ask('open', { title: 'Hung', kind: 'Letter' })
     await windows.inFront('Hung')
-    void windows.ask('hang')
+    await windows.ask('hang')
     onTestFinished(async () => {
       await windows.ask('goOn')
       await windows.ask('close', { title: 'Hung' })

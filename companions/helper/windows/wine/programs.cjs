@@ -127,8 +127,10 @@ const actions = {
     boxes.delete(title)
     if (box) DestroyWindow(box.dialog)
   },
+  /** Once it has answered, so that a test knows from when on. */
   hang({ ms }) {
-    Atomics.wait(workerData.hung, 0, 0, ms)
+    Atomics.store(workerData.hung, 0, 0)
+    setImmediate(() => Atomics.wait(workerData.hung, 0, 0, ms))
   },
   copy({ formats }) {
     OpenClipboard(boxes.values().next().value?.dialog ?? null)

@@ -28,7 +28,10 @@ const helpers = createServer({ allowHalfOpen: true }, (socket) => {
 const actions = {
   kill: () => child.kill(),
   /** Ends a hang that has no end of its own. */
-  goOn: () => Atomics.notify(hung, 0),
+  goOn() {
+    Atomics.store(hung, 0, 1)
+    Atomics.notify(hung, 0)
+  },
   /** Runs a script of ours, such as the local service. */
   script({ args, env }) {
     spawn(process.execPath, args, { env: { ...process.env, ...env }, stdio: ['ignore', log, log] })
