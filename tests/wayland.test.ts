@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { PROGRAM } from '../companions/helper/linux/wayland/devices'
 import { SwayDesktop } from '../companions/helper/linux/wayland/testing'
@@ -10,6 +11,7 @@ import { SpeakingService } from './service'
 const RIGHT_ALT = 100
 const RETURN = 28
 const THANKS = 'Thank you for your help.'
+const BAR = `electron.BrowserWindow.getAllWindows().find((it) => it.getTitle() === 'Ravvel bar')`
 const BANNER = '[data-test="perm-banner"]'
 
 const missing = missingPrograms(['sway', 'Xwayland', 'zenity', 'ffmpeg', 'wireplumber'])
@@ -44,10 +46,25 @@ describe.skipIf(missing.length > 0)('a dictation on a Wayland desktop', () => {
 
   it('has windows of X, which can stay on top, however the application was started', async () => {
     expect(await app.inMain('return process.argv')).toContain('--ozone-platform=x11')
-    const barOf = `electron.BrowserWindow.getAllWindows().find((it) => it.getTitle() === 'Ravvel bar')`
-    const height = () => app.inMain(`return ${barOf}.getBounds().height`)
+    const height = () => app.inMain(`return ${BAR}.getBounds().height`)
     // What the bar doesn't show takes no clicks.
     await until('the bar at rest', async () => expect(await height()).toBeLessThan(60))
+  })
+
+  it('closes the bar as soon as the pointer is in a native window', async () => {
+    const face = () => app.eval('bar', `document.querySelector('.pill').dataset.state`)
+    const { x, y, width, height } = await app.inMain<Electron.Rectangle>(`return ${BAR}.getBounds()`)
+    const text = sway.desktop.spawn('zenity', ['--text-info', '--title=Text'])
+    await sway.windowInFront('Text')
+    await sway.point(Math.round(x + width / 2), Math.round(y + height / 2))
+    await until('the open bar', async () => expect(await face()).toBe('launcher'))
+    // At rest, its window is cut to what it shows.
+    await pause(700)
+    await sway.point(1200, 100)
+    await until('the closed bar', async () => expect(await face()).toBe('idle'))
+    await pause(900)
+    expect(await face()).toBe('idle')
+    text.kill()
   })
 
   it('lands in a native window, once the person has allowed it', async () => {

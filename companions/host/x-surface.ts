@@ -10,6 +10,7 @@ const REMOVE = 0
 const SHAPE_SET = 0
 const BOUNDING = 0
 const NO_BACKGROUND = 0
+const CLEAR = 0
 const INPUT = 2
 const NEVER_FOCUSED = 0
 const FROM_PAGER = 2
@@ -17,8 +18,6 @@ const ICONIC = 3
 const ALL_DESKTOPS = 0xffffffff
 
 const ON_WAYLAND = Boolean(process.env.WAYLAND_DISPLAY)
-/** How long a page may go on moving before what it has left behind is taken away. */
-const REST_MS = 500
 /** After a window comes up on Wayland: when its shape changes, and for how long. */
 const RESHAPE_MS = [100, 50] as const
 
@@ -45,9 +44,6 @@ export class XSurface extends Surface {
   #allowed?: Electron.Rectangle[]
   /** A cut-out window isn't made smaller on Wayland, where X would show it white for a while. */
   #native: Electron.Rectangle
-  /** All that has shown since the window came up. */
-  #traces?: Electron.Rectangle
-  #resting?: NodeJS.Timeout
   #reshaping?: NodeJS.Timeout
 
   constructor(
@@ -206,7 +202,6 @@ export class XSurface extends Surface {
   }
 
   override destroy(): void {
-    clearTimeout(this.#resting)
     clearTimeout(this.#reshaping)
     this.#display.off('event', this.#follow)
     this.desktop.release(this.#id)
@@ -223,8 +218,9 @@ export class XSurface extends Surface {
     display.do('ChangeWindowAttributes', id, {
       eventMask: StructureNotify | PropertyChange | FocusChange,
       overrideRedirect: this.build.focusable ? 0 : 1,
-      // Where its shape grows, what lay there stays until the page has drawn.
-      ...(this.build.transparent && { backgroundPixmap: NO_BACKGROUND }),
+      // Where its shape grows, what lay there stays until the page has drawn; Wayland shows that through clear parts.
+      ...(this.build.transparent &&
+        (ON_WAYLAND ? { backgroundPixel: CLEAR } : { backgroundPixmap: NO_BACKGROUND })),
     })
     const { x, y, width, height } = this.bounds
     display.do('MoveResizeWindow', id, x, y, width, height)
@@ -283,18 +279,6 @@ export class XSurface extends Surface {
     })
   }
 
-  /**
-   * What was drawn outside of the present shape is seen on Wayland until the window comes up once more. Only then: a
-   * bar under the pointer would close by that, and open again, for ever.
-   */
-  #showAnew(id: number): void {
-    const now = around(this.#drawn!)
-    if (!this.#mapped || isWithin(this.#traces!, now)) return
-    this.#traces = now
-    this.#display.do('UnmapWindow', id)
-    this.#map(id)
-  }
-
   /** GNOME shows a window that comes up on Wayland whole, whatever its shape is, until that really changes. */
   #map(id: number): void {
     this.#display.do('MapWindow', id)
@@ -328,12 +312,13 @@ export class XSurface extends Surface {
   }
 
   #showDrawn(drawn: Electron.Rectangle[]): void {
+    const before = this.#shown!
     this.#drawn = drawn.length ? drawn : NOTHING
     this.#cut(this.#shown)
     if (!ON_WAYLAND) return
-    this.#traces = around(this.#traces ? [this.#traces, ...this.#drawn] : this.#drawn)
-    clearTimeout(this.#resting)
-    this.#resting = setTimeout(() => this.#do((id) => this.#showAnew(id)), REST_MS)
+    // What was drawn outside is still seen there, until X clears it because the window gets it back for a moment.
+    this.#cut([...before, ...this.#shown!])
+    this.#cut(this.#shown)
   }
 
   /** What shows and takes clicks is what the page has drawn, as far as the application allows it. */
@@ -373,15 +358,6 @@ function common(drawn: Electron.Rectangle[], allowed: Electron.Rectangle[]): Ele
   )
   const rects = shared.filter(({ width, height }) => width > 0 && height > 0)
   return rects.length ? rects : NOTHING
-}
-
-/** The one area that holds them all. */
-function around(rects: Electron.Rectangle[]): Electron.Rectangle {
-  const x = Math.min(...rects.map((it) => it.x))
-  const y = Math.min(...rects.map((it) => it.y))
-  const right = Math.max(...rects.map((it) => it.x + it.width))
-  const bottom = Math.max(...rects.map((it) => it.y + it.height))
-  return { x, y, width: right - x, height: bottom - y }
 }
 
 const isWithin = (inner: Electron.Rectangle, outer: Electron.Rectangle): boolean =>

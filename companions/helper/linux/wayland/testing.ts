@@ -9,6 +9,9 @@ const NOBODY = 65534
 const KEYMAP = 0
 const KEY = 1
 const MODIFIERS = 2
+const MOVE_TO = 1
+const FRAME = 4
+const SCREEN = [1280, 720]
 
 /** The bits by which applications are told that a modifier is down. */
 const BITS: Record<number, number> = { 42: 1, 54: 1, 29: 4, 97: 4, 56: 8, 125: 64, 126: 64 }
@@ -27,6 +30,7 @@ const keymapOf = (layout: string) => `xkb_keymap {
 export class SwayDesktop {
   readonly devices: TestDevices
   private keyboard = 0
+  private pointer = 0
   private held = 0
   private rightAlt = ALT
 
@@ -58,6 +62,13 @@ export class SwayDesktop {
       [true, false].map((down): Move => [code, down]),
       device,
     )
+  }
+
+  /** Puts the pointer somewhere, in one leap. */
+  async point(x: number, y: number): Promise<void> {
+    this.connection.request(this.pointer, MOVE_TO, Math.round(performance.now()), x, y, ...SCREEN)
+    this.connection.request(this.pointer, FRAME)
+    await this.connection.sync()
   }
 
   /** Gives the desktop's keyboards another layout. */
@@ -94,6 +105,9 @@ export class SwayDesktop {
     this.keyboard = connection.make()
     connection.request(manager, 0, seat, this.keyboard)
     this.setLayout(layout)
+    const pointers = connection.bind('zwlr_virtual_pointer_manager_v1', 1)!
+    this.pointer = connection.make()
+    connection.request(pointers, 0, seat, this.pointer)
     await connection.sync()
   }
 
