@@ -175,6 +175,17 @@ export function behaves(open: () => Promise<Bench>): {
     expect(await box.written).toBe('dictated again:my own copy')
   })
 
+  it('leaves Ctrl to the person who holds it while a text is pasted', async () => {
+    const box = await showBox('Held')
+    await bench.copy(': mine')
+    await desktop.run('xdotool', 'keydown', '37')
+    await helper.call('insert', { text: 'yours' })
+    await desktop.run('xdotool', 'key', '55')
+    await desktop.run('xdotool', 'keyup', '37')
+    await desktop.run('xdotool', 'key', 'Return')
+    expect(await box.written).toBe('yours: mine')
+  })
+
   it('waits for an application that hangs, because the text lands once it goes on', async () => {
     const box = await showBox('Busy')
     await helper.call('insert', { text: 'Thank you.' })

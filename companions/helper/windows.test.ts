@@ -283,17 +283,6 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
     await until('no settings', () => expect(existsSync(path)).toBe(false))
   })
 
-  it('leaves Ctrl to the person who holds it while a text is pasted', async () => {
-    const box = await showBox('Held')
-    await windows.ask('copy', { formats: [[TEXT, utf16(' and mine')]] })
-    await desktop.run('xdotool', 'keydown', '37')
-    await helper.call('insert', { text: 'yours' })
-    await press('55')
-    await desktop.run('xdotool', 'keyup', '37')
-    await press('Return')
-    expect(await box.written).toBe('yours and mine')
-  })
-
   it('replaces the whole text of a plain dialog', async () => {
     const box = await showBox('Whole')
     await windows.ask('scanCodes')

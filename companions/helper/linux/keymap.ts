@@ -130,6 +130,11 @@ export class Keymap {
     return this.modifierRows.flat().filter(Boolean)
   }
 
+  /** The keys that switch the same modifier, such as both Ctrl keys. */
+  alike(keycode: number): number[] {
+    return this.modifierRows.find((keys) => keys.includes(keycode))?.filter(Boolean) ?? []
+  }
+
   /** Whether keys type something else when the person switches over. */
   get hasSecondLayout(): boolean {
     return [...this.symbols.values()].some((row) => row[SECOND] !== 0 && row[SECOND] !== row[PLAIN])

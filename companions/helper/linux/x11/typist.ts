@@ -32,8 +32,14 @@ export class Typist extends LinuxHands {
 
   protected async press(...names: string[]): Promise<boolean> {
     const keymap = await this.keys.layout()
-    await this.letGoOfModifiers(keymap)
-    const keys = names.map((name) => keymap.keycodeOf(name)).filter((key) => key !== undefined)
+    const isPressed = await pressedKeys(this.display)
+    // The person means the Ctrl that they hold for the letter that they press next, so we take the other one.
+    const keys = names
+      .map((name) => keymap.keycodeOf(name))
+      .filter((key) => key !== undefined)
+      .map((key) => [key, ...keymap.alike(key)].find((it) => !isPressed(it)) ?? key)
+    const ours = keys.reduce((mask, key) => (isPressed(key) ? mask : mask | keymap.maskOf(key)), 0)
+    await this.letGoOfModifiers(keymap, ours)
     for (const key of keys) await this.keys.send(key, true)
     for (const key of keys.reverse()) await this.keys.send(key, false)
     await this.display.sync()
@@ -78,9 +84,11 @@ export class Typist extends LinuxHands {
   }
 
   /** A modifier that the person still holds would turn the text into commands. */
-  private async letGoOfModifiers(keymap: Keymap): Promise<void> {
+  private async letGoOfModifiers(keymap: Keymap, except = 0): Promise<void> {
     const isPressed = await pressedKeys(this.display)
-    for (const key of keymap.modifiers) if (isPressed(key)) await this.keys.send(key, false)
+    for (const key of keymap.modifiers) {
+      if (isPressed(key) && !(keymap.maskOf(key) & except)) await this.keys.send(key, false)
+    }
   }
 
   private async locks(): Promise<Locks> {
