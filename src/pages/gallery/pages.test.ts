@@ -495,6 +495,11 @@ test('every page has its title in the same place, and no dialog reaches up to th
   }
   expect(new Set(Object.values(tops)).size, JSON.stringify(tops)).toBe(1)
 
+  // A title that is read out has the focus, and is nothing to press.
+  await page.evaluate(() => window.__ravvelTest!({ page: 'workspace', id: '', sub: '', open: '' }))
+  const outline = page.locator('h1:focus-visible').evaluate((it) => getComputedStyle(it).outlineStyle)
+  expect(await outline).toBe('none')
+
   await page.evaluate(() => window.__ravvelTest!({ page: 'home', id: '', sub: '', open: 'share' }))
   const isFree = () =>
     page.evaluate(() => {

@@ -221,11 +221,11 @@ export default {
   'settings.meetings.app.generic': 'Notes from the call, with no bot joining',
   'settings.meetings.app.googleMeet': 'Notes from the call in Chrome, with no bot joining',
   'settings.meetings.lead.linux':
-    'Start one from Notes › New note › Meeting. It records your microphone and system sound over PipeWire or PulseAudio, so it works with any meeting app.',
+    'Start one from Notes › Record meeting. It records your microphone and system sound over PipeWire or PulseAudio, so it works with any meeting app.',
   'settings.meetings.lead.mac':
-    'Start one from Notes › New note › Meeting. It records your microphone and this Mac’s sound, so it works with any meeting app.',
+    'Start one from Notes › Record meeting. It records your microphone and this Mac’s sound, so it works with any meeting app.',
   'settings.meetings.lead.win':
-    'Start one from Notes › New note › Meeting. It records your microphone and this PC’s sound, so it works with any meeting app.',
+    'Start one from Notes › Record meeting. It records your microphone and this PC’s sound, so it works with any meeting app.',
   'settings.meetings.notesHeading': 'Meeting notes',
   'settings.meetings.sendToAttendees.sub':
     'After each meeting, email the notes to the people on the calendar invite.',
