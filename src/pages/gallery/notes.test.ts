@@ -227,6 +227,27 @@ test('an answer about one note never shows in another', async () => {
   expect(await test$(page, 'ask-window').getByText('400 copies').count()).toBe(0)
 })
 
+test('the newest answer is in view, however soon it comes', async () => {
+  const page = await gallery.open('show=app&page=notes')
+  await page.evaluate(async () => {
+    const { answers } = window.fake
+    const answer = await answers.notesAsk!('', '')
+    // Between the frame that shows the question and the next.
+    answers.notesAsk = () =>
+      new Promise((resolve) => requestAnimationFrame(() => setTimeout(() => resolve(answer))))
+  })
+  await row(page, 'autumn').click()
+  await test$(page, 'note-ask').click()
+  for (let asked = 1; asked <= 5; asked++) {
+    await page.keyboard.type('How many copies?')
+    await press(page, 'Enter')
+    await expect.poll(() => test$(page, 'ask-answer').count()).toBe(asked)
+  }
+  await test$(page, 'ask-next').waitFor()
+  await expect.poll(() => test$(page, 'scroll-to-bottom').count()).toBe(0)
+  await page.close()
+})
+
 test('a quick note is shared from its menu in the list', async () => {
   const page = await gallery.open('show=app&page=notes')
   await row(page, 'reading room').hover()

@@ -2,6 +2,7 @@ import './chat.css'
 import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { t } from '../../../shared/i18n'
 import { Button, IconButton } from '../controls'
+import { followEnd } from '../follow-end'
 import { Icon, type IconName } from '../icons'
 import { smoothly } from '../motion'
 
@@ -11,39 +12,22 @@ const NEAR_END = 36
 /** The log of a conversation. It keeps the newest words in view, unless the person has scrolled up to read. */
 export function Conversation({ children }: { children: ReactNode }) {
   const view = useRef<HTMLDivElement>(null)
-  const content = useRef<HTMLDivElement>(null)
-  const sticks = useRef(true)
   const [atEnd, setAtEnd] = useState(true)
-
-  const follow = () => {
-    const { scrollHeight, scrollTop, clientHeight } = view.current!
-    sticks.current = scrollHeight - scrollTop - clientHeight <= NEAR_END
-    setAtEnd(sticks.current)
-  }
-  const toEnd = (behavior: ScrollBehavior) =>
-    view.current!.scrollTo({ top: view.current!.scrollHeight, behavior })
-
   // Ends before the log leaves the page: a late size would find nothing to scroll.
-  useLayoutEffect(() => {
-    const size = new ResizeObserver(() => (sticks.current ? toEnd('instant') : follow()))
-    size.observe(content.current!)
-    size.observe(view.current!)
-    return () => size.disconnect()
-  }, [])
+  useLayoutEffect(() => followEnd(view.current!, { near: NEAR_END, told: setAtEnd }), [])
+  const toEnd = () => view.current!.scrollTo({ top: view.current!.scrollHeight, behavior: smoothly() })
 
   return (
     <div className="conversation">
-      <div ref={view} className="conversation-view" role="log" aria-live="polite" onScroll={follow}>
-        <div ref={content} className="conversation-content">
-          {children}
-        </div>
+      <div ref={view} className="conversation-view" role="log" aria-live="polite">
+        <div className="conversation-content">{children}</div>
       </div>
       {!atEnd && (
         <IconButton
           icon="chevronDown"
           label={t('notes.ask.scrollToBottom')}
           test="scroll-to-bottom"
-          onClick={() => toEnd(smoothly())}
+          onClick={toEnd}
         />
       )}
     </div>
