@@ -117,6 +117,10 @@ test('the newest words stay in view, unless somebody reads further up', async ()
   await speak('The first new words.')
   await expect.poll(() => at(page, 'turn-Them').last().textContent()).toContain('first new words')
   await expect(at(page, 'transcript-listening').isVisible()).resolves.toBe(true)
+  await page.evaluate(() => window.fake.answers.notesPause!())
+  await at(page, 'transcript-listening').waitFor({ state: 'detached' })
+  await page.evaluate(() => window.fake.answers.notesResume!())
+  await at(page, 'transcript-listening').waitFor()
   const fromEnd = () =>
     page.evaluate(() => {
       const { scrollHeight, scrollTop, clientHeight } = document.querySelector('.note-scroll')!

@@ -8,6 +8,7 @@ import type { LocalNote } from '../../../../shared/records/notes'
 import { search } from '../../../../shared/search'
 import { ravvel } from '../../../kit/bridge'
 import { Button } from '../../../kit/controls'
+import { followEnd } from '../../../kit/follow-end'
 import { Icon } from '../../../kit/icons'
 import { clockText } from '../../../kit/times'
 import { useFading } from '../../../kit/use-fading'
@@ -71,7 +72,7 @@ export function Transcript({ note, live = false, jump, canName = false }: Props)
           goTo={jump && { key: String(marked), seq: jump.seq }}
           label={t('notes.pane.transcript')}
         />
-        {live && (
+        {note.status === 'recording' && (
           <span
             className="listening"
             role="img"
@@ -221,19 +222,6 @@ function useFollowedEnd(
 ): void {
   useEffect(() => {
     if (!follows || !content.current) return
-    const scroller = scrollerOf(content.current)
-    let isAtEnd = !jump
-    const look = () => {
-      isAtEnd = scroller.scrollHeight - scroller.scrollTop - scroller.clientHeight < NEAR_END
-    }
-    const size = new ResizeObserver(() => {
-      if (isAtEnd) scroller.scrollTop = scroller.scrollHeight
-    })
-    size.observe(content.current)
-    scroller.addEventListener('scroll', look, { passive: true })
-    return () => {
-      size.disconnect()
-      scroller.removeEventListener('scroll', look)
-    }
+    return followEnd(scrollerOf(content.current), { near: NEAR_END, startsAtEnd: !jump })
   }, [content, follows, jump])
 }
