@@ -17,8 +17,11 @@ let store: NotesStore
 let answers: ReturnType<typeof notesAnswers>
 const called: string[] = []
 const changed: string[] = []
+/** What the service answers, by method. */
+let served: Record<string, unknown>
 
 beforeEach(() => {
+  served = {}
   dataDir = mkdtempSync(join(tmpdir(), 'ravvel-channels-'))
   store = new NotesStore(dataDir)
   store.open('ada')
@@ -26,7 +29,15 @@ beforeEach(() => {
   changed.length = 0
   /** Stands for the parts that only act: it notes what is asked of them. */
   const acting = (name: string): never =>
-    new Proxy({}, { get: (_target, method) => () => void called.push(`${name}.${String(method)}`) }) as never
+    new Proxy(
+      {},
+      {
+        get: (_target, method) => () => {
+          called.push(`${name}.${String(method)}`)
+          return served[String(method)]
+        },
+      },
+    ) as never
   answers = notesAnswers({
     notes: {
       store,
@@ -123,6 +134,16 @@ it('a note moves into a folder by its id or its name, and out of one that is gon
     expect(folderOf()).toBe(expected)
   }
   expect(called).toEqual([`filed ${id}`, `filed ${id}`])
+})
+
+it('a voice that gets a name has it wherever the note speaks of it', async () => {
+  const id = keep({ kind: 'meeting' })
+  const item = { text: 'Send the numbers', owner: 'Ben', from: 'transcript' as const }
+  const writeup = { title: '', sections: [], decisions: [], actionItems: [item], people: [], model: '' }
+  const enhancedLines = [{ kind: 'bullet', text: 'Send the numbers (Ben)', from: 'transcript' }]
+  served.nameSpeaker = { transcript: [], writeup, enhancedLines }
+  expect(await answers.notesNameVoice(NOBODY, id, 's1', 'Ben')).toEqual({ ok: true })
+  expect(store.get(id)).toMatchObject({ writeup, enhancedLines })
 })
 
 it('what pages send by mistake does no harm', async () => {

@@ -241,6 +241,9 @@ export function notesAnswers(deps: NotesChannelDeps) {
           return edit(note.id, (it) => ({
             transcript: answer?.transcript?.length ? answer.transcript : it.transcript,
             speakers: answer?.speakers ?? it.speakers,
+            // Tasks belong to the new name, too.
+            writeup: answer?.writeup ?? it.writeup,
+            enhancedLines: answer?.enhancedLines ?? it.enhancedLines,
           }))
         } catch (error) {
           log(`naming a voice of note ${note.id}: ${messageOf(error)}`)
