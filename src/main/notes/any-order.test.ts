@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { setImmediate as turn } from 'node:timers/promises'
 import { afterAll, afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { Store } from '../../../companions/core'
-import { type Chance, inAnyOrder } from '../dictation/testing/any-order'
+import { type Chance, randomRuns } from '../../../scripts/random-runs'
 import type { NotesCore } from './notes-core'
 import { Recorder } from './testing/recorder'
 import { NotesRig, personOf } from './testing/rig'
@@ -268,9 +268,10 @@ async function settled(): Promise<void> {
 }
 
 it('a recording is what the page shows, and keeps every word, title and text, in any order of events', () =>
-  inAnyOrder(200, async (chance, story) => {
+  randomRuns(200, async (chance) => {
     const world = new World(chance)
     const events = world.events.flatMap(([weight, ...event]) => Array<typeof event>(weight).fill(event))
+    const story: string[] = []
     try {
       for (let step = 0; step < 60; step++) {
         const [name, event] = chance.pick(events)
@@ -280,6 +281,8 @@ it('a recording is what the page shows, and keeps every word, title and text, in
         world.look()
       }
       await world.end()
+    } catch (error) {
+      throw new Error([...story, error].join('\n'), { cause: error })
     } finally {
       world.close()
     }
