@@ -1,4 +1,4 @@
-import { eventJoinedAt } from '@ravvel/contract/calendar'
+import { BEGUN_EARLY_MS, eventJoinedAt } from '@ravvel/contract/calendar'
 import { AttendeeSendState, type MeetingAttendee, SEND_NOTES_SETTING_KEY } from '@ravvel/contract/notes'
 import { email as emailAddress } from '@ravvel/contract/values'
 import { eventsFor } from '../calendar/calendar'
@@ -146,22 +146,19 @@ function invited(service: Service, meeting: MeetingRow): Invited[] {
   })
 }
 
-/** Notes are begun from an event up to so long before it. */
-const EARLY_MS = 10 * 60_000
-
 /** The event under way whose title the meeting began with, or else the one that was joined then. None in doubt. */
 function eventOf(service: Service, meeting: MeetingRow): KnownEvent | null {
   const { person_id, title, started_at: at } = meeting
   const timed = eventsFor(service, person_id).filter(({ allDay }) => !allDay)
   const held = timed.filter(({ selfDeclined }) => !selfDeclined)
   const isNamed = (event: KnownEvent) =>
-    event.title.trim() === title && event.startsAt - EARLY_MS <= at && at < event.endsAt
+    event.title.trim() === title && event.startsAt - BEGUN_EARLY_MS <= at && at < event.endsAt
   if (timed.some(isNamed)) {
     const [event = null, rival] = held.filter(isNamed)
     return rival ? null : event
   }
   const event = eventJoinedAt(held, at)
-  return event && hasTalkedSince(service, meeting, event.startsAt - EARLY_MS) ? null : event
+  return event && hasTalkedSince(service, meeting, event.startsAt - BEGUN_EARLY_MS) ? null : event
 }
 
 /** Whether another talk with others was recorded before the meeting: it may have been the event. */

@@ -42,6 +42,9 @@ const MINUTE = 60_000
 const LATE_MS = 15 * MINUTE
 const EARLY_MS = 90_000
 
+/** Notes are begun from an event up to so long before it. */
+export const BEGUN_EARLY_MS = 10 * MINUTE
+
 type Times = Pick<CalendarEvent, 'startsAt' | 'endsAt'>
 
 /** Whether somebody who joins a call at this time may come for the event: it has just begun, or is about to. */

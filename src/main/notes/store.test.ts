@@ -214,6 +214,24 @@ describe('the list', () => {
     expect(store.counts(me.workspaceId, [])).toMatchObject({ all: 2, meetings: 1, quickNotes: 1, unfiled: 2 })
   })
 
+  it('tells whether somebody else was heard before', async () => {
+    const heard = (speaker: 'You' | 'Them'): Partial<LocalNote> => ({
+      status: 'done',
+      transcript: [{ speaker, startMs: 0, endMs: 1, text: 'Hello.', chunk: 0 }],
+    })
+    const [since, now] = [5000, 9000]
+    const hasTalked = () => store.hasTalked([me.workspaceId], recording({ startedAt: now }), since)
+    store.put(recording({ startedAt: since - 1, ...heard('Them') }))
+    store.put(recording({ startedAt: since, ...heard('You') }))
+    store.put(recording({ startedAt: now + 1, ...heard('Them') }))
+    store.put(note({ startedAt: since }))
+    expect(await hasTalked()).toBe(false)
+    const { id } = store.put(recording({ startedAt: since, status: 'writing' }))
+    expect(await hasTalked()).toBe(true)
+    store.update(id, (it) => ({ ...it, ...heard('Them') }))
+    expect(await hasTalked()).toBe(true)
+  })
+
   it('reads a long note again only when it has changed', async () => {
     const { id } = store.put(note())
     await titles()

@@ -156,7 +156,10 @@ export class NotesStore {
   /** The notes of a workspace, read a few at a time. `isWhole`: with their transcripts. */
   async list(
     workspaceId: string,
-    { isWhole = false, isWanted = (_note: Pick<CoreNoteHead, 'folderId'>): boolean => true } = {},
+    {
+      isWhole = false,
+      isWanted = (_note: Pick<CoreNoteHead, 'folderId' | 'startedAt'>): boolean => true,
+    } = {},
   ): Promise<LocalNote[]> {
     const core = this.core()
     if (!core?.listNotesFiltered) return this.all(workspaceId).filter(isWanted)
@@ -168,6 +171,22 @@ export class NotesStore {
     )
     const finished = await this.read(core, this.withoutPending(heads).filter(isWanted), isWhole)
     return [...this.content.pending.filter(isIn(workspaceId)).filter(isWanted), ...finished]
+  }
+
+  /** Whether the note's person recorded another talk in that time, in which others were heard or may yet be. */
+  async hasTalked(workspaceIds: string[], { id, ownerId, startedAt }: LocalNote, since: number) {
+    const isWanted = ({ startedAt: at }: Pick<CoreNoteHead, 'startedAt'>) =>
+      at !== null && at >= since && at < startedAt
+    for (const workspaceId of workspaceIds) {
+      const notes = await this.list(workspaceId, { isWhole: true, isWanted })
+      const isTalk = (note: LocalNote) =>
+        note.id !== id &&
+        note.ownerId === ownerId &&
+        note.kind === 'meeting' &&
+        (note.status !== 'done' || note.transcript.some(({ speaker }) => speaker === 'Them'))
+      if (notes.some(isTalk)) return true
+    }
+    return false
   }
 
   counts(workspaceId: string | null, folders: readonly NoteFolder[]): NoteCounts | null {

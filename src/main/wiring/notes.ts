@@ -20,6 +20,7 @@ import { NoteSharing } from '../notes/sharing'
 import { NotesStore } from '../notes/store'
 import { NoteUploads } from '../notes/uploads'
 import { ServiceClient } from '../service/client'
+import { accountView } from './account'
 import { chooseNoteFile } from './dialogs'
 import { wireMeetingOffers } from './meeting-offers'
 import { wireMeetingPanel } from './meeting-panel'
@@ -63,7 +64,11 @@ export function wireNotes(parts: Parts): Notes {
     personId: me,
     placeFor: (workspaceId) => parts.account.placeFor(workspaceId),
     words: () => hub.words(),
-    guests: (note) => calendar.guestsOf(note),
+    guests: (note) =>
+      calendar.guestsOf(note, (since) => {
+        const workspaces = accountView(parts).workspaces.map(({ id }) => id)
+        return store.hasTalked(workspaces, note, since)
+      }),
     changed,
     enhanceEvent(event) {
       windows.broadcast('notesEnhanceEvent', event)

@@ -1,4 +1,4 @@
-import { type CalendarAttendee, eventJoinedAt, isJoinedAt } from '@ravvel/contract/calendar'
+import { BEGUN_EARLY_MS, type CalendarAttendee, eventJoinedAt, isJoinedAt } from '@ravvel/contract/calendar'
 import type { LocalCalendarEvent } from '@ravvel/contract/helper'
 import { isRecord } from '@ravvel/contract/record'
 import { cleanGuests } from '../../../shared/attendee-send'
@@ -169,12 +169,18 @@ export function matchEventForApp(
   return same.length === 1 ? same[0]! : eventAt(held, now)
 }
 
-/** The event that a note was recorded in. */
-export function eventForMeeting(
+/**
+ * The event that a note was recorded in. Where that is told by the time alone, another talk since the event began may
+ * have been the one.
+ */
+export async function eventForMeeting(
   events: DetectorCalendarEvent[],
   { startedAt, calendarEvent }: Pick<LocalNote, 'startedAt' | 'calendarEvent'>,
-): DetectorCalendarEvent | null {
+  hasTalkedSince: (since: number) => Promise<boolean>,
+): Promise<DetectorCalendarEvent | null> {
   const held = events.filter(isHeld)
   const own = calendarEvent?.id && held.find(({ id }) => id === calendarEvent.id)
-  return own || eventJoinedAt(mergeAndDeduplicateEvents(held, []), startedAt)
+  if (own) return own
+  const event = eventJoinedAt(mergeAndDeduplicateEvents(held, []), startedAt)
+  return event && (await hasTalkedSince(event.startsAt - BEGUN_EARLY_MS)) ? null : event
 }

@@ -33,8 +33,12 @@ export class ComputerCalendar implements AppleCalendarState {
   }
 
   /** Who was invited to a note's meeting; only a Mac's calendar tells their addresses. */
-  async guestsOf(note: LocalNote): Promise<MeetingAttendee[]> {
+  async guestsOf(
+    note: LocalNote,
+    hasTalkedSince: (since: number) => Promise<boolean>,
+  ): Promise<MeetingAttendee[]> {
     if (this.platform !== 'darwin') return []
-    return eventForMeeting(await this.events(), note)?.guests ?? []
+    const event = await eventForMeeting(await this.events(), note, hasTalkedSince)
+    return event?.guests ?? []
   }
 }

@@ -122,7 +122,7 @@ it.each<[string, Partial<DetectorCalendarEvent>, boolean]>([
   expect(isEligibleScheduledEvent(event('Plans', NOON, more))).toBe(expected)
 })
 
-it('finds the event of a call by its id, else by the time', () => {
+it('finds the event of a call by its id, else by the time', async () => {
   const [early, now] = [
     event('Early', NOON - 40 * MINUTE, { meetingId: 'm1', endsAt: NOON }),
     event('Now', NOON - MINUTE),
@@ -133,12 +133,20 @@ it('finds the event of a call by its id, else by the time', () => {
   expect(match('m1', [early, { ...early, title: 'Twin' }, now])).toBe('Now')
   expect(match(null, [early])).toBeUndefined()
   expect(match(null, [now, event('Next', NOON + 80 * SECOND)])).toBe('Next')
-  expect(eventForMeeting([early, now], { startedAt: NOON })?.title).toBe('Now')
+
+  const recordedIn = async (events: DetectorCalendarEvent[], note = {}, earlierTalk = 0) => {
+    const hasTalkedSince = async (since: number) => earlierTalk >= since
+    return (await eventForMeeting(events, { startedAt: NOON, ...note }, hasTalkedSince))?.title
+  }
+  expect(await recordedIn([early, now])).toBe('Now')
   const calendarEvent = { id: 'Early', title: '' }
-  expect(eventForMeeting([early, now], { startedAt: NOON, calendarEvent })?.title).toBe('Early')
+  expect(await recordedIn([early, now], { calendarEvent })).toBe('Early')
   // In doubt, nobody gets notes of a meeting that they weren't in; the same event in two calendars is no doubt.
-  expect(eventForMeeting([now, event('Beside', now.startsAt)], { startedAt: NOON })).toBeNull()
-  expect(eventForMeeting([now, { ...now, id: 'copy' }], { startedAt: NOON })?.title).toBe('Now')
+  expect(await recordedIn([now, event('Beside', now.startsAt)])).toBeUndefined()
+  expect(await recordedIn([now, { ...now, id: 'copy' }])).toBe('Now')
+  expect(await recordedIn([now], {}, NOON - 30 * SECOND)).toBeUndefined()
+  expect(await recordedIn([now], {}, NOON - 12 * MINUTE)).toBe('Now')
+  expect(await recordedIn([early], { calendarEvent }, NOON - 30 * SECOND)).toBe('Early')
 })
 
 it.each([
