@@ -442,6 +442,23 @@ test('the sidebar is hidden by its button when zoomed in, too; it peeks and stay
   await page.close()
 })
 
+test('titles, and the choices below them, are whole in a window that is zoomed in four times', async () => {
+  const page = await gallery.open('show=app&page=home', { width: 220, height: 190 })
+  const cut = () =>
+    page.evaluate(() => {
+      const texts = [...document.querySelectorAll('main h1, main [role="radio"]')]
+      const isCut = (it: Element) =>
+        it.scrollWidth > it.clientWidth || it.getBoundingClientRect().right > innerWidth
+      return texts.length > 0 ? texts.filter(isCut).map((it) => it.textContent) : ['nothing is there yet']
+    })
+  for (const name of ['home', 'notes', 'workspace']) {
+    await page.evaluate((wanted) => window.__ravvelTest!({ page: wanted, id: '', sub: '', open: '' }), name)
+    await page.locator(`[data-page="${name}"]`).waitFor()
+    await expect.poll(cut, { message: name }).toEqual([])
+  }
+  await page.close()
+})
+
 test('the sidebar keeps the focus while screens change with nothing blank between, and when it is hidden', async () => {
   const page = await gallery.open('show=app&page=home')
   await page.locator('main').waitFor()
