@@ -93,7 +93,10 @@ export function keep(service: Service, entity: SyncEntity, space: string, column
     if (before && audience(before) !== audience(next)) {
       const { space, owner_id, hlc, visibility } = before
       db.run(
-        'INSERT OR REPLACE INTO sync_gone VALUES (?, ?, ?, ?, ?, ?, ?, ?)',
+        // Whoever saw it before it was private may not have heard yet.
+        `INSERT INTO sync_gone VALUES (?, ?, ?, ?, ?, ?, ?, ?) ON CONFLICT DO UPDATE SET
+         hlc = excluded.hlc, seq = excluded.seq, at = excluded.at,
+         visibility = iif(visibility = 'private', excluded.visibility, visibility)`,
         space,
         entity,
         id,

@@ -176,6 +176,18 @@ test('members share what they choose; who leaves takes the rest home', async () 
   expect(a.handle.listFolders(ours, { limit: 9 }).items).toMatchObject([{ name: 'Drafts' }])
 })
 
+test('a colleague’s computer that was off loses what was taken back meanwhile, and then taken home', async () => {
+  const { anna, bob, workspaceId } = await team()
+  const [a, b] = [computer(anna), computer(bob)]
+  const id = String(a.handle.addWord({ ...a.scope, workspaceId }, 'Secret', 'shared').id)
+  for (const { client } of [a, b]) await client.syncNow()
+  a.handle.updateWord(id, 'Secret', 'private')
+  await a.client.syncNow()
+  await anna.call('POST /v1/sync/promote', { entity: 'word', id, visibility: 'private' })
+  await b.client.syncNow()
+  expect(words(b.handle, { ...b.scope, workspaceId })).toEqual([])
+})
+
 test.each([
   ['is on none of its author’s computers after they left', false],
   ['leaves them what they had written on the other computer meanwhile', true],
