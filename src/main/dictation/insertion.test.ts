@@ -102,3 +102,22 @@ it('presses Return after a second press that came while the text was on its way'
   expect(rig.helper.asked('pressReturn')).toHaveLength(1)
   expect(rig.helper.asked('watchPostPaste')).toHaveLength(0)
 })
+
+it.each([
+  ['at its end', 'See you', '', '. I am late'],
+  ['before more of the line', 'See you', ' soon', 'I am late'],
+  ['after something else', 'See you. Then', '', 'I am late'],
+])('makes up for the full stop that a casual text was left without, %s', async (_, before, after, second) => {
+  rig = createRig()
+  rig.service.next = [
+    () => ({ formatted: 'See you', raw: 'See you.' }),
+    () => ({ formatted: 'I am late', raw: 'I am late.' }),
+  ]
+  rig.speak()
+  await until(() => rig.helper.field)
+  rig.helper.front.text = { before, after }
+  rig.clock.pass(1000)
+  rig.speak()
+  await until(() => rig.helper.asked('insert').length === 2)
+  expect(rig.helper.asked('insert')[1]).toMatchObject({ text: second })
+})

@@ -10,6 +10,7 @@ import {
   readFocus,
   readSelected,
 } from './context'
+import type { DictationState } from './machine'
 
 const RESTART_MS = 10_000
 const STEP_MS = 2000
@@ -45,6 +46,8 @@ export class Inserter {
   testPaste: (() => unknown) | null = null
   /** The dictation whose text was copied last. */
   private copied: string | null = null
+  /** How the text ends that landed last, where its full stop was left out. */
+  private open: { ending: string; stop: string } | null = null
 
   constructor(private readonly desk: Desk) {}
 
@@ -85,8 +88,11 @@ export class Inserter {
       return this.landed(context, 'copied: moved', front)
     }
 
+    const text = await this.afterStop(context, insertion.text)
+    if (!this.isCurrent(context)) return
     let submitted = insertion.submit || this.wantsReturn(context)
-    const how = await this.put(context, { ...insertion, submit: submitted })
+    const how = await this.put(context, { ...insertion, text, submit: submitted })
+    this.open = how === 'copied' ? null : openEnd(this.desk.stateOf(id))
     if (how === 'copied') return this.landed(context, how, front)
     if (!submitted && this.wantsReturn(context)) {
       // The second press came while the text was on its way.
@@ -126,6 +132,16 @@ export class Inserter {
       front = await readFocus(deps, 0)
     } while (front.app?.pid === deps.selfPid && clock.now() < until)
     return front
+  }
+
+  /** Casual texts end without their full stop. When another one follows, it is made up for. */
+  private async afterStop({ feature }: DictationContext, text: string): Promise<string> {
+    const { open } = this
+    if (!open || feature === 'edit' || !/^[\p{L}\p{N}]/u.test(text)) return text
+    const front = await readFocus(this.desk.deps, 200).catch(() => null)
+    const { before = '', selected, after = '' } = front?.text ?? {}
+    const follows = before.endsWith(open.ending) && !selected && /^\s*(?:\n|$)/.test(after)
+    return follows ? `${open.stop}${text}` : text
   }
 
   /** Beside anything but the text that it was made from, an edit would stand there twice. */
@@ -203,6 +219,14 @@ export class Inserter {
     const state = this.desk.stateOf(context.id)
     return this.isCurrent(context) && state.kind === 'inserting' && state.autoSubmit === true
   }
+}
+
+function openEnd(state: DictationState): { ending: string; stop: string } | null {
+  if (state.kind !== 'inserting' || state.feature === 'edit') return null
+  const { raw, formatted } = state.text
+  const stop = /[.。]$/.exec(raw)?.[0]
+  if (!stop || !/[\p{L}\p{N}]$/u.test(formatted)) return null
+  return { ending: formatted.split('\n').at(-1)!.slice(-40), stop: stop === '.' ? '. ' : stop }
 }
 
 /** How the cursor left the place of the press, if it did. */
