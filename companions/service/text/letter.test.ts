@@ -16,7 +16,8 @@ it.each([
     'Gentile signora Rossi, non posso. Grazie, Elena.',
     'Gentile signora Rossi,\n\nNon posso.\n\nGrazie,\nElena',
   ],
-  ['田中さん、明日は休みです。', '田中さん、\n\n明日は休みです。'],
+  ['Chers collègues, la réunion est annulée.', 'Chers collègues,\n\nLa réunion est annulée.'],
+  ['田中さん、お疲れ様です。', '田中さん、\n\nお疲れ様です。'],
 ])('lays out "%s" as a letter', (said, letter) => {
   expect(asLetter(said)).toBe(letter)
 })

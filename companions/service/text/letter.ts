@@ -6,7 +6,7 @@ const GREETINGS = [
   'Hi|Hello|Hey|Good (?:morning|afternoon|evening)',
   // "Lieber Montag" tells a day.
   'Hallo|Liebe[rs]?(?! \\p{L}+(?:tag|woch)(?!\\p{L}))|Guten (?:Morgen|Tag|Abend)',
-  'Bonjour|Bonsoir|Salut|Ch(?:er|ère)s?',
+  'Bonjour|Bonsoir|Salut|Ch(?:er|ère)',
   'Hola|Querid[oa]s?|Buen[oa]s (?:días|tardes|noches)',
   'Olá|Oi|Car[oaie]|Bom dia|Boa (?:tarde|noite)',
   'Ciao|Salve|Buon(?:giorno|asera)|Gentile',
@@ -14,7 +14,8 @@ const GREETINGS = [
   'Cześć|Witaj|Dzień dobry|Drog[ai]',
 ].join('|')
 /** Nothing but a letter begins with these, whoever is meant. */
-const FORMAL_GREETINGS = 'Dear|Sehr geehrte[rs]?|Estimad[oa]s?|Prezad[oa]s?|Geachte|Szanown[aiy]'
+const FORMAL_GREETINGS =
+  'Dear|Sehr geehrte[rs]?|Ch(?:er|ère)s|Estimad[oa]s?|Prezad[oa]s?|Geachte|Szanown[aiy]'
 /** Who is greeted without a name, or before it: "Hallo zusammen", "Gentile signora Rossi". */
 const GREETED = [
   'there|all|everyone|everybody|both|team|folks|guys|friends|and',
@@ -63,9 +64,9 @@ const PLAIN =
   /^(?:thanks|thank you|cheers|many thanks|best wishes|(?:best|kind|warm) regards|yours sincerely)$/i
 
 const CHINESE_GREETING = /^([^，、。！]{0,12}(?:你好|您好)[，！])(?=\S)/u
-/** "田中さん、", but neither "今日は田中さん、山田さんと" nor "同様、". */
+/** "田中さん、お疲れ様です", but neither "田中さん、山田さんと会います" nor "同様、". */
 const JAPANESE_GREETING =
-  /^((?!同様)[\p{sc=Han}\p{sc=Katakana}ー]{1,12}(?:さん|様)[、！])(?=\S)(?![^。]{0,12}(?:さん|様))/u
+  /^((?!同様)[\p{sc=Han}\p{sc=Katakana}ー]{1,12}(?:さん|様)[、！])(?=\S)(?![^。]{0,12}(?:さん|様(?!で[すし])))/u
 const CHINESE_FAREWELL = /(?<=[。！？])(祝好[，、。！])([^，、。！？]{1,12})[。]?$/u
 
 /** A greeting stands on a line of its own, and so does a farewell with its name. */

@@ -6,6 +6,7 @@ const written = (said: string) => format(phrasesOf(said))
 it.each([
   'The day-to-day work has some one-time costs.',
   'Any one of you can come, every one of them.',
+  'At any one moment, every one degree counts.',
   'I told you you were right. Check in in the morning.',
   'Uh-huh, that works.',
   'Change the last bullet point on slide four.',

@@ -6,7 +6,11 @@ const OLD: [RegExp, string][] = [
   [/(?<!-)\b(to)-(day|morrow|night)\b/gi, '$1$2'],
   [/\b(good)-(bye)\b/gi, '$1$2'],
   [/\b((?:twen|thir|for|fif|six|seven|eigh|nine)t)y s\b(?:\.(?=\.))?/gi, '$1ies'],
-  [/\b(any|every|some) (one)\b(?!-| (?:of|time|thing|day|person|hundred|thousand|million)\b)/gi, '$1$2'],
+  // "At any one moment" and "every one percent" count.
+  [
+    /(?<!\b(?:at|in|on) )\b(any|every|some) (one)\b(?!-| (?:of|thing|person|option|item|time|minute|hour|day|week|month|year|degree|point|dollar|per ?cent|hundred|thousand|million)\b)/gi,
+    '$1$2',
+  ],
 ]
 
 /** Names of letters, which models take for words: "Usb". */

@@ -24,8 +24,8 @@ it.each([
     'See you at 3 pm. Please ask. Or at 4 pm Friday.',
   ],
   [
-    'Move it from two thirty to three thirty. I moved here in twenty-fifteen.',
-    'Move it from 2:30 to 3:30. I moved here in 2015.',
+    'Move it from two thirty to three thirty. Push the call to four thirty. I moved here in twenty-fifteen.',
+    'Move it from 2:30 to 3:30. Push the call to 4:30. I moved here in 2015.',
   ],
   [
     'On March fifteenth, nineteen ninety-nine, around two thirty p.m.',
@@ -45,6 +45,7 @@ it.each([
   'It costs nineteen ninety-nine, at a price of nineteen fifty, or nineteen euros fifty.',
   'I weigh around one eighty. Turn it to three fifty. It was at seven ninety.',
   'In the nineteen hundreds, two thousand, three hundred dollars were much for two or three hundred people.',
+  'It weighs between one twenty and one forty pounds, said two fifteen year old girls, by two fifteen year old boys.',
   'Read for twenty twenty-five minutes. It is twelve oh five. It costs nineteen, ninety nine.',
 ])('leaves "%s" as it was said', (text) => {
   expect(withDigits(text)).toBe(text)

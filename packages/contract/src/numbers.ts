@@ -29,8 +29,8 @@ const PARTS = one([...VALUES.keys(), 'hundred', ...Object.keys(SCALES)])
 const ORDINAL = `${one(Object.keys(ORDINALS))}|${one([...TEENS, ...DIGITS])}th|${one(TENS.map((it) => it.slice(0, -1)))}ieth`
 
 const MONTH = `${one('January February March April May June July August September October November December'.split(' '))}(?: (?:the )?(?:\\d{1,2}\\w{0,2}|(?:(?:twenty|thirty)[ -])?(?:${ORDINAL})))?,?`
-/** What is counted makes another number of it: "in twenty twenty-five minutes", "after two fifteen-minute breaks". */
-const ALONE = `\\b(?!-|[ -]${PARTS}\\b| (?:to|and) ${PARTS} (?:hundred|thousand)| (?:minutes?|hours?|days|years|people|times|per ?cent|degrees|dollars|euros|pounds|miles)\\b)`
+/** What is counted makes another number of it: "in twenty twenty-five minutes", "between one twenty and one forty pounds". */
+const ALONE = `\\b(?!-|[ -]${PARTS}\\b| (?:(?:to|and) ${PARTS}(?:[ -]${PARTS})* )?(?:hundred|thousand|minutes?|hours?|days|years?|people|times|per ?cent|degrees|dollars|euros|pounds|miles)\\b)`
 /** "In nineteen fifty" tells a year; "it costs nineteen fifty" and "a price of nineteen fifty" don't. */
 const YEAR = new RegExp(
   `(?<=\\b(?:in|since|by|until|(?<!\\b(?:an? [\\w-]+|price|cost) )of|${MONTH}) )(eighteen|nineteen|twenty)[ -](${TWO_DIGITS}|${OH} ${one(DIGITS)})${ALONE}`,
@@ -41,7 +41,7 @@ const HOURS = one([...DIGITS, 'ten', 'eleven', 'twelve'])
 const MINUTES = `(?:${one(TENS.slice(0, 4))}(?:[ -]${one(DIGITS)})?|${one(TEENS)}|${OH} ${one(DIGITS)})`
 /** "Move it to three thirty" tells a time; "turn it to three fifty" and "around one eighty" don't. */
 const AT =
-  "(?:at|until|till|by|before|after|from|between|(?:move|postpone|reschedule)d? (?:[\\w’'-]+ ){0,4}to)"
+  "(?:at|until|till|by|before|after|from|between|(?:(?:move|postpone|reschedule)d?|push(?:ed)?) (?:[\\w’'-]+ ){0,4}to)"
 const TIME = new RegExp(
   `(?:(?<=\\b${AT} (?:${HOURS}(?:[ -]${MINUTES})? (?:to|and|or|until|till) )?)|(?=${HOURS}[ -]${MINUTES} [ap]\\.? ?m\\b))(${HOURS})[ -](${MINUTES})${ALONE}`,
   'gi',
