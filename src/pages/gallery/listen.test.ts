@@ -71,6 +71,23 @@ test('a link, a text and a dropped book are added; what is refused stays in the 
   await test$(page, 'listen-list-error').getByText('The site is down.').waitFor()
   await test$(page, 'listen-add').click()
   expect(await field.inputValue()).toBe('example.org/tides')
+
+  // Added after the person has closed the dialog, it doesn't close the next one.
+  await page.evaluate(() => {
+    const { answers } = window.fake
+    const add = answers.listenAdd!
+    answers.listenAdd = async (...given) => {
+      answers.listenAdd = add
+      await new Promise((resolve) => setTimeout(resolve, 200))
+      return add(...given)
+    }
+  })
+  await test$(page, 'listen-add-go').click()
+  await page.keyboard.press('Escape')
+  await test$(page, 'listen-add').click()
+  await field.fill('The next text')
+  await page.waitForTimeout(250)
+  expect(await field.inputValue({ timeout: 1000 })).toBe('The next text')
   await page.keyboard.press('Escape')
 
   const files = await page.evaluateHandle(() => {

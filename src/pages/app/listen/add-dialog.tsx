@@ -50,9 +50,9 @@ export function ListenAddDialog({ onClose, onAdded, first, onLeft, inbox }: Prop
     const added = await answer().catch(() => ({ ok: false, message: failure }) as const)
     setBusy(false)
     const problem = added.ok ? !added.id && t('listen.add.error.generic') : added.message
-    if (!problem) onAdded()
-    else if (isOpen.current) setError(problem)
-    else onLeft(text, problem)
+    if (!isOpen.current) return problem && onLeft(text, problem)
+    if (problem) setError(problem)
+    else onAdded()
   }
   const addText = () => {
     if (!isBlank) add(() => ravvel.listen.addLinkOrText(text), t('listen.add.error.connection'))
