@@ -1,4 +1,4 @@
-import { mkdir, readdir, readFile, rm, stat } from 'node:fs/promises'
+import { mkdir, readdir, readFile, stat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { ListenChunk, ListenChunkTimings } from '@ravvel/contract/listen'
@@ -9,7 +9,7 @@ import {
 } from '@ravvel/contract/listen-downloads'
 import { isSound, readsOnDevice } from '../../shared/listen/ids'
 import type { ListenDownloadState } from '../../shared/records/listen'
-import { replaceLongFile } from '../files'
+import { remove, replaceLongFile } from '../files'
 import { messageOf } from '../message-of'
 import type { DownloadedChunk } from './api'
 import type { OfflineItem } from './opening'
@@ -115,7 +115,7 @@ export class ListenDownloads {
     this.running.delete(itemId)
     await this.inTurn(async () => {
       this.downloads.delete(itemId)
-      await rm(this.folderOf(itemId), { recursive: true, force: true, maxRetries: 3 })
+      await remove(this.folderOf(itemId))
     })
     this.tell()
   }

@@ -183,9 +183,9 @@ export class ListenLibrary {
 
   /** Home and the service know of a book's length what stands in its item. Those not known yet follow. */
   noteBookLengths(): void {
-    const items = this.items()
-    const books = this.deps.books.totals(items)
     try {
+      const items = this.items()
+      const books = this.deps.books.totals(items)
       for (const { id, wordCount, bodyLength } of items) {
         const { words, chars } = books.get(id) ?? { words: wordCount, chars: bodyLength }
         const isNews = words !== wordCount || chars !== bodyLength

@@ -38,12 +38,11 @@ const sharing = (api: Partial<Record<keyof NotesApi, (...args: never[]) => Promi
   new NoteSharing({
     api: api as unknown as NotesApi,
     store,
-    uploads: { abort() {}, forget() {}, pump: async () => {} } as never,
+    uploads: { abort() {}, forget() {}, pump: async () => {}, removeRecording() {} } as never,
     meeting: { current: null, stop: async () => ({ ok: true }), dismissAutoStopped() {} },
     who: () => ADA,
     changed: (it) => changed.push(it),
-    removeRecording: async () => {},
-    removeListenCopies: async () => {},
+    removeListenCopies: failing(new Error('its sound is in use')),
     log() {},
   })
 

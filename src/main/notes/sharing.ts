@@ -25,7 +25,6 @@ export interface SharingDeps {
   meeting: Pick<MeetingController, 'current' | 'stop' | 'dismissAutoStopped'>
   who(): { personId: string; workspaceId: string } | null
   changed(id: string): void
-  removeRecording(id: string): Promise<void>
   /** What Listen keeps to read it aloud. */
   removeListenCopies(id: string): Promise<void>
   log(line: string): void
@@ -139,7 +138,7 @@ export class NoteSharing {
 
   /** A note that the service keeps isn't deleted here either: its link would still open. */
   async remove(id: string): Promise<Result> {
-    const { api, store, uploads, meeting, changed, removeRecording, removeListenCopies, log } = this.deps
+    const { api, store, uploads, meeting, changed, removeListenCopies, log } = this.deps
     if (!store.get(id)) return { ok: true }
     if (meeting.current === id) await meeting.stop({ deferEnhance: true })
     uploads.abort(id)
@@ -155,9 +154,11 @@ export class NoteSharing {
         return { ok: false, message: sentenceFor(error) }
       }
     }
-    await removeListenCopies(id)
+    await removeListenCopies(id).catch((error) =>
+      log(`what Listen has of note ${id} stays: ${messageOf(error)}`),
+    )
     store.remove(id)
-    await removeRecording(id)
+    uploads.removeRecording(id)
     changed(id)
     return { ok: true }
   }

@@ -491,7 +491,7 @@ export class NoteUploads {
     return this.deps.store.get(id)?.problem ?? t('notes.meeting.error.cannotReachYet')
   }
 
-  private removeRecording(id: string): void {
+  removeRecording(id: string): void {
     const gone = remove(this.deps.dirOf(id)).catch(() => {})
     this.removed = Promise.all([this.removed, gone])
   }

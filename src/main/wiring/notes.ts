@@ -3,7 +3,6 @@ import { clipboard } from 'electron'
 import { t } from '../../shared/i18n'
 import type { ExportFormat } from '../../shared/records/notes'
 import { systemClock } from '../clock'
-import { remove } from '../files'
 import { MemberNames } from '../library/view'
 import { log } from '../log'
 import { HttpNotesApi } from '../notes/api'
@@ -109,7 +108,6 @@ export function wireNotes(parts: Parts): Notes {
     meeting,
     who,
     changed,
-    removeRecording: (id) => remove(dirOf(id)),
     removeListenCopies: (id) => parts.listen.library.removeNote(id),
     log,
   })
