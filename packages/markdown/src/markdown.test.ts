@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { Chance } from '../../../scripts/random-runs'
 import {
   type Block,
   docToMarkdown,
@@ -160,13 +161,9 @@ it('reads the same document again, whatever was written', () => {
     '[x](https://a.b)',
   ]
   parts.push('--', '  ', '\t', '\\', '[ ] ', 'https://a.b', ')', '[', '---', '.', '\n- ', '\n  ')
-  let seed = 7
-  const chance = (below: number) => {
-    seed = (seed * 48271) % 2147483647
-    return seed % below
-  }
+  const chance = new Chance(7)
   for (let round = 0; round < 4000; round++) {
-    const markdown = Array.from({ length: 1 + chance(14) }, () => parts[chance(parts.length)]).join('')
+    const markdown = Array.from({ length: chance.between(1, 15) }, () => chance.pick(parts)).join('')
     const written = docToMarkdown(markdownToDoc(markdown))
     expect(html(docToMarkdown(markdownToDoc(written))), JSON.stringify(markdown)).toBe(html(written))
     expect(stripMarkdown(written).replace(/\s+/g, ' '), JSON.stringify(markdown)).toBe(

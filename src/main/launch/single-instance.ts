@@ -7,8 +7,8 @@ const UPDATE_WAIT_MS = 10_000
 
 /**
  * Whether this is the one copy that may touch the data folder; macOS sees to that itself for what it opens, which is
- * never a program that a terminal starts. After an update, the old
- * copy may still be on its way out: then this waits for its end. Nothing else runs yet, so it may block.
+ * never a program that a terminal starts. After an update, the old copy may still be on its way out: then this waits
+ * for its end. Nothing else runs yet, so it may block.
  */
 export function claimInstance({ dataDir, testing }: Launch): boolean {
   if (testing || (process.platform === 'darwin' && app.isPackaged)) return true

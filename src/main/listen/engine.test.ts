@@ -24,6 +24,7 @@ function open(deps?: Parameters<typeof openForTest>[2]): Opened {
 }
 
 afterEach(async () => {
+  vi.useRealTimers()
   for (const { hub } of opened.splice(0)) hub.close()
   await service.close()
 })
@@ -221,6 +222,7 @@ it('opens a book at the section of a place, and offline at any other', async () 
 })
 
 it('the library is told once when the length of its books is known, and not when it can’t be', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   await start()
   const draft = serveBook()
   const engine = open()
@@ -231,13 +233,16 @@ it('the library is told once when the length of its books is known, and not when
   const changes = engine.seen.changes
   for (let n = 0; n < 3; n++) await leftOf()
   await vi.waitFor(() => expect(service.namesOf('GET /v1/listen/books')).toEqual([BOOK]))
-  await new Promise((resolve) => setTimeout(resolve, 1700))
+  vi.advanceTimersByTime(2000)
   expect([engine.seen.changes, await leftOf()]).toEqual([changes, ''])
 
   service.answers[`GET /v1/listen/books/${BOOK}`] = answer
   const later = open({ dataDir: engine.dataDir })
   expect((await later.library.list('')).rows[0]!.left).toBe('')
-  await vi.waitFor(() => expect(later.seen.changes).toBe(1))
+  await vi.waitFor(() => {
+    vi.advanceTimersByTime(2000)
+    expect(later.seen.changes).toBe(1)
+  })
   expect((await later.library.list('')).rows).toMatchObject([{ id, left: '1 h 30 min' }])
   // Home reads it there.
   const [row] = later.hub.listen()!.listenRows(null, null, 1).items

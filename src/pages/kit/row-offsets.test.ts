@@ -1,14 +1,14 @@
 import { expect, test } from 'vitest'
+import { Chance } from '../../../scripts/random-runs'
 import { RowOffsets } from './row-offsets'
 
 test('rows lie below one another, whichever was measured last', () => {
   const heights = Float64Array.from({ length: 200 }, () => 50)
   const offsets = new RowOffsets(heights.slice())
-  let random = 7
+  const chance = new Chance(7)
   for (let round = 0; round < 300; round++) {
-    random = (random * 48271) % 2147483647
-    const index = random % heights.length
-    const height = 20 + (random % 90)
+    const index = chance.between(0, heights.length)
+    const height = chance.between(20, 110)
     const moved = Math.abs(height - heights[index]!) > 0.5
     expect(offsets.measure(index, height)).toBe(moved)
     heights[index] = height
