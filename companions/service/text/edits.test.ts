@@ -42,7 +42,7 @@ it.each([
   ['Replace one eighty with two hundred.', 'I weigh one eighty.', 'I weigh 200.'],
   ['Remove the second sentence.', 'One is here. Two is late. Three waits.', 'One is here. Three waits.'],
   ['Delete the word blue.', 'The blue car is blue. Blue is nice.', 'The car is. Is nice.'],
-  ['Remove the name Anna, please.', 'Tom, Anna, Eva came.', 'Tom, Eva came.'],
+  ['Remove the name Anna, please.', 'Tom, Anna, Eva came. Thanks, Anna!', 'Tom, Eva came. Thanks!'],
   ['Add a comma after Paris.', 'In Paris we met.', 'In Paris, we met.'],
   ['Add a full stop after the word Paris.', 'I like Paris we met there.', 'I like Paris. We met there.'],
   ['Change it to upper case.', 'See https://a.org/b now.', 'SEE https://a.org/b NOW.'],

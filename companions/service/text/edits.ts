@@ -184,7 +184,7 @@ const without = (text: string, old: string): string =>
     .replace(new RegExp(`${standing(old)} +(\\S+)`, 'giu'), (found, next: string, at: number) =>
       isFirst(text, at) ? capital(next) : found,
     )
-    .replace(new RegExp(`,? ${standing(old)}(?=,)| ${standing(old)}`, 'giu'), '')
+    .replace(new RegExp(`,? ${standing(old)}(?=[,.?!\\n]|$)| ${standing(old)}`, 'giu'), '')
 
 /** Only where there is one such place. What ends a sentence takes the place of another mark. */
 function marked(text: string, mark: string, word: string): string {
