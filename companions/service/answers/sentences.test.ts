@@ -11,6 +11,7 @@ it.each([
   'Am 3. Mai kommt Prof. Lang, z. B. um 9.|Im 2. Quartal nicht.|Vom 3. bis 5. Mai geht es.',
   'El Sr. García llega a las 5 p. m. con la Dra. Ruiz.|Mañana, p. ej. a las 9.|Gracias.',
   'Il dott. Rossi non viene.|O godz. 14 przyjdzie prof. Nowak, np. z Ewą.|Het is dhr. De Vries.',
+  'Vive en la Av. Colón.|Moro na Av. Paulista.|Mieszkam przy ul. Długiej.|Bahnhofstr. 5 kostet 2 Mio. Euro.|Ve a la pág. 12.',
   '明天见。|你来吗？|“好。”|我等你！',
   '내일 만나요.|회의는 열 시예요.',
   '¿Vienes?|¡Claro!|Nos vemos.',

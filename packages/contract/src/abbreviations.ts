@@ -1,11 +1,11 @@
 /** Titles and shortened words: the sentence goes on after their dots. */
 const SHORT = [
   '[Mm]rs?|M[st]|[Dd]r[as]?|[Pp]rofa?|St|Rev|Gen|Capt|[Vv]s|[Cc]f|[Aa]pprox|[Ii]ncl',
-  'Hr|Fr|[Cc]a|[Bb]zw|[Ee]vtl|[Gg]gf|[Vv]gl|[Ii]nkl',
-  'Sr(?:a|ta|es)?|[UV]ds?',
+  'Hr|Fr|Mio|Mrd|[Cc]a|[Bb]zw|[Ee]vtl|[Gg]gf|[Vv]gl|[Ii]nkl',
+  'Sr(?:a|ta|es)?|[UV]ds?|Av(?:da)?',
   '[Ss]ig(?:\\.(?:ra|na))?|[Dd]ott(?:\\.ssa)?|[Pp]rof\\.ssa|[Aa]vv|[Ii]ng|[Aa]d es',
   '[Dd]hr|[Mm]evr|[Mm]w|[Bb]ijv',
-  '[Nn]p|[Tt]zn|[Tt]zw|[Tt]j|[Zz]ob|[Ii]nż|[Śś]w|ks',
+  '[Nn]p|[Tt]zn|[Tt]zw|[Tt]j|[Zz]ob|[Ii]nż|[Śś]w|ks|ul',
 ].join('|')
 /** "e.g.", "d. h.", "m.in.", "p. ej.", "z.B." */
 const DOTTED = '\\p{L}\\. ?(?:\\p{Ll}|e[jsx]|in)(?:\\.\\p{L})*|[Zz]\\. ?B'
@@ -26,7 +26,7 @@ const NO_NAME =
   /^(?:The|A|An|We|I|It|He|She|They|You|This|That|There|These|If|But|And|So|Then|When|What|Who|How|Why|My|Our|Please)\b/
 
 const SHORT_BEFORE_NUMBER =
-  /(?<![\p{L}/])(?:No|Nr|pp?|s|str|vol|fig|ch|ok|godz|Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Nov|Dec)\.$/iu
+  /(?<![\p{L}/])(?:No|Nr|pp?|p[aá]g|blz|s|\p{L}*str|kap|vol|fig|ch|ok|godz|Jan|Feb|Mar|Apr|Jun|Jul|Aug|Sept?|Oct|Nov|Dec)\.$/iu
 /** "Am 3. Mai", "vom 3. bis 5. Mai", "im 2. Quartal" */
 const ORDINAL = /(?<![\p{L}\p{N}.,:])\d{1,2}\.$/u
 const COUNTED =
