@@ -80,9 +80,7 @@ async function asJpeg(heic: Buffer): Promise<Buffer> {
     await writeFile(taken!, heic)
     await run('heif-convert', [taken!, upright!], 'libheif-examples')
     await run('ffmpeg', ['-v', 'error', '-nostdin', '-i', upright!, ...PLAIN, small!], 'ffmpeg')
-    return await readFile(small!)
-  } catch {
-    return refuseDamaged()
+    return await readFile(small!).catch(refuseDamaged)
   } finally {
     await rm(folder, { recursive: true, force: true })
   }

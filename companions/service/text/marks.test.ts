@@ -12,6 +12,8 @@ it.each([
   'Change the last bullet point on slide four.',
   'There is a big question mark over the budget.',
   'She launched a brand-new line of shoes, a brand new line.',
+  'It is a whole new line of work. There is a new bullet point in the draft.',
+  'My quote unquote friend was late. She missed her period.',
   'Send comma-separated lists to https://example.org/url.',
 ])('leaves "%s" as it was said', (said) => {
   expect(written(said)).toBe(said)

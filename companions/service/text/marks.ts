@@ -7,17 +7,17 @@ const NOT_DESCRIBED = '(?<!\\b(?:last|first|second|third|big|brand)[ -])'
 /** Marks that people say. The rarer meanings of these words lose. */
 const SAID: [words: string, mark: string][] = [
   [`${NOT_DESCRIBED}(?:new|next) paragraph`, '\n\n'],
-  [`(?<!\\b(?:this|that) )${NOT_DESCRIBED}(?:new|next) line`, '\n'],
-  [`${NOT_DESCRIBED}(?:new )?bullet point`, '\n• '],
+  [`(?<!\\b(?:this|that) )${NOT_DESCRIBED}(?:new|next) line(?! of (?!course))`, '\n'],
+  [`${NOT_DESCRIBED}(?:new |(?<!new ))bullet point`, '\n• '],
   [`${NOT_DESCRIBED}question mark`, '?'],
   [`${NOT_DESCRIBED}exclamation (?:mark|point)`, '!'],
   ['comma(?![ -]separated)', ','],
   ['semi ?colon(?![ -]separated)', ';'],
   ['colon(?![ -]separated| (?:cancer|disease|health|polyps?|screening|surgery)\\b)', ':'],
   ['open quotes?', ' “'],
-  ['(?:close quotes?|unquote)', '”'],
+  ['close quotes?', '”'],
   // "A difficult period." is no mark, "See you then period." is.
-  [`(?<!\\b(?:${DETERMINERS}|this|that) (?:[\\w-]+ ){0,2})(?:full stop|period)(?=[,.?!]|$)`, '.'],
+  [`(?<!\\b(?:${DETERMINERS}|this|that) (?:[\\w-]+ ){0,2})(?:full stop|(?<!\\bher )period)(?=[,.?!]|$)`, '.'],
 ]
 
 /** The mark that has this name: "question mark". */
