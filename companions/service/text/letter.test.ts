@@ -17,6 +17,7 @@ it.each([
     'Gentile signora Rossi,\n\nNon posso.\n\nGrazie,\nElena',
   ],
   ['Chers collègues, la réunion est annulée.', 'Chers collègues,\n\nLa réunion est annulée.'],
+  ['Cari colleghi, la riunione è annullata.', 'Cari colleghi,\n\nLa riunione è annullata.'],
   ['田中さん、お疲れ様です。', '田中さん、\n\nお疲れ様です。'],
 ])('lays out "%s" as a letter', (said, letter) => {
   expect(asLetter(said)).toBe(letter)

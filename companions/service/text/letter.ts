@@ -8,14 +8,14 @@ const GREETINGS = [
   'Hallo|Liebe[rs]?(?! \\p{L}+(?:tag|woch)(?!\\p{L}))|Guten (?:Morgen|Tag|Abend)',
   'Bonjour|Bonsoir|Salut|Ch(?:er|ère)',
   'Hola|Querid[oa]s?|Buen[oa]s (?:días|tardes|noches)',
-  'Olá|Oi|Car[oaie]|Bom dia|Boa (?:tarde|noite)',
+  'Olá|Oi|Car[oae]|Bom dia|Boa (?:tarde|noite)',
   'Ciao|Salve|Buon(?:giorno|asera)|Gentile',
   'Hoi|Dag|Beste|Goede(?:morgen|middag|navond)',
   'Cześć|Witaj|Dzień dobry|Drog[ai]',
 ].join('|')
 /** Nothing but a letter begins with these, whoever is meant. */
 const FORMAL_GREETINGS =
-  'Dear|Sehr geehrte[rs]?|Ch(?:er|ère)s|Estimad[oa]s?|Prezad[oa]s?|Geachte|Szanown[aiy]'
+  'Dear|Sehr geehrte[rs]?|Ch(?:er|ère)s|Car(?:i|os)|Drodzy|Estimad[oa]s?|Prezad[oa]s?|Geachte|Szanown[aiy]'
 /** Who is greeted without a name, or before it: "Hallo zusammen", "Gentile signora Rossi". */
 const GREETED = [
   'there|all|everyone|everybody|both|team|folks|guys|friends|and',
