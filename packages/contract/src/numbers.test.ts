@@ -41,6 +41,7 @@ it.each([
   'It is twelve point five, or two million three hundred.',
   'In the nineteen eighties, Twelve Angry Men was old. See Twelfth Night.',
   'Call five five five, one two three.',
+  'We need 2 PM candidates by Friday.',
   'After nine eleven, it was open between two and four.',
   'It costs nineteen ninety-nine, at a price of nineteen fifty, or nineteen euros fifty.',
   'I weigh around one eighty. Turn it to three fifty. It was at seven ninety.',

@@ -87,8 +87,8 @@ const UNITS: [RegExp, string][] = [
   [/\b([\d.,]+) euros\b/g, '€$1'],
   [/([$€]\d+) and (\d\d) cents\b/g, '$1.$2'],
 ]
-/** "7 p. M. on Friday", "7 p. M..", "7 p m." */
-const HALF_OF_DAY = /(?<=\d )([ap])\.? ?m\b(\.*)/gi
+/** "7 p. M. on Friday", "7 p. M..", "7 p m.", but not "2 PM candidates". */
+const HALF_OF_DAY = /(?<=\d )([ap])(?:\. ?[mM]| ?m)\b(\.*)/g
 
 /** Writes the numbers that were heard as words in digits, as people would: "25 people", "at 2:30", "ten minutes". */
 export function withDigits(text: string): string {
@@ -122,7 +122,7 @@ const inTime = (said: string, hour: string, minutes: string, at: number, text: s
 function halfOfDay(said: string, half: string, dots: string, at: number, text: string): string {
   const after = text.slice(at + said.length, at + said.length + NEAR)
   const ends = /^(?:$|\n| \p{Lu})/u.test(after) && !goesOn(`${half}.m.`, after.trimStart())
-  return `${half.toLowerCase()}m${dots && ends ? '.' : ''}`
+  return `${half}m${dots && ends ? '.' : ''}`
 }
 
 function inDigits(said: string, at: number, text: string): string {
