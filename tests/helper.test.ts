@@ -103,12 +103,15 @@ describe.skipIf(missing.length > 0)('with a keyboard, a microphone and windows',
 
   it('leaves the letters to AltGr that another layout types with it, and tells the pages', async () => {
     await app.eval('app', 'ravvel.settings.onChanged((now) => { window.told = now.shortcuts }); true')
+    await app.eval('bar', 'ravvel.bar.onView((view) => { window.told = view.listenKeys }); true')
     const keys = async () => (await ask<PublicSettings>('settings.get')).shortcuts.edit
     expect(await keys()).toEqual(['right Alt', 'E'])
     await desktop.run('setxkbmap', 'de')
     // On this layout, AltGr types something with every letter.
     await expect.poll(keys, PATIENCE).toEqual(['Ctrl', 'Super', 'Alt'])
     expect(await app.eval('app', 'told.edit')).toEqual(['Ctrl', 'Super', 'Alt'])
+    const { shortcuts } = await ask<PublicSettings>('settings.get')
+    expect(await app.eval('bar', 'told')).toEqual(shortcuts.listen)
   })
 })
 

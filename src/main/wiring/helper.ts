@@ -80,7 +80,10 @@ export function wireHelper(parts: Parts) {
     checkEdition: () => edition.checkEdition(),
     keyboardType: env.RAVVEL_E2E ? env.RAVVEL_E2E_KEYBOARD_TYPE : undefined,
     onRecording: (on) => suspendDictation(parts, 'keys', on),
-    onSettingsChanged: () => windows.broadcast('settingsChanged', shownSettings(parts)),
+    onSettingsChanged() {
+      windows.broadcast('settingsChanged', shownSettings(parts))
+      parts.bar.send()
+    },
     onTapChanged: () => pushPermissions(parts),
     log,
   })
