@@ -96,8 +96,8 @@ describe.skipIf(missing.length > 0)('a page that comes back', () => {
     },
     permissionsChanged: {
       place: settings,
-      begin: () => run.app.command('simulatePermission', { name: 'mMicrophone', state: 'denied' }),
-      says: 'Microphone',
+      begin: () => run.app.command('simulatePermission', { name: 'microphone', state: 'denied' }),
+      says: 'Turn on microphone input for Ravvel',
     },
     updateChanged: {
       place: () => settings('about'),
@@ -264,7 +264,7 @@ describe.skipIf(missing.length > 0)('a page that comes back', () => {
   it('has ended its dictation into a note by going', async () => {
     await go(own, { page: 'notes', id: quick })
     await press('quick-speak')
-    await until('the mMicrophone', async () => expect((await run.app.state()).bar.phase).toBe('listening'))
+    await until('the microphone', async () => expect((await run.app.state()).bar.phase).toBe('listening'))
     await run.app.command('closeApp')
     await until('its end', async () => expect((await run.app.state()).bar.phase).toBe('ready'))
   })
