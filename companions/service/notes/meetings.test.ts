@@ -226,6 +226,12 @@ describe('a write-up', () => {
     expect(writeup.title).toBe('Prices')
   })
 
+  it('lists once what was typed and said, with whose it is', () => {
+    const { writeup } = upOf(['Please buy some milk.', '> Sure.'], 'Please buy some milk.\nTodo: call Ben')
+    expect(writeup.title).toBe('Please buy some milk')
+    expect(writeup.actionItems).toMatchObject([{ text: 'Call Ben' }, { text: 'Buy some milk', owner: 'Tom' }])
+  })
+
   it.each([
     ['我们决定三月四日上线。', '> 新网站的预算是五万元。'],
     ['So können wir das nicht verschicken.', '> Wir legen den Start auf den 3. Mai und sagen es allen.'],

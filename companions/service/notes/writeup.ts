@@ -180,8 +180,8 @@ export function writeUp({ transcript, typed, title, template, attendees }: Mater
   const written = notes
     .filter(isPoint)
     .map((source): Sentence<EnhancedLine> => ({ text: source.text, source }))
-  const decisions = [...decisionsIn(written), ...decisionsIn(said)]
-  const tasks = [...tasksIn(written), ...tasksIn(said)]
+  const decisions = eachOnce(decisionsIn(written), decisionsIn(said))
+  const tasks = eachOnce(tasksIn(written), tasksIn(said))
 
   const typedLines = withWhatWasSaid(notes, said, new Set(tasks.map(({ said }) => said)))
   const used = new Set<Sentence>(
@@ -218,6 +218,15 @@ export function writeUp({ transcript, typed, title, template, attendees }: Mater
       model: 'ravvel-local',
     },
   }
+}
+
+/** What was typed and said is listed as it was said: that tells whose it is. */
+function eachOnce<Typed extends { text: string }, Said extends { text: string }>(
+  typed: Typed[],
+  said: Said[],
+): (Typed | Said)[] {
+  const known = new Set(said.map(({ text }) => text.toLowerCase()))
+  return [...typed.filter(({ text }) => !known.has(text.toLowerCase())), ...said]
 }
 
 const bullet = (text: string, from: EnhancedLine['from'] = 'transcript'): EnhancedLine => ({
@@ -378,5 +387,5 @@ function asSections(lines: EnhancedLine[]): Writeup['sections'] {
 /** The first short note, or what was clearly the topic. */
 function titleFor(said: Said[], notes: EnhancedLine[]): string {
   const first = notes.find(({ kind }) => kind !== 'text')?.text
-  return capital(first && first.length <= 60 ? first : topicOf(said))
+  return capital(first && first.length <= 60 ? first.replace(/[.。]$/, '') : topicOf(said))
 }

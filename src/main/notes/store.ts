@@ -174,7 +174,7 @@ export class NotesStore {
   }
 
   /** Whether the note's person recorded another talk in that time, in which others were heard or may yet be. */
-  async hasTalked(workspaceIds: string[], { id, ownerId, startedAt }: LocalNote, since: number) {
+  async hasTalked(workspaceIds: Iterable<string>, { id, ownerId, startedAt }: LocalNote, since: number) {
     const isWanted = ({ startedAt: at }: Pick<CoreNoteHead, 'startedAt'>) =>
       at !== null && at >= since && at < startedAt
     for (const workspaceId of workspaceIds) {

@@ -65,8 +65,9 @@ export function wireNotes(parts: Parts): Notes {
     words: () => hub.words(),
     guests: (note) =>
       calendar.guestsOf(note, (since) => {
-        const workspaces = accountView(parts).workspaces.map(({ id }) => id)
-        return store.hasTalked(workspaces, note, since)
+        // Just after a start, the account may not know of any.
+        const others = accountView(parts).workspaces.map(({ id }) => id)
+        return store.hasTalked(new Set([note.workspaceId, ...others]), note, since)
       }),
     changed,
     enhanceEvent(event) {
