@@ -418,3 +418,12 @@ test('without a network every page still stands, and says what it couldn’t rea
   await by(page, 'set-sources').getByText('None connected').waitFor()
   await page.close()
 })
+
+test('beside a call, a control stands under what explains it', async () => {
+  const page = await gallery.open('show=app&page=settings', { width: 400, height: 760 })
+  const row = page.locator('[data-test="set-appearance"]')
+  const bottom = await row.locator('small').evaluate((it) => it.getBoundingClientRect().bottom)
+  const control = page.locator('[data-test="appearance-system"]')
+  expect(await control.evaluate((it) => it.getBoundingClientRect().top)).toBeGreaterThan(bottom)
+  await page.close()
+})
