@@ -4,7 +4,7 @@ import { join } from 'node:path'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import type { SettingsPatch } from '../../shared/records/settings'
 import { unsupportedBackend } from '../launch/login-item'
-import { SettingsFile } from '../settings'
+import { defaultSettingsForPlatform, SettingsFile } from '../settings'
 import type { Asker } from './answer'
 import { type SettingsChannelDeps, settingsAnswers } from './settings'
 
@@ -50,6 +50,8 @@ it('marks a new dictation key as chosen, and its notice as seen', async () => {
     workspaceId: null,
   })
   expect(await set({ hotkey: 'rightCtrl' })).toMatchObject({ hotkeyChosen: true, hotkeyNotice: 'seen' })
+  const { hotkey, shortcuts } = defaultSettingsForPlatform('linux')
+  expect(await set({ hotkey, shortcuts })).not.toHaveProperty('hotkeyChosen')
 })
 
 it('keeps no microphone that the helper refuses, and changes the rest all the same', async () => {

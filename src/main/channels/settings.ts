@@ -116,7 +116,8 @@ export function settingsAnswers(deps: SettingsChannelDeps) {
       if (launch.releaseBuild) for (const field of RELEASE_FIELDS) delete patch[field]
       const { hotkey, hotkeyNotice } = settings.get()
       if (patch.hotkey !== undefined && patch.hotkey !== hotkey) {
-        patch.hotkeyChosen = true
+        // Whoever restores the defaults, shortcuts and all, has chosen none: their keyboard may need another.
+        patch.hotkeyChosen = patch.shortcuts ? undefined : true
         if (hotkeyNotice) patch.hotkeyNotice = 'seen'
       }
 

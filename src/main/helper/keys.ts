@@ -71,7 +71,10 @@ export class HelperKeys {
     }
     await this.enqueueShortcutSync(async () => {
       await this.tell('setShortcutRecording', { on: this.recordingKeys })
-      if (isNewHotkey) await this.tell('setHotkey', { key: now.hotkey })
+      if (isNewHotkey) {
+        if (this.deps.platform === 'darwin') await this.learnKeyboardType()
+        await this.tell('setHotkey', { key: this.deps.settings.get().hotkey })
+      }
       await this.registerShortcutsLocked()
     })
   }

@@ -187,8 +187,8 @@ describe('a helper that has started', () => {
     expect(onRecordedKey.mock.calls).toEqual([[{ name: 'leftCtrl', down: true }]])
   })
 
-  it('goes back to fn on a Japanese Mac keyboard', async () => {
-    const { ready, answers, settings, heard } = build('darwin')
+  it('goes back to fn on a Japanese Mac keyboard, also when the defaults are restored', async () => {
+    const { ready, answers, settings, heard, keys } = build('darwin')
     answers.keyboardType = { layout: 'jis' }
     ready()
     await settle()
@@ -198,6 +198,11 @@ describe('a helper that has started', () => {
       shortcuts: { listen: ['fn', 'L'] },
     })
     expect(heard).toContain('setHotkey {"key":"fn"}')
+
+    const before = settings.get()
+    await keys.applySettings(before, settings.set(defaultSettingsForPlatform('darwin')))
+    expect(settings.get()).toEqual(before)
+    expect(heard.filter((it) => it.startsWith('setHotkey')).at(-1)).toBe('setHotkey {"key":"fn"}')
   })
 
   it('leaves right Alt alone where it also changes the script, unless the person chose it', async () => {
@@ -210,6 +215,8 @@ describe('a helper that has started', () => {
     expect(heard).toContain('setHotkey {"key":"ctrlWin"}')
     expect(keys.registeredShortcuts[1]).toEqual({ name: 'ask', keyCode: 74, modifiers: ['control'] })
 
+    await keys.applySettings(settings.get(), settings.set(defaultSettingsForPlatform('win32')))
+    expect(settings.get().hotkey).toBe('ctrlWin')
     settings.set({ hotkey: 'rightAlt', hotkeyChosen: true })
     await keys.followLayout()
     expect(settings.get().hotkey).toBe('rightAlt')
