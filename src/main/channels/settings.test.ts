@@ -31,7 +31,7 @@ function answersWith(deps: Partial<SettingsChannelDeps> = {}) {
     helper,
     windows: { app: null, setup: null, broadcast: vi.fn() },
     publicSettings: () => settings.get(),
-    applySettings: vi.fn(async () => {}),
+    changeSettings: async (patch: object) => void settings.set(patch),
     pokeSync: () => {},
     log: () => {},
     ...deps,

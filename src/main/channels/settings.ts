@@ -39,7 +39,7 @@ export interface SettingsChannelDeps {
   isRecordingMeeting(): boolean
   publicSettings(): PublicSettings
   /** Carries out what changed, wherever it matters. */
-  applySettings(before: Settings, now: Settings, patch: Partial<Settings>): Promise<void>
+  changeSettings(patch: Partial<Settings>): Promise<void>
   openLoginItemSettings(): void
   pokeSync(): void
   /** A recording that test runs play in place of a microphone. */
@@ -126,11 +126,8 @@ export function settingsAnswers(deps: SettingsChannelDeps) {
       if (typeof wish === 'boolean') await training.save(wish)
       Object.assign(patch, await acceptedMicrophone(microphone))
 
-      const before = settings.get()
-      await deps.applySettings(before, settings.set(patch), patch)
-      const shown = deps.publicSettings()
-      windows.broadcast('settingsChanged', shown)
-      return shown
+      await deps.changeSettings(patch)
+      return deps.publicSettings()
     },
     async settingsLanguages() {
       if (languages && Date.now() - languages.at < LANGUAGES_MS) return languages.list

@@ -17,7 +17,7 @@ import { statusOf } from './helper'
 import { libraryForDictation, wireLibraryView } from './library'
 import { calendarChanged } from './outside-calls'
 import { historyChanged, isSignedIn, libraryChanged, type Parts } from './parts'
-import { applySettings, changeSettings, shownSettings } from './settings'
+import { changeSettings, shownSettings } from './settings'
 import { openDownloadPage } from './updates'
 
 const LOGIN_ITEMS = 'x-apple.systempreferences:com.apple.LoginItems-Settings.extension'
@@ -45,7 +45,7 @@ export function answerPages(parts: Parts): void {
     status: () => statusOf(parts),
 
     publicSettings: () => shownSettings(parts),
-    applySettings: (...change) => applySettings(parts, ...change),
+    changeSettings: (patch) => changeSettings(parts, patch),
     setDeviceKey: (key) => parts.secrets.set('sharedKey', key),
     openLoginItemSettings: () => void outside.open(LOGIN_ITEMS),
     recordShortcut: (on) => void helper.keys.setShortcutRecordingMode(on),

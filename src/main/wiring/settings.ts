@@ -47,7 +47,7 @@ const changesFrom =
     fields.some((field) => JSON.stringify(before[field]) !== JSON.stringify(now[field]))
 
 /** Carries out what the person changed in the settings; `patch` names what they touched. */
-export async function applySettings(
+async function applySettings(
   parts: Parts,
   before: Settings,
   now: Settings,
@@ -77,12 +77,16 @@ export function followSyncedSettings(parts: Parts, before: Settings): void {
   parts.windows.broadcast('settingsChanged', shownSettings(parts))
 }
 
-/** Changes settings from outside their own pages. */
+/** Changes settings for the person. Where the disk is full this fails, and they hold until the application ends. */
 export async function changeSettings(parts: Parts, patch: Partial<Settings>): Promise<void> {
   const { settings, windows } = parts
   const before = settings.get()
-  await applySettings(parts, before, settings.set(patch), patch)
-  windows.broadcast('settingsChanged', shownSettings(parts))
+  try {
+    settings.set(patch)
+  } finally {
+    await applySettings(parts, before, settings.get(), patch)
+    windows.broadcast('settingsChanged', shownSettings(parts))
+  }
 }
 
 /** The next step of the speed at which texts are read aloud. */

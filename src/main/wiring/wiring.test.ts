@@ -1,9 +1,11 @@
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { unsupportedBackend } from '../launch/login-item'
 import { offReporter } from '../reports/reporter'
 import { DEFAULT_SETTINGS } from '../settings'
 import { emptyParts, type Parts } from './parts'
 import { reportFromPage } from './reports'
 import { followSession } from './session'
+import { changeSettings } from './settings'
 import { Refreshes } from './sync'
 import { afterClosing } from './windows'
 
@@ -85,6 +87,32 @@ describe('a sign-out while a meeting is being recorded', () => {
     // Notes that were written up before the first sign-in are no news.
     expect(settings.notesSeenAt).toBeGreaterThan(0)
   })
+})
+
+it('applies a setting also where the disk is too full to keep it', async () => {
+  let settings = DEFAULT_SETTINGS
+  const setRate = vi.fn()
+  const broadcast = vi.fn()
+  const parts = {
+    settings: {
+      get: () => settings,
+      set(patch: object) {
+        settings = { ...settings, ...patch }
+        throw new Error('ENOSPC')
+      },
+    },
+    launch: {},
+    loginItem: unsupportedBackend,
+    secrets: { get: () => null },
+    training: {},
+    store: {},
+    helper: { keys: { applySettings: async () => {} } },
+    listen: { reader: { setRate } },
+    windows: { broadcast },
+  } as unknown as Parts
+  await expect(changeSettings(parts, { readRate: 2 })).rejects.toThrow('ENOSPC')
+  expect(setRate).toHaveBeenCalledWith(2)
+  expect(broadcast).toHaveBeenCalledWith('settingsChanged', expect.objectContaining({ readRate: 2 }))
 })
 
 describe('Refreshes', () => {

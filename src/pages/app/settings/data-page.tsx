@@ -28,7 +28,9 @@ export function DataPage({ open }: SettingsPageProps) {
 
   async function countUsage(usageAnalytics: boolean): Promise<void> {
     analytics.setUsageAnalytics(usageAnalytics)
-    await save({ usageAnalytics }).catch(() => analytics.setUsageAnalytics(!usageAnalytics))
+    await save({ usageAnalytics }).catch(async () =>
+      analytics.setUsageAnalytics((await ravvel.settings.get()).usageAnalytics),
+    )
   }
 
   return (

@@ -33,8 +33,8 @@ export function SettingsHome({ app, open, cameFrom }: Props) {
 
   const change = (patch: SettingsPatch) => {
     if (patch.accent) applyAccent(patch.accent)
-    // The controls show what is stored, so a change that failed shows by itself.
-    save(patch).catch(() => applyAccent(settings.accent))
+    // The controls show what holds, also when a change has failed.
+    save(patch).catch(async () => applyAccent((await ravvel.settings.get()).accent))
   }
   const group = ({ heading, pages }: SettingsGroup) => (
     <SettingGroup heading={t(`settings.group.${heading}`)}>
