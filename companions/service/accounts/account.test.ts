@@ -121,12 +121,16 @@ test('photos are checked, served by address and removed', async () => {
   execFileSync('heif-enc', [`${picture}.jpg`, '-o', `${picture}.heic`], { stdio: 'ignore' })
   const heic = readFileSync(`${picture}.heic`)
   expect(heic.includes('At home')).toBe(true)
-  expect(await put(heic)).toBe('accepted')
-  const drawn = await fetch((await anna.me()).person.photoUrl!)
-  expect(drawn.headers.get('content-type')).toBe('image/jpeg')
-  const shown = Buffer.from(await drawn.arrayBuffer())
-  expect(pictureIn(shown)).toEqual({ type: 'image/jpeg', size: { width: 200, height: 100 } })
-  expect(shown.includes('At home')).toBe(false)
+  const shown = async () => {
+    const drawn = await fetch((await anna.me()).person.photoUrl!)
+    expect(drawn.headers.get('content-type')).toBe('image/jpeg')
+    return Buffer.from(await drawn.arrayBuffer())
+  }
+  for (const photo of [heic, readFileSync(`${picture}.jpg`)]) {
+    expect(await put(photo)).toBe('accepted')
+    expect(pictureIn(await shown())).toEqual({ type: 'image/jpeg', size: { width: 200, height: 100 } })
+    expect((await shown()).includes('At home')).toBe(false)
+  }
   expect(await put(heic.subarray(0, heic.length >> 1))).toBe('400 photo_invalid')
   expect(await anna.call('DELETE /v1/me/photo')).toEqual({ photoUrl: null, photo: null })
 })

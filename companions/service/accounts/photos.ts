@@ -7,7 +7,7 @@ import { run } from '../reading/programs'
 import { refuse } from '../refusal'
 import { bytes } from '../router'
 import type { Area, Service } from '../service'
-import { pictureIn } from './pictures'
+import { pictureIn, withoutNotes } from './pictures'
 
 const MAX_BYTES = 10 * 1024 * 1024
 const MIN_PIXELS = 64
@@ -60,7 +60,10 @@ export async function changePhoto(
   if (!size) return refuseDamaged()
   if (Math.min(size.width, size.height) < MIN_PIXELS)
     refuse('bad_request', 'The photo is too small', { reason: 'photo_too_small' })
-  const photo = type === 'image/heic' ? { type: 'image/jpeg', file: await asJpeg(file) } : { type, file }
+  const photo =
+    type === 'image/heic'
+      ? { type: 'image/jpeg', file: await asJpeg(file) }
+      : { type, file: type === 'image/jpeg' ? withoutNotes(file) : file }
   const hash = createHash('sha256').update(photo.file).digest('hex').slice(0, 40)
   const values = [ownerId, hash, photo.type, photo.file.toString('base64'), service.now()]
   service.db.run('INSERT OR REPLACE INTO photo VALUES (?, ?, ?, ?, ?)', ...values)

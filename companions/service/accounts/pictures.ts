@@ -43,6 +43,48 @@ function jpegSize(file: Buffer): Size {
 
 const isFrame = (marker: number) => marker >= 0xc0 && marker <= 0xcf && ![0xc4, 0xc8, 0xcc].includes(marker)
 
+const [EXIF_OR_XMP, IPTC] = [0xe1, 0xed]
+
+/**
+ * A JPEG without its camera's notes, which tell where a photo was taken; of them, only which side is up is kept. Behind
+ * the picture's end, phones store more of them, with notes of their own.
+ */
+export function withoutNotes(jpeg: Buffer): Buffer {
+  const kept = [jpeg.subarray(0, 2)]
+  let at = 2
+  while (!isFrame(jpeg[at + 1]!)) {
+    const segment = jpeg.subarray(at, at + 2 + jpeg.readUInt16BE(at + 2))
+    if (segment[1] !== EXIF_OR_XMP && segment[1] !== IPTC) kept.push(segment)
+    else if (segment.toString('latin1', 4, 8) === 'Exif') kept.push(notesOf(sideUp(segment.subarray(10))))
+    at += segment.length
+  }
+  const end = jpeg.indexOf('ffd9', at, 'hex')
+  return Buffer.concat([...kept, jpeg.subarray(at, end < 0 ? jpeg.length : end + 2)])
+}
+
+const ORIENTATION = 0x112
+const UPRIGHT = 1
+
+function sideUp(notes: Buffer): number {
+  const isLittleEndian = notes.toString('latin1', 0, 2) === 'II'
+  const read = (at: number, size: number) =>
+    isLittleEndian ? notes.readUIntLE(at, size) : notes.readUIntBE(at, size)
+  try {
+    const list = read(4, 4)
+    for (let entry = list + 2; entry < list + 2 + 12 * read(list, 2); entry += 12)
+      if (read(entry, 2) === ORIENTATION) return read(entry + 8, 2)
+  } catch {
+    // They end too early.
+  }
+  return UPRIGHT
+}
+
+const notesOf = (side: number): Buffer =>
+  Buffer.from(
+    `\xff\xe1\0\x22Exif\0\0MM\0*\0\0\0\x08\0\x01\x01\x12\0\x03\0\0\0\x01\0${String.fromCharCode(side & 0xff)}\0\0\0\0\0\0`,
+    'latin1',
+  )
+
 function webpSize(file: Buffer): Size | undefined {
   switch (file.toString('latin1', 12, 16)) {
     case 'VP8 ':
