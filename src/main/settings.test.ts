@@ -100,12 +100,17 @@ test('the shared key of older versions is handed out once and leaves the file', 
   expect(readFileSync(path, 'utf8')).not.toContain('deviceKey')
 })
 
-test('an opt-out that could not be written stays pending', () => {
+test('what could not be written holds all the same, and an opt-out stays pending', () => {
   const file = load({ trainingOptOuts: ['one', 2] })
   expect(file.hasTrainingOptOut('one')).toBe(true)
   const blocked = new SettingsFile(join(path, 'beneath-a-file', 'settings.json'))
   expect(() => blocked.setTrainingOptOut('two', false)).toThrow()
   expect(blocked.hasTrainingOptOut('two')).toBe(true)
+
+  // The rest holds as well, and only the person's own choices fail.
+  expect(() => blocked.set({ soundEffects: false })).toThrow()
+  blocked.remember({ setupDone: true })
+  expect(blocked.get()).toMatchObject({ soundEffects: false, setupDone: true })
 })
 
 test('a Japanese Mac keyboard goes back to fn unless the person chose', () => {

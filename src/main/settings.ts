@@ -23,6 +23,8 @@ import {
   type Shortcuts,
 } from '../shared/shortcuts'
 import { replaceFile } from './files'
+import { log } from './log'
+import { messageOf } from './message-of'
 
 const DAY_MS = 86_400_000
 export const KEEP_MS: Record<KeepHistory, number> = {
@@ -288,6 +290,15 @@ export class SettingsFile {
     this.record = clean(merged, this.platform, true, this.releaseLocked)
     this.write()
     return this.get()
+  }
+
+  /** For what nobody waits to hear of: where the disk is full, it holds until the application ends. */
+  remember(patch: Partial<Settings>): void {
+    try {
+      this.set(patch)
+    } catch (error) {
+      log(`${Object.keys(patch).join(', ')} not kept: ${messageOf(error)}`)
+    }
   }
 
   /** A shared key that older versions kept here: handed out once, then gone from the file. */

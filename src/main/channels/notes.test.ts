@@ -54,7 +54,7 @@ beforeEach(() => {
     account: () => ({ person: () => ADA, activeWorkspaceId: () => ADA.workspaceId }),
     microphoneTest: { active: false },
     editionNotice: () => null,
-    settings: { get: () => ({ notesSeenAt: 0 }), set() {} },
+    settings: { get: () => ({ notesSeenAt: 0 }), remember() {} },
     platform: 'linux',
   } as unknown as NotesChannelDeps)
 })

@@ -33,7 +33,7 @@ export interface NotesChannelDeps {
   microphoneTest: Pick<MicrophoneTestHost, 'active'>
   /** Why this copy of the application has to wait for another one; null when it needn't. */
   editionNotice(): string | null
-  settings: Pick<SettingsFile, 'get' | 'set'>
+  settings: Pick<SettingsFile, 'get' | 'remember'>
   sync: { syncNow(timeoutMs?: number): Promise<unknown> }
   helper: Pick<HelperManager, 'call'>
   outside: Outside
@@ -177,7 +177,7 @@ export function notesAnswers(deps: NotesChannelDeps) {
     notesGet(_asker, id) {
       const note = notes.read(String(id))
       const isNew = note?.status === 'done' && (note.endedAt ?? note.updatedAt) > settings.get().notesSeenAt
-      if (isNew) settings.set({ notesSeenAt: Date.now() })
+      if (isNew) settings.remember({ notesSeenAt: Date.now() })
       return note && uploads.hasLeftOut(note) ? { ...note, problem: t('notes.writing.partLeftOut') } : note
     },
     notesCurrent: () => meeting.current,

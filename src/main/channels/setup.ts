@@ -8,7 +8,7 @@ import type { Answers, Listeners } from './answer'
 
 export interface SetupChannelDeps {
   isSignedIn(): boolean
-  settings: Pick<SettingsFile, 'set'>
+  settings: Pick<SettingsFile, 'remember'>
   windows: OpenWindows
   setupSteps: SetupHost
   /** Where people try to have a text read aloud. */
@@ -32,7 +32,7 @@ export const setupAnswers = (deps: SetupChannelDeps) => {
     setupPracticeStop: () => steps.practiceStop(),
     async setupFinish() {
       if (!isSignedIn()) throw new Error(t('main.setup.signInRequired'))
-      settings.set({ setupDone: true })
+      settings.remember({ setupDone: true })
       await steps.dispose()
       windows.finishSetup()
     },

@@ -37,7 +37,10 @@ function openHome(answers: Record<string, () => Promise<unknown>> = {}) {
       getSetting: async (key: string) => state.stored.get(key) ?? null,
       setSetting: async (key: string, value: string) => void state.stored.set(key, value),
     },
-    settings: { get: () => state.settings, set: (patch: object) => Object.assign(state.settings, patch) },
+    settings: {
+      get: () => state.settings,
+      remember: (patch: object) => Object.assign(state.settings, patch),
+    },
     account: () =>
       ({
         status: state.person ? 'signedIn' : 'signedOut',

@@ -94,7 +94,7 @@ export class Home {
       meeting: event,
       begun: this.begunListenItems(),
     })
-    if (view.milestone !== null) settings.set({ milestoneSeen: view.milestone })
+    if (view.milestone !== null) settings.remember({ milestoneSeen: view.milestone })
     return { ...view, nextMeeting: event && view.next?.kind === 'meeting' ? meetingOf(event) : null }
   }
 

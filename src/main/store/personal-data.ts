@@ -64,7 +64,7 @@ export class PersonalData {
       const before = settings.get()
       const { patch, mutatedStore } = reconcilePersonalProfileFromStore(store, before, options)
       const isChanged = Object.keys(patch).length > 0
-      if (isChanged || before.profileOf !== personId) settings.set({ ...patch, profileOf: personId })
+      if (isChanged || before.profileOf !== personId) settings.remember({ ...patch, profileOf: personId })
       if (isChanged) followSettings(before)
       if (mutatedStore) sync.poke()
       if (!hasSynced || this.settledFor === personId) return

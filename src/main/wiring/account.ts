@@ -9,7 +9,6 @@ import { AccountManager } from '../account/manager'
 import { EncryptedSecrets, MemorySecrets, type Secrets, systemEncryption } from '../account/secrets'
 import { WorkspaceClient } from '../account/workspace-client'
 import { log } from '../log'
-import { messageOf } from '../message-of'
 import { serviceAuth } from '../service/auth'
 import type { ServiceAccess } from '../service/client'
 import { historyChanged, libraryChanged, type Parts, useFake } from './parts'
@@ -33,15 +32,6 @@ const PLATFORMS: Partial<Record<string, Platform>> = { darwin: 'macos', win32: '
 const deviceName = (host = hostname(), platform: string = process.platform): string =>
   host.replace(/\.local$/, '') || (COMPUTERS[platform] ?? 'Mac')
 
-/** Where the disk is full, only the next start doesn't know of it. */
-function keepWorkspace({ settings }: Parts, workspaceId: string | null): void {
-  try {
-    settings.set({ workspaceId })
-  } catch (error) {
-    log(`the open workspace was not kept: ${messageOf(error)}`)
-  }
-}
-
 export function openAccount(parts: Parts): AccountManager {
   const { launch, secrets, settings } = parts
   const { env, platform } = process
@@ -53,7 +43,7 @@ export function openAccount(parts: Parts): AccountManager {
     deviceName: deviceName(),
     devicePlatform: PLATFORMS[platform] ?? 'other',
     workspaceId: () => settings.get().workspaceId,
-    setWorkspaceId: (workspaceId) => keepWorkspace(parts, workspaceId),
+    setWorkspaceId: (workspaceId) => settings.remember({ workspaceId }),
     localIds: () => parts.store.localIdentity(),
     providers() {
       const { googleClientId, appleServicesId, appleRedirectUri } = settings.get()
@@ -127,7 +117,7 @@ export const wireService = (parts: Parts): ServiceAccess => ({
     setupDone: () => parts.settings.get().setupDone,
     setupOpen: () => parts.windows.setup !== null,
     optOutPending: () => parts.training.noLog,
-    forgetWorkspace: () => keepWorkspace(parts, null),
+    forgetWorkspace: () => parts.settings.remember({ workspaceId: null }),
   }),
 })
 

@@ -27,7 +27,7 @@ export function wireMeetingPanel(parts: Parts, meeting: MeetingController) {
   })
 
   function want(isDocked: boolean): void {
-    settings.set({ meetingPanelDock: isDocked })
+    settings.remember({ meetingPanelDock: isDocked })
     windows.broadcast('settingsChanged', shownSettings(parts))
   }
 

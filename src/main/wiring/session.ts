@@ -12,14 +12,14 @@ export function followSession(parts: Parts): void {
     notes.store.open(info?.personId ?? account.person()?.personId ?? null)
     // The move of old notes needs the person's own file.
     if (info) personal.startSync(info)
+    // What other computers have written up until now is no news here.
+    if (settings.get().notesSeenAt === 0) settings.remember({ notesSeenAt: Date.now() })
     void dictation.resumePending()
     if (notes.store.migrate() > 0) sync.poke()
     notes.meeting.resume()
     void notes.offers.detector.refreshCalendar()
     void parts.listen.downloads.resumeAll()
     broadcast('notesChanged', '')
-    // What other computers have written up until now is no news here. On a full disk, this is all that fails.
-    if (settings.get().notesSeenAt === 0) settings.set({ notesSeenAt: Date.now() })
   }
 
   /** Completes when nothing of the person's is open any more. */

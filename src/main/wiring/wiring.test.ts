@@ -62,7 +62,7 @@ describe('a sign-out while a meeting is being recorded', () => {
       },
       sync: { stop: async () => {}, poke: nothing },
       personal: { startSync: nothing },
-      settings: { get: () => settings, set: (patch: object) => Object.assign(settings, patch) },
+      settings: { get: () => settings, remember: (patch: object) => Object.assign(settings, patch) },
       store: { signOut: nothing },
       dictation: { endSession: nothing, resumePending: nothing },
       setupSteps: { dispose: async () => {} },
