@@ -4,13 +4,13 @@ import type { Permissions } from '../../shared/records/permissions'
 import type { Settings } from '../../shared/records/settings'
 import { helperSpec, SHORTCUT_NAMES, type ShortcutName } from '../../shared/shortcuts'
 import { messageOf } from '../message-of'
-import { earlierKeysPatch, jisKeyboardPatch } from '../settings'
+import { earlierKeysPatch, jisKeyboardPatch, type SettingsFile } from '../settings'
 import type { HelperManager } from './manager'
 import { syncSoundEffectsToHelper } from './sound-effects'
 
 export interface KeysDeps {
   helper: Pick<HelperManager, 'call'>
-  settings: { get(): Settings; set(patch: Partial<Settings>): Settings }
+  settings: Pick<SettingsFile, 'get' | 'remember'>
   platform: string
   permissions(): Permissions
   /** Whether the other edition of the application holds the key. */
@@ -168,7 +168,7 @@ export class HelperKeys {
     )
     const shortcutMoves = { ...Object.fromEntries(kept), ...moves }
     if (isSame(shortcuts, before.shortcuts) && isSame(shortcutMoves, before.shortcutMoves ?? {})) return false
-    settings.set({ shortcuts, shortcutMoves })
+    settings.remember({ shortcuts, shortcutMoves })
     log(`AltGr layout: moved shortcuts ${Object.keys(moves).join(', ') || 'none'}`)
     onSettingsChanged()
     return true
@@ -179,7 +179,8 @@ export class HelperKeys {
     const { settings, onSettingsChanged, log } = this.deps
     const patch = earlierKeysPatch(settings.get(), platform)
     if (!patch) return
-    const { hotkey } = settings.set(patch)
+    settings.remember(patch)
+    const { hotkey } = settings.get()
     await this.tell('setHotkey', { key: hotkey })
     log(`Korean keyboard: the dictation key is ${hotkey}`)
     onSettingsChanged()
@@ -190,10 +191,10 @@ export class HelperKeys {
     const { settings, keyboardType, onSettingsChanged, log } = this.deps
     const layout = keyboardType ?? (await this.tell('keyboardType', {}, 2000))?.layout
     if (layout !== 'jis' && layout !== 'iso' && layout !== 'ansi') return
-    if (settings.get().keyboardLayout !== layout) settings.set({ keyboardLayout: layout })
+    if (settings.get().keyboardLayout !== layout) settings.remember({ keyboardLayout: layout })
     const patch = jisKeyboardPatch(settings.get(), layout)
     if (!patch) return
-    settings.set(patch)
+    settings.remember(patch)
     log('JIS keyboard: the dictation key is fn')
     onSettingsChanged()
   }

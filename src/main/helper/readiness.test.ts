@@ -43,6 +43,7 @@ function build(platform: string, over: Partial<PermissionDeps & KeysDeps & Readi
       record = { ...record, ...patch }
       return record
     },
+    remember: (patch: Partial<Settings>) => void settings.set(patch),
   }
   const shared = {
     helper: helper as unknown as HelperManager,
