@@ -46,7 +46,7 @@ class World {
     [4, 'call', () => this.rig.meeting.handleActiveAppsActive()],
     [5, 'call over', () => void this.rig.meeting.handleActiveAppsDropped()],
     [2, 'sleep', () => this.sleep()],
-    [5, 'helper restarts', () => this.recorder.restart()],
+    [5, 'helper restarts', () => this.recorder.restart(this.chance.pick([0.5, 30]) * SECOND)],
     [12, 'helper is slow', () => this.recorder.delay(this.chance.pick([2, 18]) * SECOND)],
     [2, 'no microphone', () => this.unplug()],
     [2, 'network', () => Object.assign(this.rig.service, { down: !this.rig.service.down })],

@@ -133,6 +133,22 @@ const cases: Expected[] = [
 
   ['a lost helper records anew', [[30, { type: 'helperReady' }]], { capture: true, helper: 'restarting' }],
   [
+    'as soon as it is back, and until then the time stands',
+    [
+      [30, { type: 'helperGone' }],
+      [32, tick],
+    ],
+    { ms: 30_000, lane: null, capture: undefined },
+  ],
+  [
+    'one that stays away is asked, which tells that nothing is recorded',
+    [
+      [30, { type: 'helperGone' }],
+      [33, tick],
+    ],
+    { capture: true, helper: 'restarting' },
+  ],
+  [
     'once',
     [
       [30, { type: 'helperReady' }],

@@ -49,7 +49,7 @@ export type StopReason =
 
 export type RecordingEvent =
   | { type: 'paused' | 'resumed' | 'words' | 'stillHere' | 'callSeen' | 'keepGoing' }
-  | { type: 'helperReady' | 'captureFailed' }
+  | { type: 'helperGone' | 'helperReady' | 'captureFailed' }
   /** The helper records anew; `beforeMs` is what there is of the note. */
   | ({ type: 'captured' } & Pick<Recording, 'beforeMs' | 'firstIndex'>)
   | { type: 'callOver'; reason: StopReason; isSure: boolean }
@@ -148,6 +148,9 @@ export function reduce(
       const isWaiting = recording.grace !== null || patience.callGrace <= 0
       return to(isWaiting ? {} : { grace: { until: at + patience.callGrace, reason } })
     }
+    case 'helperGone':
+      // It is mostly back in a moment. What has just been asked of it fails, and tells.
+      return to(recording.helper === 'restarting' ? {} : lostSince(recording, at))
     case 'helperReady':
       if (recording.helper === 'restarting') return to({})
       if (recording.pausedAt !== null) return to({ helper: 'lost' })
@@ -168,8 +171,7 @@ export function reduce(
       })
     case 'captureFailed':
       return to({
-        helper: 'lost',
-        lost: { at: recording.lost?.at ?? at, retryAt: at + RETRY_MS },
+        ...lostSince(recording, at),
         ...(recording.pausedAt === null && { lane: 'notes.meeting.lane.interrupted' }),
       })
     case 'chunk': {
@@ -196,6 +198,11 @@ export function reduce(
       return tick(recording, event.behind, at, patience)
   }
 }
+
+const lostSince = ({ lost }: Recording, at: number) => ({
+  helper: 'lost' as const,
+  lost: { at: lost?.at ?? at, retryAt: at + RETRY_MS },
+})
 
 function tick(recording: Recording, behind: boolean, at: number, patience: Patience): RecordingStep {
   const { countdown, grace, pausedAt, activeAt } = recording

@@ -117,6 +117,7 @@ export class MeetingController {
       ),
       helper.on('meetingLane', (lane) => this.dispatch({ ...lane, type: 'lane', platform })),
       helper.on('meetingStopped', ({ reason = '', message = '' }) => this.onStoppedByHelper(reason, message)),
+      helper.on('exit', () => this.dispatch({ type: 'helperGone' })),
       helper.on('ready', () => this.dispatch({ type: 'helperReady' })),
       helper.on('meetingApps', ({ apps, clamshellClosed }) => {
         if (typeof clamshellClosed === 'boolean') this.setClamshellClosed(clamshellClosed)

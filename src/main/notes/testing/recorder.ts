@@ -42,12 +42,13 @@ export class Recorder {
     if (isTold) this.tell()
   }
 
-  /** The process ends, and another takes its place. */
-  restart(): void {
+  /** The process ends, and after a while another takes its place. */
+  restart(awayMs: number): void {
     const { helper, clock } = this.rig
     const { process } = this
     this.end()
-    clock.after(500, () => {
+    helper.emit('exit')
+    clock.after(awayMs, () => {
       if (this.process !== process) return
       this.process = new Process()
       helper.emit('ready')
