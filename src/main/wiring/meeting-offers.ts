@@ -153,12 +153,12 @@ export function wireMeetingOffers(
 async function connectedCalendar(
   { service, home }: Parts,
   personId: string | null,
-): Promise<DetectorCalendarEvent[]> {
+): Promise<DetectorCalendarEvent[] | null> {
   if (personId === null) return []
   const client = new ServiceClient(service, personOnly(service.auth))
   const call = { path: '/v1/calendar/events', timeoutMs: CALENDAR_MS }
   const answer = await client.json<{ events?: unknown }>(call).catch(() => null)
   if (Array.isArray(answer?.events)) return parseCalendarEvents(answer.events)
   const next = await home.nextMeeting(personId)
-  return next ? [next] : []
+  return next && [next]
 }

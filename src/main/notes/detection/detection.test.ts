@@ -159,7 +159,7 @@ it.each([
 })
 
 /** A detector whose every offer is written down: what is offered, with a "!" when it is new. */
-function detection(events: DetectorCalendarEvent[] = []) {
+function detection(events: DetectorCalendarEvent[] | null = []) {
   const clock = new FakeClock()
   clock.pass(NOON - clock.now())
   const helper = new FakeHelper()
@@ -224,11 +224,15 @@ it('offers a call once it has lasted, and again only a while after it was waved 
   expect(told).toEqual(['app Zoom meeting!'])
 })
 
-it('makes one offer of a call and its event, and none for who declined it', async () => {
-  const { clock, told, detector, report } = detection([event('Plans', NOON + 30 * SECOND)])
+it('makes one offer of a call and its event, also without a network, and none for who declined it', async () => {
+  const world = detection([event('Plans', NOON + 30 * SECOND)])
+  const { clock, told, detector, report } = world
   await detector.refreshCalendar()
   report(call('zoom'))
   expect(told.splice(0)).toEqual(['calendar Plans!', 'calls', 'both Plans'])
+  world.events = null
+  await detector.refreshCalendar()
+  expect(told).toEqual([])
   detector.dismiss(`cal:Plans:${NOON + 30 * SECOND}`)
   clock.pass(14 * MINUTE)
   expect(told.splice(0)).toEqual(['-'])

@@ -19,7 +19,8 @@ export interface DetectorDeps {
   wants(): Situation['wants']
   silencedApps(): readonly string[]
   recording(): Situation['recording']
-  calendarEvents(): Promise<DetectorCalendarEvent[]>
+  /** Null while the service can't be reached. */
+  calendarEvents(): Promise<DetectorCalendarEvent[] | null>
   localCalendarEvents(): Promise<DetectorCalendarEvent[]>
   /** `isNew`: this meeting hasn't been offered before. */
   changed(meeting: DetectedMeeting | null, isNew: boolean): void
@@ -43,6 +44,8 @@ export class MeetingDetectionController {
   private current: DetectedMeeting | null = null
   private calls: HelperCall[] = []
   private events: DetectorCalendarEvent[] = []
+  /** What the connected calendar said last: without a new answer it still holds. */
+  private connected: { person: string | null; events: DetectorCalendarEvent[] } = { person: null, events: [] }
   private readonly since = new Map<string, number>()
   /** By key: when the person waved it away. */
   private readonly dismissed = new Map<string, number>()
@@ -105,10 +108,12 @@ export class MeetingDetectionController {
     const [local, cloud] =
       person === null
         ? [NOT_ONE, NOT_ONE]
-        : await Promise.all([localCalendarEvents().catch(none), calendarEvents().catch(none)])
+        : await Promise.all([localCalendarEvents().catch(none), calendarEvents().catch(() => null)])
     // Somebody else's meetings are none of this person's business.
     if (personId() !== person) return
-    this.events = mergeAndDeduplicateEvents(local, cloud)
+    const known = this.connected.person === person ? this.connected.events : NOT_ONE
+    this.connected = { person, events: cloud ?? known }
+    this.events = mergeAndDeduplicateEvents(local, this.connected.events)
     this.refresh()
   }
 
