@@ -129,8 +129,7 @@ test.each([
 )
 
 test('computers that write, lose connections and start again end with every sentence', async () => {
-  const pick = <T>(list: readonly T[]): T => list[Math.floor(Math.random() * list.length)]!
-  for (let run = 0; run < 4; run++) {
+  await randomRuns(4, async (chance) => {
     const computers = [new Computer(), new Computer(), new Computer()]
     const [first] = computers as [Computer]
     const { id } = first.handle.addNote(first.handle.localScope(), { kind: 'voice', title: 'n', ...text('') })
@@ -142,8 +141,8 @@ test('computers that write, lose connections and start again end with every sent
         const { typed, ticked } = recordOf(handle, id)
         const paragraphs = String(typed).split('\n\n').filter(Boolean)
         const sentence = `Sentence ${written++}.`
-        const at = Math.floor(Math.random() * (paragraphs.length + 1))
-        if (pick([true, false]) && paragraphs[at]) paragraphs[at] += ` ${sentence}`
+        const at = chance.between(0, paragraphs.length + 1)
+        if (chance.pick([true, false]) && paragraphs[at]) paragraphs[at] += ` ${sentence}`
         else paragraphs.splice(at, 0, sentence)
         handle.updateNote(id, text(paragraphs.join('\n\n'), ticked))
       },
@@ -162,13 +161,13 @@ test('computers that write, lose connections and start again end with every sent
       },
       async (computer) => {
         void computer.sync()
-        await pause(Math.random() * 4)
+        await pause(chance.between(0, 4))
         computer.start()
       },
     ]
     for (let step = 0; step < 60; step++) {
-      await pick(steps)(pick(computers))
-      if (step === 20) computers.push(new Computer(pick(computers)))
+      await chance.pick(steps)(chance.pick(computers))
+      if (step === 20) computers.push(new Computer(chance.pick(computers)))
     }
     for (let round = 0; round < 3; round++) for (const { sync } of computers) await sync()
 
@@ -187,7 +186,7 @@ test('computers that write, lose connections and start again end with every sent
     for (let n = 0; n < written; n++) expect(typed).toContain(`Sentence ${n}.`)
     expect(computers.map(({ client }) => client.status().pending)).toEqual([0, 0, 0, 0])
     for (const { handle } of computers) handle.close()
-  }
+  })
 })
 
 test('an item goes on where the person listened last, at whichever computer, however late they hear of each other', async () => {

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { randomRuns } from '../../../scripts/random-runs'
 import { mergeLists, mergeTexts } from './merging'
 
 test.each([
@@ -16,9 +17,9 @@ test.each([
   expect(mergeTexts(before, ours, theirs)).toBe(merged)
 })
 
-test('of any two changes, all that is new stays, and what one side deleted goes', () => {
-  const pick = (count: number) => Math.floor(Math.random() * count)
-  for (let run = 0; run < 2000; run++) {
+test('of any two changes, all that is new stays, and what one side deleted goes', async () => {
+  await randomRuns(2000, async (chance) => {
+    const pick = (count: number) => chance.between(0, count)
     const before = Array.from({ length: pick(8) }, () => pick(5))
     let next = 10
     const changed = () => {
@@ -35,5 +36,5 @@ test('of any two changes, all that is new stays, and what one side deleted goes'
     expect(merged.filter((item) => gone.includes(item))).toEqual([])
     expect(mergeLists(before, ours, before)).toEqual(ours)
     expect(mergeLists(before, before, theirs)).toEqual(theirs)
-  }
+  })
 })

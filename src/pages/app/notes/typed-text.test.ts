@@ -1,5 +1,6 @@
 import { mergeTexts } from '@ravvel/contract/merging'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { randomRuns } from '../../../../scripts/random-runs'
 import { TypedText } from './typed-text'
 
 beforeEach(() => void vi.useFakeTimers())
@@ -80,8 +81,8 @@ test('an answer older than the last save changes nothing, and a later change doe
 })
 
 test('somebody who types while others write, and the store is slow, ends with every word once', async () => {
-  const pick = (count: number) => Math.floor(Math.random() * count)
-  for (let run = 0; run < 200; run++) {
+  await randomRuns(200, async (chance) => {
+    const pick = (count: number) => chance.between(0, count)
     const { text, store } = open('')
     let words = 0
     for (let step = 0; step < 40; step++) {
@@ -98,5 +99,5 @@ test('somebody who types while others write, and the store is slow, ends with ev
     expect(text.value).toBe(store.stored)
     const found = store.stored.split(/\s+/).map((word) => Number(/\d+/.exec(word)))
     expect(found.sort((a, b) => a - b)).toEqual(Array.from({ length: words }, (_, index) => index))
-  }
+  })
 })
