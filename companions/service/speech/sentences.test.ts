@@ -13,6 +13,7 @@ it.each([
   [' See| you|.| Bye|.', ['See you.', 'Bye.']],
   [' Dr|.| J|ones| paid| 3|.|5| dollars|.| Good|.', ['Dr. Jones paid 3.5 dollars.', 'Good.']],
   [' The| U|.|S|.| team| won|!| We| saw| it', ['The U.S. team won!', 'We saw it']],
+  [' Am| 3|.| M|ai| um| zwei|.| Bis| dann|.', ['Am 3. Mai um zwei.', 'Bis dann.']],
   ['你好|。|明天|见|。', ['你好。', '明天见。']],
 ])('finds the sentences in %s', (text, sentences) => {
   expect(written(text).map((phrase) => phrase.text)).toEqual(sentences)

@@ -1,3 +1,4 @@
+import { goesOn } from '@ravvel/contract/abbreviations'
 import type { Phrase } from './phrases'
 
 /** What a model wrote: pieces of words, each with its place in seconds. */
@@ -12,8 +13,8 @@ const END = /[.?!…]["”’)]*$/
 /** Languages that write no blanks after it. */
 const FULL_WIDTH_END = /[。？！][”’）」』]*$/
 const BEGINS = /^\s+[^\p{Ll}]/u
-/** "Dr. Jones", "J. Smith", "the U.S. team" */
-const ABBREVIATION = /\b(?:Mr|Mrs|Ms|Dr|Prof|St|No|vs|\p{Lu})\.$/u
+/** So many pieces of words tell whether a sentence goes on after a dot. */
+const AHEAD = 8
 /** A word's last piece sounds about so long. */
 const PIECE_MS = 200
 
@@ -23,7 +24,7 @@ export function sentencesIn({ tokens, timestamps }: Written): Sentence[] {
   tokens.forEach((token, index) => {
     const atMs = Math.round(timestamps[index]! * 1000)
     const last = phrases.at(-1)
-    if (!last || isOver(last.text, token))
+    if (!last || isOver(last.text, tokens.slice(index, index + AHEAD).join('')))
       phrases.push({ text: token.trimStart(), pauseMs: 0, startMs: atMs, endMs: atMs + PIECE_MS })
     else {
       last.text += token
@@ -39,4 +40,4 @@ export function sentencesIn({ tokens, timestamps }: Written): Sentence[] {
 }
 
 const isOver = (text: string, next: string): boolean =>
-  FULL_WIDTH_END.test(text) || (END.test(text) && !ABBREVIATION.test(text) && BEGINS.test(next))
+  FULL_WIDTH_END.test(text) || (END.test(text) && BEGINS.test(next) && !goesOn(text, next.trimStart()))
