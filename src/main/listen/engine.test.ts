@@ -290,6 +290,11 @@ it('a deleted note takes along what was made of it to be read aloud, and its sou
   await keep('ravvel:note/n1')
   await keep('tovik:note/voice/n1')
   const others = [await keep('ravvel:note/n2'), await keep(null)]
+  const remove = downloads.remove.bind(downloads)
+  downloads.remove = async (id) => {
+    await remove(id)
+    throw new Error('a player has a file of it open')
+  }
   await library.removeNote('n1')
   expect((await library.list('')).rows.map(({ id }) => id).sort()).toEqual(others.sort())
   expect(downloads.ids().sort()).toEqual(others)

@@ -161,14 +161,14 @@ export class ListenLibrary {
     return item ? { title: item.title, originalTitle: item.originalTitle } : null
   }
 
-  /** The item goes here first: should the service keep its book, nobody sees it any more. */
+  /** The item goes first: should its book stay at the service, or its sound on the disk, nobody sees it any more. */
   remove = async (id: string): Promise<object> => {
-    const { api, downloads, changed, store } = this.deps
+    const { api, downloads, changed, store, log } = this.deps
     const bookId = bookIdOf(this.get(id)?.sourceUrl)
     store()?.deleteListen(id)
     this.chunkLists.delete(id)
     if (bookId) api.removeBook(bookId, id).catch(() => {})
-    await downloads.remove(id)
+    await downloads.remove(id).catch((error) => log(`listen download not removed: ${messageOf(error)}`))
     changed()
     return {}
   }
