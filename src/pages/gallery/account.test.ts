@@ -204,6 +204,20 @@ test('who asks to join sees that they have asked, wherever they asked', async ()
   await page.close()
 })
 
+test('“Invite people” on Home asks whom, once colleagues want to join', async () => {
+  const page = await gallery.open('show=app&page=home')
+  await page.evaluate(async () => {
+    const account = await window.ravvel.account.get()
+    const { id, name, memberCount } = account.workspace!
+    const workspace = { id, name, memberCount, joinRule: 'ask' as const, requested: false, waiting: 1 }
+    const nudge = { domain: 'example.com', teamName: name, colleagues: 0 }
+    window.fake.push('accountChanged', { ...account, teamNudge: { ...nudge, moment: 'grow', workspace } })
+  })
+  await page.click('[data-test="home-team-nudge-action"]')
+  await page.locator('[data-test="ws-invite-dialog"]').waitFor()
+  await page.close()
+})
+
 test('an invitation that came before the sign-in is opened again after it', async () => {
   const page = await gallery.open('show=app&signedIn=0')
   await step(page, 'choose')

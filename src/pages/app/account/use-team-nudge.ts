@@ -11,7 +11,7 @@ export interface ShownNudge {
 
 interface Deps {
   showDomain: (card: DomainCard) => void
-  openMembers: () => void
+  invite: () => void
 }
 
 /** The one suggestion about teams on Home; once dismissed it stays away while the window lives. */
@@ -40,7 +40,7 @@ export function useTeamNudge(nudge: AccountView['teamNudge'] | undefined, deps: 
     start: () => ravvel.ws.act({ op: 'startTeam', name: teamName }).catch(() => {}),
     grow: async () => {
       if (workspace) await ravvel.workspace.pick(workspace.id).catch(() => {})
-      deps.openMembers()
+      deps.invite()
     },
   }
   return {

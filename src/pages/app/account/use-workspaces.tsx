@@ -23,7 +23,7 @@ export function useWorkspaces(account: AccountView | null, isOpen: boolean, go: 
   const joinCard = useJoinCard(personId, () => go('home'))
   const teamNudge = useTeamNudge(account?.teamNudge, {
     showDomain: joinCard.show,
-    openMembers: () => go('workspace', 'members'),
+    invite: () => go('workspace', 'invite'),
   })
   // The next person starts without the dialogs of the last.
   useEffect(() => setStep(null), [personId])
