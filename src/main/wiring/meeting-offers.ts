@@ -52,7 +52,10 @@ export function wireMeetingOffers(
       return { scheduled: scheduled || starts, joined: autoDetected || starts, autoDetected }
     },
     silencedApps: () => settings.get().silencedMeetingApps,
-    recording: () => (recorder.current === null ? null : { meetingId: recorder.currentMeetingId }),
+    recording() {
+      const { current, currentMeetingId: meetingId, currentCalendarEventId: calendarEventId } = recorder
+      return current === null ? null : { meetingId, calendarEventId }
+    },
     calendarEvents: () => connectedCalendar(parts, personId()),
     localCalendarEvents: calendar.events,
     changed(meeting, isNew) {

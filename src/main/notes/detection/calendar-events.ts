@@ -146,15 +146,20 @@ const eventAt = (events: DetectorCalendarEvent[], at: number): DetectorCalendarE
   events.filter((event) => isJoinedAt(event, at)).at(-1) ?? null
 
 interface CallClues {
+  bundleId: string
   meetingId: string | null
   platform: string
 }
 
-/** The event that announced a call: by the meeting's id when that is clear, else by the time. */
+/**
+ * The event that announced a call: by the meeting's id when that is clear, else by the time. Then it is none that was
+ * recorded in another application: the notes would go to the guests of that call.
+ */
 export function matchEventForApp(
   events: DetectorCalendarEvent[],
-  { meetingId, platform }: CallClues,
+  { bundleId, meetingId, platform }: CallClues,
   now: number,
+  recordedIn: ReadonlyMap<string, string>,
 ): DetectorCalendarEvent | null {
   const held = events.filter(isHeld)
   const own = normalizePlatform(platform)
@@ -166,7 +171,9 @@ export function matchEventForApp(
       event.startsAt <= now + 60 * MINUTE &&
       event.endsAt >= now - 60 * MINUTE,
   )
-  return same.length === 1 ? same[0]! : eventAt(held, now)
+  if (same.length === 1) return same[0]!
+  const open = held.filter((event) => (recordedIn.get(eventKey(event)) ?? bundleId) === bundleId)
+  return eventAt(open, now)
 }
 
 /**

@@ -33,7 +33,9 @@ export interface Situation {
   wants: { scheduled: boolean; joined: boolean; autoDetected: boolean }
   silenced: readonly string[]
   /** The call that is being recorded; null while nothing is. */
-  recording: { meetingId: string | null } | null
+  recording: { meetingId: string | null; calendarEventId: string | null } | null
+  /** By the key of an event whose call was recorded: the application. */
+  recordedIn: ReadonlyMap<string, string>
 }
 
 export const appKey = (bundleId: string): string => `app:${bundleId}`
@@ -65,11 +67,11 @@ const hidesAt = ({ startsAt }: DetectorCalendarEvent): number => startsAt + PRE_
 
 /** The person has gone on to another call while the first is still being recorded. */
 function otherCall(situation: Situation, recorded: string | null): DetectedMeeting | null {
-  const { calls, events, silenced, wants, isDismissed, now } = situation
+  const { calls, events, silenced, wants, isDismissed, recordedIn, now } = situation
   if (!recorded) return null
   for (const call of calls.filter(isLive)) {
     if (!call.meetingId || call.meetingId === recorded.toLowerCase()) continue
-    const event = matchEventForApp(events, call, now)
+    const event = matchEventForApp(events, call, now, recordedIn)
     if (!(event ? wants.joined : wants.autoDetected)) continue
     const key = event ? eventKey(event) : `${appKey(call.bundleId)}:${call.meetingId}`
     if (silenced.includes(call.bundleId) || isDismissed(key)) continue
@@ -79,11 +81,11 @@ function otherCall(situation: Situation, recorded: string | null): DetectedMeeti
 }
 
 function callToOffer(situation: Situation, due?: DetectorCalendarEvent): DetectedMeeting | null {
-  const { calls, events, silenced, since, wants, isDismissed, offered, now } = situation
+  const { calls, events, silenced, since, wants, isDismissed, offered, recordedIn, now } = situation
   for (const call of calls.filter(isLive)) {
     if (silenced.includes(call.bundleId) || isDismissed(appKey(call.bundleId))) continue
     const hasLasted = now - (since.get(call.bundleId) ?? now) >= IMPROMPTU_DELAY_MS
-    const event = matchEventForApp(events, call, now)
+    const event = matchEventForApp(events, call, now, recordedIn)
     if (!event) {
       if (wants.autoDetected && hasLasted && !due) return fromCall(call, now)
       continue

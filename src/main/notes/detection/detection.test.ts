@@ -14,7 +14,7 @@ import {
   parseCalendarEvent,
 } from './calendar-events'
 import { impromptuTitle } from './choice'
-import { MeetingDetectionController } from './detector'
+import { type DetectorDeps, MeetingDetectionController } from './detector'
 import { extractMeetingIdentity, formatJoinUrl } from './meeting-links'
 import { buildPreviewMeeting, dispatchPromptAction, type PromptHooks } from './prompt-actions'
 
@@ -128,7 +128,7 @@ it('finds the event of a call by its id, else by the time', async () => {
     event('Now', NOON - MINUTE),
   ]
   const match = (meetingId: string | null, events: DetectorCalendarEvent[]) =>
-    matchEventForApp(events, { meetingId, platform: 'zoom' }, NOON)?.title
+    matchEventForApp(events, call('zoom', { meetingId }), NOON, new Map())?.title
   expect(match('m1', [early, now])).toBe('Early')
   expect(match('m1', [early, { ...early, title: 'Twin' }, now])).toBe('Now')
   expect(match(null, [early])).toBeUndefined()
@@ -169,7 +169,7 @@ function detection(events: DetectorCalendarEvent[] | null = []) {
     told,
     events,
     person: 'ada' as string | null,
-    recording: null as { meetingId: string | null } | null,
+    recording: null as ReturnType<DetectorDeps['recording']>,
     silenced: [] as string[],
     wants: { scheduled: true, joined: true, autoDetected: true },
     report: (...apps: HelperCall[]) => helper.emit('meetingApps', { apps }),
@@ -258,10 +258,30 @@ it('asks of each call whether the person wants such offers', async () => {
   expect(world.told).toEqual(['both Plans!', '-'])
 })
 
+it('gives the event of a recorded call to no call in another application', async () => {
+  const world = detection([event('Weekly', NOON)])
+  const { told, report, detector, clock } = world
+  await detector.refreshCalendar()
+  report(call('zoom'))
+  world.recording = { meetingId: null, calendarEventId: 'Weekly' }
+  detector.refresh()
+  world.recording = null
+  report()
+  clock.pass(5 * MINUTE)
+  told.length = 0
+  report(call('teams', { name: 'Teams' }))
+  clock.pass(2 * SECOND)
+  expect(told.splice(0)).toEqual(['calls', 'app Teams meeting!'])
+  // The same call may only have been interrupted.
+  report(call('zoom'))
+  clock.pass(2 * SECOND)
+  expect(told.at(-1)).toBe('both Weekly')
+})
+
 it('during a recording, offers only another call than the one that is recorded', () => {
   const world = detection()
   const { told, report, detector } = world
-  world.recording = { meetingId: 'abc' }
+  world.recording = { meetingId: 'abc', calendarEventId: null }
   report(call('meet', { meetingId: 'ABC' }), call('zoom'))
   expect(told.splice(0)).toEqual(['calls'])
   report(call('meet', { meetingId: 'abc' }), call('webex', { meetingId: '77', title: 'Sales' }))

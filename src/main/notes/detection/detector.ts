@@ -5,6 +5,7 @@ import type { HelperLink } from '../../helper/manager'
 import {
   type DetectorCalendarEvent,
   eventKey,
+  eventTrackId,
   matchEventForApp,
   mergeAndDeduplicateEvents,
 } from './calendar-events'
@@ -50,6 +51,7 @@ export class MeetingDetectionController {
   /** By key: when the person waved it away. */
   private readonly dismissed = new Map<string, number>()
   private readonly offered = new Set<string>()
+  private readonly recordedIn = new Map<string, string>()
   private isStarted = false
   private stopWaiting = () => {}
   private stopPolling = () => {}
@@ -80,7 +82,7 @@ export class MeetingDetectionController {
   /** Chooses again, now and whenever time alone may change the choice. */
   refresh(): void {
     this.forgetOldDismissals()
-    this.keepDismissals()
+    this.followCalls()
     const situation = this.situation()
     const meeting = this.mayOffer() ? chooseMeeting(situation) : null
     this.stopWaiting()
@@ -178,6 +180,7 @@ export class MeetingDetectionController {
       wants: wants(),
       silenced: silencedApps(),
       recording: recording(),
+      recordedIn: this.recordedIn,
     }
   }
 
@@ -192,13 +195,14 @@ export class MeetingDetectionController {
   }
 
   /** Long after an event has begun, its call no longer tells that it belongs there. */
-  private keepDismissals(): void {
+  private followCalls(): void {
     const now = this.deps.clock.now()
+    const recorded = this.deps.recording()?.calendarEventId
     for (const call of this.calls.filter(isLive)) {
-      const event = matchEventForApp(this.events, call, now)
-      if (event && this.dismissed.has(eventKey(event))) {
-        this.dismissed.set(appKey(call.bundleId), WHILE_IT_LASTS)
-      }
+      const event = matchEventForApp(this.events, call, now, this.recordedIn)
+      if (!event) continue
+      if (recorded === eventTrackId(event)) this.recordedIn.set(eventKey(event), call.bundleId)
+      if (this.dismissed.has(eventKey(event))) this.dismissed.set(appKey(call.bundleId), WHILE_IT_LASTS)
     }
   }
 
