@@ -213,7 +213,7 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
   it('pastes what was said into a program that hangs while another one reads it', async () => {
     const reader = await windows.readCopies()
     onTestFinished(() => reader.kill())
-    await windows.ask('copy', { formats: [[TEXT, utf16('my own copy')]] })
+    await windows.ask('copy', { byNobody: true, formats: [[TEXT, utf16('my own copy')]] })
     await windows.ask('open', { title: 'Late', kind: 'Letter' })
     await windows.inFront('Late')
     // Until somebody types, the last text counts as standing here: a closed window's number may have come back.

@@ -84,6 +84,9 @@ const put = (format, data) => {
   SetClipboardData(format, memory)
 }
 
+/** A test that fails leaves the others a program that answers. */
+const LONGEST_HANG_MS = 20_000
+
 const actions = {
   /** A dialog with a text field. Return and Escape close it; then it tells what was written, or nothing. */
   open({ title, style = 0, kind = 'Edit' }) {
@@ -130,10 +133,11 @@ const actions = {
   /** Once it has answered, so that a test knows from when on. */
   hang({ ms }) {
     Atomics.store(workerData.hung, 0, 0)
-    setImmediate(() => Atomics.wait(workerData.hung, 0, 0, ms))
+    setImmediate(() => Atomics.wait(workerData.hung, 0, 0, ms ?? LONGEST_HANG_MS))
   },
-  copy({ formats }) {
-    OpenClipboard(boxes.values().next().value?.dialog ?? null)
+  /** `byNobody`: whoever copied is gone, and can't hang. */
+  copy({ formats, byNobody }) {
+    OpenClipboard((!byNobody && boxes.values().next().value?.dialog) || null)
     EmptyClipboard()
     for (const [name, data] of formats) put(Number(name) || RegisterClipboardFormatW(name), data)
     CloseClipboard()
