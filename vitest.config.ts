@@ -68,8 +68,6 @@ export default defineConfig({
         test: {
           name: 'whole',
           include: WHOLE_RUNS,
-          // A key or a sound that a busy desktop has lost comes at the second time; a fault doesn't go away.
-          retry: 1,
           globalSetup: 'scripts/test-setup.mjs',
           sequence: { groupOrder: 1 },
         },
