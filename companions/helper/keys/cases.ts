@@ -28,6 +28,11 @@ export const CASES: Array<[what: string, script: string, heard: string, hotkey?:
     '+rightAlt 90 -rightAlt 400 +rightAlt 90 -rightAlt',
     'pressStart, release, tap, pressStart, release, tap',
   ],
+  [
+    'two taps with Escape between them',
+    '+rightAlt 50 -rightAlt 50 +Escape 50 -Escape 50 +rightAlt 50 -rightAlt',
+    'pressStart, release, tap, escape, pressStart, release, tap',
+  ],
   ['typing with the key', '+rightAlt 50 +Q 50 -Q +W -W -rightAlt', 'pressStart, cancel'],
   ['typing during a hold', '+rightAlt 400 +Q -Q -rightAlt', 'pressStart, holdStart, cancel'],
   ['Escape during a hold', '+rightAlt 400 +Escape -Escape -rightAlt', 'pressStart, holdStart, escape'],

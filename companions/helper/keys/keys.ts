@@ -94,9 +94,13 @@ export function nextKeys(state: KeyState, input: KeyInput, watched: Watched): Ke
 }
 
 function keyDown(before: KeyState, key: Key, at: number, watched: Watched): KeyStep {
+  // Taps with another key between them are no double tap: after Escape, the second one begins a new dictation.
+  const state =
+    typeof key === 'number'
+      ? { ...before, tappedAt: Number.NEGATIVE_INFINITY }
+      : { ...before, held: [...before.held, key] }
   // Escape ends a press by its own meaning: a dictation that it cancels can be brought back.
-  if (key === ESCAPE) return { state: { ...before, press: null }, out: [{ escape: true }] }
-  const state = typeof key === 'number' ? before : { ...before, held: [...before.held, key] }
+  if (key === ESCAPE) return { state: { ...state, press: null }, out: [{ escape: true }] }
   const shortcut = watched.shortcuts.find((candidate) => completes(candidate, key, state.held))
   if (shortcut) {
     const { name } = shortcut
