@@ -246,6 +246,20 @@ it('makes one offer of a call and its event, also without a network, and none fo
   expect(told).toEqual(['no calls', 'calls', 'app Zoom meeting!'])
 })
 
+it('takes the next call for its own event, also right after one whose offer is dealt with', async () => {
+  const next = NOON + 30 * MINUTE
+  const { clock, told, detector, report } = detection([event('Plans', NOON), event('Sales', next)])
+  await detector.refreshCalendar()
+  report(call('zoom'))
+  detector.dismiss(`cal:Plans:${NOON}`)
+  clock.pass(next - NOON)
+  report()
+  told.length = 0
+  report(call('zoom'))
+  clock.pass(2 * SECOND)
+  expect(told.at(-1)).toBe('both Sales')
+})
+
 it('asks of each call whether the person wants such offers', async () => {
   const world = detection([event('Plans', NOON + 30 * SECOND)])
   world.wants = { scheduled: false, joined: true, autoDetected: false }

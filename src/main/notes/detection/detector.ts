@@ -140,9 +140,7 @@ export class MeetingDetectionController {
       if (live.has(bundleId)) continue
       this.since.delete(bundleId)
       this.forgetOffers(appKey(bundleId))
-      if (this.dismissed.get(appKey(bundleId)) === WHILE_IT_LASTS) {
-        this.dismissed.set(appKey(bundleId), clock.now())
-      }
+      if (this.dismissed.get(appKey(bundleId)) === WHILE_IT_LASTS) this.dismissed.delete(appKey(bundleId))
     }
     for (const bundleId of live) {
       if (!this.since.has(bundleId)) this.since.set(bundleId, clock.now())
