@@ -31,7 +31,6 @@ function openHome(answers: Record<string, () => Promise<unknown>> = {}) {
       timeSaved: () => null,
       homeSummary: () => null,
       sumDictations: () => null,
-      listen: () => null,
       wordCount: () => 1,
       list: async (limit: number) => [said].slice(0, limit),
       getSetting: async (key: string) => state.stored.get(key) ?? null,
@@ -60,6 +59,7 @@ function openHome(answers: Record<string, () => Promise<unknown>> = {}) {
     },
     hotkey: () => 'right Alt',
     notes: () => state.notes,
+    begun: async () => [],
     pokeSync() {},
   } as unknown as HomeDeps)
   return { home, state, said }

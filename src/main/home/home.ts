@@ -27,15 +27,14 @@ export interface HomeDeps {
   service: Pick<ServiceClient, 'json'>
   hotkey(): string
   notes(workspaceId: string): Promise<LocalNote[]>
+  /** What the person was listening to, the last played first. */
+  begun(): Promise<CurrentListenItem[]>
   pokeSync(): void
   now?(): number
 }
 
 /** Figures come from the newest dictations; more would hold up the keys. */
 const MOST_DICTATIONS = 5000
-const LISTENING_WPM = 170
-/** Nobody plays more in the time for which Home offers to go on. */
-const MOST_BEGUN = 20
 /** A range that was just picked comes before what the service still says. */
 const OWN_PICK_MS = 15_000
 
@@ -61,9 +60,10 @@ export class Home {
     const now = this.now()
     const { status, name, email, hasMobileDevice, workspace, personId } = account()
     const person = status === 'signedIn' ? personId : null
-    const [event, remote] = await Promise.all([
+    const [event, remote, begun] = await Promise.all([
       this.nextMeeting(person),
       this.serviceSummary(person, workspace?.id ?? null, now),
+      this.deps.begun(),
     ])
     const { readRate, milestoneSeen, notesSeenAt } = settings.get()
     const history = store.timeSaved(now) ? [] : await store.list(MOST_DICTATIONS)
@@ -92,7 +92,7 @@ export class Home {
       milestoneSeen,
       readyNote: readyNote(notes, notesSeenAt),
       meeting: event,
-      begun: this.begunListenItems(),
+      begun,
     })
     if (view.milestone !== null) settings.remember({ milestoneSeen: view.milestone })
     return { ...view, nextMeeting: event && view.next?.kind === 'meeting' ? meetingOf(event) : null }
@@ -150,17 +150,6 @@ export class Home {
       // What was picked meanwhile is newer than the answer.
       return this.pick && this.pick !== pick ? { ...summary, preferredRange: this.pick.range } : summary
     })
-  }
-
-  /** What the person was listening to, the last played first. */
-  private begunListenItems(): CurrentListenItem[] {
-    const begun = this.deps.store.listen()?.listenRows('in_progress', null, MOST_BEGUN).items ?? []
-    return begun
-      .filter(({ positionChars, bodyLength }) => positionChars < bodyLength)
-      .map(({ id, title, wordCount, positionChars, bodyLength, updatedAt }) => {
-        const progress = positionChars / bodyLength
-        return { id, title, leftMinutes: (wordCount * (1 - progress)) / LISTENING_WPM, updatedAt, progress }
-      })
   }
 }
 

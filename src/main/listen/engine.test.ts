@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import type { ListenBook } from '@ravvel/contract/listen-books'
 import { afterEach, expect, it, vi } from 'vitest'
 import * as core from '../../../companions/core'
+import { homeResume } from '../../shared/home/next-thing'
 import { chunksOf, json, refused, startListenService } from './testing/listen-service'
 import { openForTest } from './testing/open'
 
@@ -247,6 +248,22 @@ it('the library is told once when the length of its books is known, and not when
   // Home reads it there.
   const [row] = later.hub.listen()!.listenRows(null, null, 1).items
   expect(row).toMatchObject({ wordCount: 9000, bodyLength: SECTIONS.join('').length })
+})
+
+it('Home and the list say the same of what is left', async () => {
+  await start()
+  const draft = serveBook()
+  const engine = open()
+  const { library, books } = engine
+  await books.get(BOOK)
+  const text = await addText(engine, 'Two words. '.repeat(1500))
+  const book = await library.add(async () => draft as never)
+  await library.saveProgress(text.id, 3300, false)
+  await library.saveProgress(book.id, 20, false)
+  const { rows } = await library.list('')
+  expect(rows.find(({ id }) => id === text.id)!.left).toBe('16 min left')
+  for (const item of await library.begun())
+    expect(homeResume([item], Date.now())?.left).toBe(rows.find(({ id }) => id === item.id)!.left)
 })
 
 it('the computer reads what the service has no voice for, on and off the network', async () => {

@@ -2,7 +2,8 @@ import type { ListenGroup, ListenItemRow, ListenListRow } from '@ravvel/contract
 import { currentListenSource, type ListenChunk, type ListenDraft } from '@ravvel/contract/listen'
 import type { ListenFileDraft } from '@ravvel/contract/listen-books'
 import { listenDownloadEstimate } from '@ravvel/contract/listen-downloads'
-import { listenRows, WORDS_PER_MINUTE } from '../../shared/listen/rows'
+import type { CurrentListenItem } from '../../shared/home/next-thing'
+import { lengthOf, listenRows, WORDS_PER_MINUTE } from '../../shared/listen/rows'
 import type {
   ListenDownloads as DownloadsView,
   ListenList,
@@ -52,6 +53,8 @@ const GROUPS: ReadonlyArray<{ group: ListenGroup; size: number }> = [
 ]
 
 const MOST_QUERY = 500
+/** Nobody plays more in the time for which Home offers to go on. */
+const MOST_BEGUN = 20
 const MOST_CHUNK_LISTS = 64
 const SYNC_WHILE_PLAYING_MS = 60_000
 
@@ -94,6 +97,19 @@ export class ListenLibrary {
     if (!this.deps.store()) return { signedIn, available: false, rows: [] }
     const wordsPerMinute = await this.deps.voices.wordsPerMinute()
     return { signedIn, available: true, rows: this.rowsOf(this.items(), { query, wordsPerMinute }) }
+  }
+
+  /** What the person was listening to, the last played first. */
+  async begun(): Promise<CurrentListenItem[]> {
+    const items = this.deps.store()?.listenRows('in_progress', null, MOST_BEGUN).items ?? []
+    if (items.length === 0) return []
+    const wordsPerMinute = await this.deps.voices.wordsPerMinute()
+    const books = this.deps.books.totals(items)
+    return items.map((item) => {
+      const { minutes, heard } = lengthOf(item, { wordsPerMinute, book: books.get(item.id) })
+      const { id, title, updatedAt } = item
+      return { id, title, updatedAt, leftMinutes: minutes * (1 - heard), progress: heard }
+    })
   }
 
   get(id: string): ListenItemRow | null {

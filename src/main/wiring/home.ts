@@ -15,5 +15,6 @@ export const wireHome = (parts: Parts): Home =>
     service: new ServiceClient(parts.service, personOnly(parts.service.auth)),
     hotkey: () => hotkeyInSentence(parts.settings.get().hotkey, process.platform),
     notes: async (workspaceId) => (await parts.notes.store.page(workspaceId, LATEST)).notes,
+    begun: () => parts.listen.library.begun(),
     pokeSync: () => parts.sync.poke(),
   })

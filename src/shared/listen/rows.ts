@@ -55,17 +55,27 @@ interface RowOptions {
   book?: BookTotals
 }
 
+/** How many minutes the whole item takes, and which share of it was heard, from 0 to 1. */
+export function lengthOf(
+  { wordCount, bodyLength, positionChars }: ListenListRow,
+  { wordsPerMinute = WORDS_PER_MINUTE, rate = 1, book }: RowOptions,
+): { minutes: number; heard: number } {
+  const chars = book?.chars ?? bodyLength
+  return {
+    minutes: (book?.minutes ?? wordCount / wordsPerMinute) / rate,
+    heard: chars > 0 ? Math.min(1, positionChars / chars) : 0,
+  }
+}
+
 /** An item as the library lists it. */
 export function rowOf(
   item: ListenListRow,
-  { wordsPerMinute = WORDS_PER_MINUTE, rate = 1, faviconUrl = null, book }: RowOptions = {},
+  { wordsPerMinute, rate = 1, faviconUrl = null, book }: RowOptions = {},
 ): ListenRow {
-  const { id, title, originalTitle, sourceUrl, positionChars, bodyLength, wordCount } = item
+  const { id, title, originalTitle, sourceUrl } = item
   const { kind, source } = listenSourceLabel(sourceUrl)
   const group = groupOf(item)
-  const minutes = (book?.minutes ?? wordCount / wordsPerMinute) / rate
-  const chars = book?.chars ?? bodyLength
-  const heard = chars > 0 ? Math.min(1, positionChars / chars) : 0
+  const { minutes, heard } = lengthOf(item, { wordsPerMinute, rate, book })
   const isBegun = group === 'In progress'
   // Its item holds only the beginning of a book, and so nothing that tells its length.
   const isLengthKnown = book !== undefined || !listenBookOf(sourceUrl && currentListenSource(sourceUrl))
