@@ -1,4 +1,5 @@
 import { capital } from '../text/rules'
+import { isSmall } from '../text/small-words'
 import { type Decision, decisionsIn, questionsIn, type Task, tasksIn } from './findings'
 import { lookUp, WHEN } from './lookup'
 import { inEnglish } from './offered'
@@ -137,9 +138,10 @@ const sentencesOf = <S extends Sentence>(readings: Reading<S>[]): S[] =>
 function telling<S extends Sentence>(readings: Reading<S>[], count: number): Point<S>[] {
   const most = Math.max(1, Math.ceil(count / readings.length))
   return readings.flatMap(({ sentences }) => {
-    const found = new Set<Sentence>(
-      [...tasksIn(sentences), ...decisionsIn(sentences)].map(({ said }) => said),
-    )
+    const found = new Set([
+      ...tasksIn(sentences).flatMap(({ said, promised = said }) => [said, promised]),
+      ...decisionsIn(sentences).map(({ said }) => said),
+    ])
     const rest = sentences.filter((it) => !found.has(it) && !isQuestion(it))
     return mostTelling(rest, most).map((said) => ({ text: quoted(said), said }))
   })
@@ -182,7 +184,7 @@ function ofSomebody<S extends Sentence>(readings: Reading<S>[], question: string
   const isTheirs = (owner: string | null) =>
     others ? owner !== 'You' && owner !== null : owner?.toLowerCase() === name.toLowerCase()
   const points = tasksOf(readings).filter(({ owner }) => isTheirs(owner))
-  const shown = others ? 'they' : capital(name)
+  const shown = others ? 'they' : /^(?:the|my|our|your) /i.test(name) ? name : capital(name)
   return {
     lead: `${capital(shown)} agreed to:`,
     points,
@@ -410,7 +412,7 @@ const withoutUnnamed = <S extends Sentence>(reading: Reading<S>): Reading<S> => 
 
 /** A finding as the others read or hear it, in whose words it may have been said. */
 const toOthers = ({ words, said, amongOthers }: Task | Decision, readers = THEIR_WORDS_TO_THEM): string =>
-  (isOthers(said) ? retold(words, amongOthers ? WORDS_AMONG_OTHERS : readers) : words).replace(/[.?!]+$/, '')
+  isOthers(said) ? retold(words, amongOthers ? WORDS_AMONG_OTHERS : readers) : words
 
 function stepFor({ owner }: Task, what: string, isToSeveral: boolean): string {
   if (owner === 'You') return `I will ${lower(what)}`
@@ -433,7 +435,9 @@ function asMessage<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
 }
 
 const lower = (text: string): string =>
-  /^(?:I\b|\p{Lu}{2})/u.test(text) ? text : text.charAt(0).toLowerCase() + text.slice(1)
+  !/^\p{Lu}{2}/u.test(text) && isSmall(text.split(' ', 1)[0]!)
+    ? text.charAt(0).toLowerCase() + text.slice(1)
+    : text
 
 /** What is said about the same as the question. */
 function lookedUp<S extends Sentence>(readings: Reading<S>[], question: string): Draft<S> {

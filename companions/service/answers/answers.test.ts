@@ -77,12 +77,14 @@ describe('a question about a talk', () => {
 
   it.each([
     ['预算是多少？', 'Tom: 新网站的预算是五万元。'],
-    ['谁负责设计？', 'You: 谁负责设计？ – Tom: 李明负责设计。'],
+    ['谁负责设计？', 'Tom: 李明负责设计。'],
     ['家賃はいくらですか？', 'Tom: 倉庫の家賃は月に八十万円です。'],
+    ['价格是多少？', 'Tom: 价格定在三百元。'],
   ])('is answered where words have no blanks between them: %s', (question, found) => {
     const sentences = [
       ...said('You', '大家好。', '谁负责设计？'),
       ...said('Tom', '李明负责设计。', '新网站的预算是五万元。', '倉庫の家賃は月に八十万円です。'),
+      ...said('Tom', '价格定在三百元。'),
     ]
     expect(answer(question, [{ title: null, sentences }]).answer).toBe(found)
   })
@@ -92,7 +94,12 @@ describe('a question about a talk', () => {
       {
         title: 'Meeting notes',
         sentences: [
-          ...said('You', 'The server costs forty dollars a month.', 'We decided to send you our old server.'),
+          { text: 'To-do: Getränke bestellen', source: null },
+          ...said(
+            'You',
+            'The server costs forty dollars a month.',
+            'We decided to send you our old server, right?',
+          ),
           ...said(
             other,
             'I was sick on Monday and Tuesday.',
@@ -106,7 +113,8 @@ describe('a question about a talk', () => {
     expect(subject).toBe('Follow-up on our meeting')
     expect(named).toContain('- The server costs forty dollars a month.')
     expect(named).toContain('- Tom: I was sick on Monday and Tuesday.')
-    expect(named).toContain('- Send you our old server')
+    expect(named).toContain('- Send you our old server\n')
+    expect(named).toContain('- We: Getränke bestellen\n')
     expect(named).toContain('- Tom: call me when you are back')
     expect(named).not.toContain('before we come')
     const unnamed = talk('Speaker 2')

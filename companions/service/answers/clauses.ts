@@ -74,3 +74,8 @@ function withTimeLast(clause: string): string {
   const when = HAS_CAPITAL.test(time) ? time : time.charAt(0).toLowerCase() + time.slice(1)
   return HAS_PARTS.test(words) ? words + mark : `${words} ${when}${mark}`
 }
+
+const ENDS_WITH_TIME = new RegExp(` ${TIME}$`, 'iu')
+
+/** The time at the end of what somebody will do, with the blank before it. */
+export const timeIn = (words: string): string => ENDS_WITH_TIME.exec(words)?.[0] ?? ''

@@ -12,8 +12,24 @@ const VERBS = oneOf(`
 const PHRASES =
   '(?:have a (?:look|word)|let (?:\\p{L}+ ){1,3}know|open (?:an?|the) (?:account|case|issue|ticket)|see (?:if|whether|what)|(?:speak|talk) (?:to|with)|work on)'
 /** Done as soon as it is said, or no deed at all. */
-const NO_ERRAND =
-  '(?:add (?:that|one|something)|ask you|call (?:it|this|that)|get (?:going|to work|up)|give (?:you )?an example|look forward|make (?:it|sense)|put it (?:this|that|another)|share (?:my|the|your) screen|take (?:that|you|an? (?:break|moment|seat|second|step))|talk to you|tell (?:me|us|you))'
+const NO_ERRAND = `(?:${[
+  'add (?:that|one|something)',
+  'ask you',
+  'call (?:it|this|that)',
+  'get (?:going|started|to work|up|used)',
+  'give an example',
+  'give (?:me|us) (?!(?:a (?:call|copy|list|quote)|access|feedback|that|the|these|those)\\b)',
+  'give you (?:an? (?:brief|little|quick|short) |an? (?:example|idea|minute|moment|overview|second)|some (?:background|context)|\\w+ (?:examples|minutes))',
+  'look forward',
+  'make (?:it|sense)',
+  'put (?:it (?:this|that|another)|you (?:on|through))',
+  'share (?:my|the|your) screen',
+  'take (?:your time|that|you|an? (?:break|moment|seat|second|step|while))',
+  'take (?:about |only |just |another )?(?:an? (?:day|hour|month|week|year)|[\\w-]+ (?:minutes|hours|days|weeks|months|years))',
+  'talk to you',
+  'tell (?:me|us|you)',
+  '\\p{L}+ (?:myself|yourself)',
+].join('|')})`
 
 /** What people say on the way to the verb. */
 export const READY =
@@ -23,7 +39,7 @@ export const ERRAND = `(?<task>(?!${NO_ERRAND}\\b)(?:${VERBS}|${PHRASES})\\b.*)`
 /** These happen at once, or are a fact; only with a day to do them are they a task. */
 export const WORK = `(?<task>${oneOf('install join move open present run show start talk try work')} .*)`
 /** For the speaker, and so no question about what is possible. */
-export const FAVOUR = `(?<task>${oneOf('bring forward get give send Bring Forward Send')} (?:me|us)\\b.*)`
+export const FAVOUR = `(?<task>${oneOf('bring forward get send Bring Forward Send')} (?:me|us)\\b.*)`
 /** "Can you send files?" asks what is possible, "Can you send the files?" wants them. */
 export const ONE_THING = '(?!\\p{L}+ (?!this|us|his|its)\\p{Ll}+s\\b)'
 /** What is always so is nobody's next step. */

@@ -47,6 +47,12 @@ it.each([
     'Send them the plan (You)',
     'Check it (You)',
   ],
+  // A promise may only repeat what was asked.
+  ['Can you call the hotel? | Yes, I’ll call them tomorrow.', 'Call the hotel tomorrow (Tom)'],
+  ['We need to book a hotel. | I’ll book one.', 'Book a hotel (Tom)'],
+  ['Can you call the hotel? | Yes, and I’ll call Anna.', 'Call the hotel (Tom)', 'Call Anna (Tom)'],
+  ['The door is broken. True. | I’ll ask them.', 'Ask them: “The door is broken” (Tom)'],
+  ['Hi. | Could you send us the contract, please? | Sure.', 'Send them the contract (You)'],
   // All others of a call are one voice.
   ['Hi. | Could you send me your slides? Sure, tonight.', 'Send them their slides (Tom)'],
   [
@@ -112,6 +118,11 @@ it.each([
   'And you will take a day off this week?',
   'Anna, could you book the room? | I can’t, sorry.',
   'Hi. | Could you book the room? No, I’m away.',
+  'Hi. | Ruth, could you bring your camera? I’d love to, but it’s broken.',
+  'Could you write the report? | I am afraid I’m on holiday.',
+  'Just give me a second. Can you give me your address? | Sure. Could you introduce yourself?',
+  'I’ll give you a quick overview. Phase Two will take three weeks.',
+  'Can you sort the list? | Yes, it’s in the menu.',
 ])('makes no task of %s', (said) => expect(tasks(said)).toEqual([]))
 
 it.each([
@@ -142,4 +153,5 @@ it.each([
   'Let’s cancel the trip. | No, wait.',
   'The oven broke. We agreed to close for a week, and I cried.',
   'Decision-making takes time.',
+  'Let’s go with that.',
 ])('makes no decision of %s', (said) => expect(decisions(said)).toEqual([]))

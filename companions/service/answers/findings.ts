@@ -1,6 +1,6 @@
 import { capital } from '../text/rules'
 import { SMALL_WORDS } from '../text/small-words'
-import { type Claim, claimsIn } from './clauses'
+import { type Claim, claimsIn, timeIn } from './clauses'
 import { ERRAND, FAVOUR, ONCE, ONE_THING, READY, WORK } from './errands'
 import { OWN_WORDS_IN_NOTES, retold, THEIR_WORDS_IN_NOTES, WORDS_AMONG_OTHERS } from './retold'
 import { isQuestion, type Sentence, subjectsOf, wordsIn } from './sentences'
@@ -18,6 +18,8 @@ interface Finding<S extends Sentence> {
 export interface Task<S extends Sentence = Sentence> extends Finding<S> {
   /** "You", another speaker, or a name that was said; null when it was nobody in particular. */
   owner: string | null
+  /** Where its owner took it on, in words that add nothing but a day. */
+  promised?: S
 }
 
 export type Decision<S extends Sentence = Sentence> = Finding<S>
@@ -104,16 +106,23 @@ const STORY = /\b(?:broke|burst|cried|died)\b/i
 const LEAD = '^(?:(?:oh|well|um|uh|hm+|sorry|actually)\\b[,.]? *)*'
 /** "No, that's perfect" refuses nothing, nor does "No rush". */
 const NO = `(?:nope\\b|no(?:[.!…]*$| (?:way|need|time|thanks|I|we)\\b|,(?!(?:,? (?!not\\b)[\\w'’]+){0,3}? (?:perfect|great|fine|(?<!no )good|problem|rush)\\b)))`
-const SAID_NO = new RegExp(LEAD + NO, 'i')
+/** Only who was asked says so. "I can't find it" may be why another one asks. */
+const SAID_NO = new RegExp(
+  `${LEAD}(?:${NO}|I(?:['’]m| am) afraid\\b|I(?:['’]d| would) love to,? but|I (?:really )?(?:can['’]?t|cannot)(?: today)?(?:[.,!]|$))`,
+  'i',
+)
 const REFUSED = new RegExp(
   `${LEAD}(?:${NO}|never\\b|I (?:really )?don['’]t (?:want|agree|think (?:so|that|it|we|I can))\\b|not (?:really|now|this)\\b)`,
   'i',
 )
 /** Means no to a request, and nothing to what somebody else will do. */
 const UNABLE = new RegExp(
-  `${LEAD}(?:I['’]m afraid|unfortunately|I (?:really )?(?:can['’]?t|cannot|won['’]t|don['’]t have time)|not (?:today|me|I)\\b)`,
+  `${LEAD}(?:unfortunately|I (?:really )?(?:can['’]?t|cannot|won['’]t|don['’]t have time)|not (?:today|me|I)\\b)`,
   'i',
 )
+/** "Can you sort the list?" – "Yes, it's in the menu": that was a question, and nobody has to do it. */
+const IS_SO =
+  /^(?:yes|yeah|sure)[,.]? (?:it(?:['’]s| is| was| works)|there|that['’]s possible|we do\b|you can\b)/i
 const AGREED =
   /^(?:(?:oh|well|um|uh)\b[,.]? *)*(?:yes|yeah|yep|okay|ok|sure|agreed|exactly|absolutely|definitely|right|good (?:idea|point)|great|perfect|fine|all right|alright|sounds good|I agree|deal|let['’]s)\b(?!.*\bbut\b)/i
 const SURE = 'yes|yeah|yep|sure|of course|no problem|will do|gladly'
@@ -150,21 +159,64 @@ export function tasksIn<S extends Sentence>(sentences: S[]): Task<S>[] {
     return claimsIn(said.text).flatMap((claim): Task<S>[] => {
       const found = taskIn(claim, said.text, isAgreed, names)
       if (!found) return []
-      const { owner, name, task } = found
-      if (owner === 'listener' && (UNABLE.test(reply) || SAID_NO.test(echoOf(sentences, at)))) return []
+      const { owner, name } = found
+      if (owner === 'listener' && isDeclined(sentences, at)) return []
       const owners = {
         speaker: said.speaker ?? 'You',
         listener: askedOf(sentences, at, name, speakers),
         named: name,
         nobody: null,
       }
-      const amongOthers = !speakers.includes('You') || (owner === 'listener' && owners.listener !== 'You')
+      const isMine = owner === 'listener' && owners.listener === 'You'
+      const task = bare(found.task)
+      // Whoever is asked is none of "us".
+      const words = isMine ? task.replace(/^(\p{L}+) us\b/u, '$1 me') : task
+      const amongOthers = !speakers.includes('You') || (owner === 'listener' && !isMine)
       const text =
-        asNote(task, said.speaker, amongOthers) + contextOf(task, sentences.slice(Math.max(0, at - 3), at))
-      return [{ text, words: task, owner: owners[owner], said, amongOthers }]
+        asNote(words, said.speaker, amongOthers) + contextOf(words, sentences.slice(Math.max(0, at - 3), at))
+      return [{ text, words, owner: owners[owner], said, amongOthers }]
     })
   })
-  return withoutRepeats(tasks)
+  return withoutRepeats(withoutPromises(tasks, sentences))
+}
+
+/** Whether a request led to nothing. */
+function isDeclined(sentences: Sentence[], at: number): boolean {
+  const reply = replyTo(sentences, at)
+  return [SAID_NO, UNABLE, IS_SO].some((it) => it.test(reply)) || SAID_NO.test(echoOf(sentences, at))
+}
+
+/** So soon after a request somebody takes it on. */
+const SOON = 4
+
+/** "Yes, I'll call them tomorrow" adds no more than a day to "Can you call the hotel?" */
+function withoutPromises<S extends Sentence>(tasks: Task<S>[], sentences: S[]): Task<S>[] {
+  const kept: Task<S>[] = []
+  for (const task of tasks) {
+    const asked = kept.at(-1)
+    if (
+      asked &&
+      isPromiseOf(asked, task) &&
+      sentences.indexOf(task.said) <= sentences.indexOf(asked.said) + SOON
+    )
+      kept.splice(-1, 1, promised(asked, task))
+    else kept.push(task)
+  }
+  return kept
+}
+
+function isPromiseOf(asked: Task, { words, owner, said }: Task): boolean {
+  const deed = (words: string) => words.split(' ', 1)[0]!.toLowerCase()
+  if (owner !== said.speaker || owner !== (asked.owner ?? owner) || deed(words) !== deed(asked.words))
+    return false
+  const known = subjectsOf(asked.words)
+  return subjectsOf(words.slice(0, words.length - timeIn(words).length)).every((it) => known.includes(it))
+}
+
+function promised<S extends Sentence>(asked: Task<S>, { words, owner, said }: Task<S>): Task<S> {
+  const time = timeIn(asked.words) ? '' : timeIn(words)
+  const text = asked.text.replace(/(?=: “|$)/, time)
+  return { ...asked, text, words: asked.words + time, owner, promised: said }
 }
 
 /** "Book the room (Tom)", as write-ups list a task. */
@@ -228,7 +280,7 @@ const isWord = (word: string): boolean =>
 
 /** "Ask them" says nothing without what was said before it. */
 function contextOf(task: string, before: Sentence[]): string {
-  const about = subjectsOf(task).length === 0 && before.findLast(({ text }) => subjectsOf(text).length > 0)
+  const about = subjectsOf(task).length === 0 && before.findLast(({ text }) => subjectsOf(text).length > 1)
   return about ? `: “${about.text.replace(/[.]$/, '')}”` : ''
 }
 
@@ -241,7 +293,7 @@ export function decisionsIn<S extends Sentence>(sentences: S[]): Decision<S>[] {
     if (LONG_AGO.test(said.text) || REGRETTED.test(sentences[at + 1]?.text ?? '')) return []
     if (REFUSED.test(replyTo(sentences, at))) return []
     return claimsIn(said.text).flatMap((claim): Decision<S>[] => {
-      const words = decisionIn(claim)
+      const words = bare(decisionIn(claim) ?? '')
       return words && !isAsked(claim.words)
         ? [{ text: asNote(words, said.speaker, amongOthers), words, said, amongOthers }]
         : []
@@ -256,6 +308,8 @@ function decisionIn({ words, isDated }: Claim): string | null {
     const found = said.exec(clause)
     if (!found || (only === 'dated' && !isDated)) continue
     const what = found.groups?.what
+    // "Let's go with that" tells nobody what.
+    if (what && subjectsOf(what).length === 0) return null
     // "We decided not to" loses its sense without its beginning.
     return what?.includes(' ') && !/^(?:not|against|it|that|this)\b/i.test(what) ? what : words
   }
@@ -279,14 +333,15 @@ function withoutRepeats<T extends { text: string }>(found: T[]): T[] {
   })
 }
 
-/** What was said, as its reader would write it down. */
+/** What was said without the small words around it. */
+const bare = (text: string): string =>
+  text
+    .replace(/^(?:please|also|then|just|maybe) /i, '')
+    .replace(/(?:[,;]? (?:please|okay|right|then|if that['’]s okay)|, you know)(?=[.?!]*$)/i, '')
+    .replace(/[.?!]+$/, '')
+
+/** As its reader would write it down. */
 function asNote(text: string, speaker: string | undefined, amongOthers: boolean): string {
   const theirs = amongOthers ? WORDS_AMONG_OTHERS : THEIR_WORDS_IN_NOTES
-  const turned = speaker ? retold(text, speaker === 'You' ? OWN_WORDS_IN_NOTES : theirs) : text
-  return capital(
-    turned
-      .replace(/^(?:please|also|then|just|maybe) /i, '')
-      .replace(/[,;]? (?:please|okay|right|then|you know|if that['’]s okay)(?=[.?!]*$)/i, '')
-      .replace(/[.?!]+$/, ''),
-  )
+  return capital(speaker ? retold(text, speaker === 'You' ? OWN_WORDS_IN_NOTES : theirs) : text)
 }

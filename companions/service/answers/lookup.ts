@@ -56,6 +56,13 @@ function fits([first, ...rest]: Sentence[], wanted: Wanted): boolean {
 const wordsAlike = (text: string): string[] =>
   wordsIn(text).map((word) => (/^(?:i|we|you|he|she|they)$/.test(word) ? 'you' : word))
 
+/** What Chinese and Japanese questions hold beside what they are about. */
+const ASKING = new Set(
+  `是 的 了 在 有 和 吗 嗎 呢 我 你 我们 我們 你们 你們 什么 什麼 什么时候 什麼時候 为什么 為什麼 怎么 怎麼 怎么样 怎麼樣 多少 多久 几 幾
+  几个 幾個 谁 哪 哪里 哪裡 哪儿 哪個 哪个 は が を に で と も の か 何 いつ いくら いくつ どこ どの なぜ 誰 から まで です すか ます まし
+  ました ま した し た てい あり ありま`.split(/\s+/),
+)
+
 /** A text that shares less with the question is about something else; of little words it has to be nearly all. */
 const ENOUGH = 0.4
 const ENOUGH_WORDS = 0.75
@@ -67,7 +74,7 @@ const MOST = 4
 export function lookUp<S extends Sentence>(question: string, talks: S[][]): S[][] {
   const bySubject = subjectsOf(question).length > 0
   const read = bySubject ? subjectsOf : wordsAlike
-  const asked = [...new Set(read(question))]
+  const asked = [...new Set(read(question))].filter((word) => !ASKING.has(word))
   const passages = talks
     .flatMap(passagesIn)
     .map((said) => ({ said, about: new Set(said.flatMap(({ text }) => read(text))) }))

@@ -213,8 +213,9 @@ describe('a write-up', () => {
       attendees: [],
     })
 
-  it('leaves out the marks of typed code, and keeps its lines as they are', () => {
-    const typed = 'Prices\n\n```sql\nselect *\n\n  from price -- todo: all\n```\n\n- Customers'
+  it('leaves out the marks of typed lists and code, and keeps days and lines as they are', () => {
+    const typed =
+      'Prices\n\n```sql\nselect *\n\n  from price -- todo: all\n```\n\n1. Customers\n3. Mai: Messe'
     const { lines, writeup } = upOf([], typed)
     expect(lines.map(({ kind, text }) => `${kind}: ${text}`)).toEqual([
       'heading: Notes',
@@ -222,6 +223,7 @@ describe('a write-up', () => {
       'text: select *',
       'text:   from price -- todo: all',
       'bullet: Customers',
+      'bullet: 3. Mai: Messe',
     ])
     expect(writeup.title).toBe('Prices')
   })

@@ -9,7 +9,7 @@ import type { Service } from '../service'
 import { type Held, held, seenIn } from '../sync/rows'
 import { type MeetingRow, startOf, transcriptOf, writeupOf } from './meetings'
 import { renamed } from './voices'
-import { ACTION_ITEMS, DECISIONS } from './writeup'
+import { ACTION_ITEMS, DECISIONS, marksOf } from './writeup'
 
 /** Where a sentence stands: in a note, and at a time of its recording when it was said. */
 export interface Place {
@@ -43,7 +43,7 @@ export function readingOf({
   writer,
   others,
 }: Omit<Note, 'folderId' | 'lines'>): NoteReading {
-  const written = text.split('\n').flatMap((line) => sentencesIn(lineText(line.replace(MARKS, ''))))
+  const written = text.split('\n').flatMap((line) => sentencesIn(lineText(line.slice(marksOf(line).length))))
   return {
     title: note.title,
     done,
@@ -96,9 +96,6 @@ function underHeadings(lines: EnhancedLine[]): { line: EnhancedLine; heading: En
     return { line, heading }
   })
 }
-
-/** What Markdown puts before a line. */
-const MARKS = /^\s*(?:#{1,6}\s+|>\s*|(?:[-*•+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?)*/u
 
 /** A note as it stands now: what devices have changed since the write-up counts. */
 function noteOf(service: Service, meeting: MeetingRow): Note {

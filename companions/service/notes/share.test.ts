@@ -275,14 +275,16 @@ describe('the guests’ mail', () => {
     meetings.service.pass(11 * 60_000)
     await state()
     const [, mail] = meetings.mails.at(-1)!
-    expect(mail).toContain('- Send anna the list by Friday\n- Call their boss (anna)')
+    expect(mail).toContain('- Send anna the list by Friday\n- Call their boss tonight (anna)')
     const response = await fetch(`${/http\S+/.exec(mail)![0]}/ask`, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
       body: JSON.stringify({ question: 'What do I have to do?' }),
     })
     const { answer } = (await response.json()) as AskAnswer
-    expect(answer).toMatch(/^Action items:\n\n- Send them the list by Friday\n- Call their boss \(anna\)/)
+    expect(answer).toMatch(
+      /^Action items:\n\n- Send them the list by Friday\n- Call their boss tonight \(anna\)/,
+    )
   })
 
   it.each([

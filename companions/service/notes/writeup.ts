@@ -1,3 +1,4 @@
+import { goesOn } from '@ravvel/contract/abbreviations'
 import type { EnhancedLine, EnhanceTemplateId, TranscriptLine, Writeup } from '@ravvel/contract/notes'
 import { lineText } from '@ravvel/markdown'
 import { decisionsIn, questionsIn, tasksIn } from '../answers/findings'
@@ -183,10 +184,9 @@ export function writeUp({ transcript, typed, title, template, attendees }: Mater
   const decisions = eachOnce(decisionsIn(written), decisionsIn(said))
   const tasks = eachOnce(tasksIn(written), tasksIn(said))
 
-  const typedLines = withWhatWasSaid(notes, said, new Set(tasks.map(({ said }) => said)))
-  const used = new Set<Sentence>(
-    [...decisions, ...tasks, ...typedLines.about].map((it) => ('said' in it ? it.said : it)),
-  )
+  const takenOn = tasks.flatMap(({ said, promised = said }): Sentence[] => [said, promised])
+  const typedLines = withWhatWasSaid(notes, said, new Set(takenOn))
+  const used = new Set([...takenOn, ...decisions.map(({ said }) => said), ...typedLines.about])
   const sections = sectionsFor(kind, said, used)
   const found: Record<Finding, EnhancedLine[]> = {
     decisions: under(
@@ -345,11 +345,19 @@ function typedIn(typed: string): EnhancedLine[] {
 }
 
 function noteIn(line: string): EnhancedLine[] {
-  const [, indent = '', marks = '', text = ''] =
-    /^(\s*)((?:#{1,6}\s+|>\s*|(?:[-*•+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?)*)(.*)$/u.exec(line) ?? []
-  const kind = marks.startsWith('#') ? 'heading' : indent.length >= 2 ? 'subbullet' : 'bullet'
-  const words = lineText(text).trim()
-  return words ? [{ kind, text: words, from: 'typed' }] : []
+  const marks = marksOf(line)
+  const kind = marks.trimStart().startsWith('#') ? 'heading' : /^\s{2}/.test(marks) ? 'subbullet' : 'bullet'
+  const text = lineText(line.slice(marks.length)).trim()
+  return text ? [{ kind, text, from: 'typed' }] : []
+}
+
+const MARKS = /^\s*(?:#{1,6}\s+|>\s*|(?:[-*•+]|\d+[.)])\s+(?:\[[ xX]\]\s+)?)*/u
+
+/** What Markdown puts before a line. The number of "3. Mai" belongs to the day. */
+export function marksOf(line: string): string {
+  const [marks] = MARKS.exec(line)!
+  const [number = ''] = /\d+\.\s+$/.exec(marks) ?? []
+  return goesOn(number.trim(), line.slice(marks.length)) ? marks.slice(0, -number.length) : marks
 }
 
 /** Finds at most two sentences that a typed line was about. */
