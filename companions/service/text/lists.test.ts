@@ -5,11 +5,13 @@ it.each([
   ['en', 'To do: book a room, tell Anna what I need.', '- [ ] Book a room\n- [ ] Tell Anna what I need'],
   ['en', 'To do: Call Tom. Write to Anna.', '- [ ] Call Tom\n- [ ] Write to Anna'],
   ['en', 'Please:\nFirst, wash it. Second, boil it. See you.', '1. Wash it\n2. Boil it\n\nSee you.'],
+  ['en', 'What is missing? First, milk. Second, eggs.', '1. Milk\n2. Eggs'],
   ['it', 'Da fare: chiamare Anna, pagare i fornitori.', '- [ ] Chiamare Anna\n- [ ] Pagare i fornitori'],
+  ['fr', 'À faire : appeler Anne, payer le loyer.', '- [ ] Appeler Anne\n- [ ] Payer le loyer'],
   ['ja', 'やること：牛乳を買う、電話する。では、また。', '- [ ] 牛乳を買う\n- [ ] 電話する\n\nでは、また。'],
 ])('lists the tasks of a text in "%s": %s', (language, said, tasks) => {
   const list = language === 'en' ? asEnglishList(said) : asList(said, language)
-  expect(list.slice(list.indexOf('\n') + 1)).toBe(tasks)
+  expect(list).toBe(`${/^.*?[:：?]/.exec(said)}\n${tasks}`)
 })
 
 it.each([

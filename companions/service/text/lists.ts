@@ -22,7 +22,7 @@ const ANY_AND = Object.values(LANGUAGES)
 const COUNTS = ['two', 'three', 'four', 'five', 'six']
 
 /** "To do today: write to Anna, call Tom and book a table." */
-const ANNOUNCED = /(?<=^|\n|[.?!。？！])([^\n.?!。？！:：]*)[:：]([^\n:：]+?)(?:\.(?=\s|$)|。|$)/gu
+const ANNOUNCED = /(?<=^|\n|[.?!。？！])([^\n.?!。？！:：]*[:：])([^\n:：]+?)(?:\.(?=\s|$)|。|$)/gu
 const IS_COUNTED = new RegExp(`^\\s*(?:the )?(${COUNTS.join('|')}) \\p{L}+s\\b`, 'iu')
 
 /** Lists that people announce, and those that they count. */
@@ -48,7 +48,7 @@ function announced(text: string, language: string): string {
     if (!mark || items.length < 2) return whole
     const isLast = at + whole.length === text.length
     const list = items.map((item) => mark + capital(item)).join('\n')
-    return `${at > 0 ? '\n\n' : ''}${lead.trim()}:\n${list}${isLast ? '' : '\n\n'}`
+    return `${at > 0 ? '\n\n' : ''}${lead.trim()}\n${list}${isLast ? '' : '\n\n'}`
   })
 }
 
@@ -118,6 +118,6 @@ function counted(text: string): string {
   const lines = items.map(
     (item, index) => `${index + 1}. ${capital(item.replace(/(?<![ ,.])(?:[ ,.]+and)?[ ,.]*$/, ''))}`,
   )
-  const list = [lead.trim().replace(/[.,]?$/, lead.trim() && ':'), ...lines].filter(Boolean).join('\n')
+  const list = [lead.trim().replace(/(?<=[^?!])[.,:;]?$/, ':'), ...lines].filter(Boolean).join('\n')
   return after ? `${list}\n\n${after}` : list
 }
