@@ -13,6 +13,8 @@ it.each([
   'There is a big question mark over the budget.',
   'She launched a brand-new line of shoes, a brand new line.',
   'It is a whole new line of work. There is a new bullet point in the draft.',
+  'This bullet point is short. Add another comma.',
+  'New line.',
   'My quote unquote friend was late. She missed her period.',
   'Send comma-separated lists to https://example.org/url.',
 ])('leaves "%s" as it was said', (said) => {
@@ -23,6 +25,13 @@ it.each([
   ['Any one can come, every one is here.', 'Anyone can come, everyone is here.'],
   ['She is in her ninety s.. The nineteen ninety s.', 'She is in her nineties. The nineteen nineties.'],
   ['He said open quote I am late close quote. Then he left.', 'He said “I am late”. Then he left.'],
+  ['Hello. New line.', 'Hello.'],
+  ['Dear Tom comma new line', 'Dear Tom,'],
+  ['Comma.', ','],
+  [
+    'Thanks for the mail period new paragraph milk next bullet point eggs',
+    'Thanks for the mail.\n\nMilk\n• Eggs',
+  ],
   ['Milk comma bread, at last, new line, eggs.', 'Milk, bread, at last\nEggs.'],
 ])('takes "%s" for what it means', (said, text) => {
   expect(written(said)).toBe(text)

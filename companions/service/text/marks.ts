@@ -3,12 +3,14 @@ import { capital, DETERMINERS, notNamed } from './rules'
 
 /** "The last bullet point", "a big question mark", "a brand new line of shoes" */
 const NOT_DESCRIBED = '(?<!\\b(?:last|first|second|third|big|brand)[ -])'
+/** "This bullet point", but "Who said that question mark" */
+const NOT_SHOWN = '(?<!\\b(?:this|that|each|which) )'
 
 /** Marks that people say. The rarer meanings of these words lose. */
 const SAID: [words: string, mark: string][] = [
-  [`${NOT_DESCRIBED}(?:new|next) paragraph`, '\n\n'],
-  [`(?<!\\b(?:this|that) )${NOT_DESCRIBED}(?:new|next) line(?! of (?!course))`, '\n'],
-  [`${NOT_DESCRIBED}(?:new |(?<!new ))bullet point`, '\n• '],
+  [`${NOT_SHOWN}${NOT_DESCRIBED}(?:new|next) paragraph`, '\n\n'],
+  [`${NOT_SHOWN}${NOT_DESCRIBED}(?:new|next) line(?! of (?!course))`, '\n'],
+  [`${NOT_SHOWN}${NOT_DESCRIBED}(?:(?:new|next) |(?<!(?:new|next) ))bullet point`, '\n• '],
   [`${NOT_DESCRIBED}question mark`, '?'],
   [`${NOT_DESCRIBED}exclamation (?:mark|point)`, '!'],
   ['comma(?![ -]separated)', ','],
@@ -18,6 +20,7 @@ const SAID: [words: string, mark: string][] = [
   ['close quotes?', '”'],
   // "A difficult period." is no mark, "See you then period." is.
   [`(?<!\\b(?:${DETERMINERS}|this|that) (?:[\\w-]+ ){0,2})(?:full stop|(?<!\\bher )period)(?=[,.?!]|$)`, '.'],
+  ['(?:full stop|period)(?=\\n)', '.'],
 ]
 
 /** The mark that has this name: "question mark". */
@@ -61,7 +64,8 @@ export function withSpokenMarks(text: string): string {
       }),
     plain,
   )
-  return capital(written)
+  // Whoever says nothing but "new line" can't be given one.
+  return capital(written.trim() ? written : plain)
 }
 
 /** A word's capital depends on the mark before it, which is another one now. */

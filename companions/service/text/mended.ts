@@ -15,7 +15,11 @@ export const mended = (text: string): string =>
 
 function ended(text: string): string {
   if (!/[\p{L}\p{N}\s,;-]$/u.test(text)) return text
-  const whole = text.replace(/(?<![\s,;-])[\s,;-]+$/, '')
+  const said = text.trimEnd()
+  const whole = said.replace(/(?<![\s,;-])[\s,;-]+$/, '')
+  // "Dear Tom, new line": there the mark was meant.
+  const isLaidOut = said.endsWith('•') || text.includes('\n', said.length)
+  if (!whole || (isLaidOut && !/[\p{L}\p{N}]$/u.test(said))) return said
   const last = whole.split(/[.?!]\s+|\n/).at(-1)!
   return whole + (isQuestion(last) ? '?' : '.')
 }

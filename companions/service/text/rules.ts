@@ -4,7 +4,7 @@ export const apply = (rules: Rule[], text: string): string =>
   rules.reduce((result, [pattern, replacement]) => result.replace(pattern, replacement), text)
 
 /** "The period of the war", "my first house": after one of these words the next is no mark, nor an item's number. */
-export const DETERMINERS = 'a|an|the|every|my|your|his|its|our|their'
+export const DETERMINERS = 'a|an|the|another|every|my|your|his|its|our|their'
 
 export const notNamed = (said: RegExp): RegExp =>
   new RegExp(`(?<!\\b(?:${DETERMINERS}) ?)${said.source}`, said.flags)
