@@ -79,7 +79,7 @@ it.each<[string, string, string, Style['kind']?]>([
   ['en', 'I spoke with Tom and. Priya, too.', 'I spoke with Tom and Priya, too.'],
   ['en', "You don't have to. It's fine.", "You don't have to. It's fine."],
   ['en', 'Shopping, bullet-point, milk-bullet-point, eggs.', 'Shopping\n• Milk\n• Eggs'],
-  ['de', 'Hallo Dana, bis Freitag. Danke, Alex.', 'Hallo Dana,\n\nBis Freitag.\n\nDanke,\nAlex', 'email'],
+  ['de', 'Hallo Dana, bis Freitag. Danke, Alex.', 'Hallo Dana,\n\nbis Freitag.\n\nDanke,\nAlex', 'email'],
   [
     'de',
     'Zu tun: Brot kaufen, Anna anrufen und lesen.',

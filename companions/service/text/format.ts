@@ -20,7 +20,7 @@ export function format(phrases: Phrase[], words: string[] = [], { kind, tone }: 
     ? mended(withSpokenMarks(spelledToday(BARE.test(raw) ? withCapitals(raw) : raw)))
     : raw
   // What ends a letter is no part of the list before it.
-  const laidOut = kind === 'email' ? asLetter(written) : written
+  const laidOut = kind === 'email' ? asLetter(written, language) : written
   const listed = (isEnglish ? asEnglishList(laidOut) : asList(laidOut, language)).replace(
     /^((?:•|- \[ \]) .*)\.$/gm,
     '$1',

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { asLetter } from './letter'
 
-it.each([
+it.each<[said: string, letter: string, language?: string]>([
   [
     'Hi Tom, I will be late. Best regards, Tom Miller.',
     'Hi Tom,\n\nI will be late.\n\nBest regards,\nTom Miller',
@@ -9,8 +9,13 @@ it.each([
   ['Let me know if Friday is okay. Thanks.', 'Let me know if Friday is okay.\n\nThanks,'],
   [
     'Hallo zusammen, morgen ist frei. Viele Grüße, Anna Weber.',
-    'Hallo zusammen,\n\nMorgen ist frei.\n\nViele Grüße,\nAnna Weber',
+    'Hallo zusammen,\n\nmorgen ist frei.\n\nViele Grüße\nAnna Weber',
+    'de',
   ],
+  ['Cześć Aniu, nie mogę. Pozdrawiam, Tomek.', 'Cześć Aniu,\n\nnie mogę.\n\nPozdrawiam\nTomek', 'pl'],
+  ['Hi Tom, thank you.', 'Hi Tom,\n\nThank you.'],
+  ['Dear Ms. Lee, I can’t. Sincerely, Tom.', 'Dear Ms. Lee,\n\nI can’t.\n\nSincerely,\nTom'],
+  ['Hola Ana, ¿vienes?', 'Hola Ana,\n\n¿Vienes?'],
   ['Hola a todos, no puedo ir. Saludos, Luis.', 'Hola a todos,\n\nNo puedo ir.\n\nSaludos,\nLuis'],
   [
     'Gentile signora Rossi, non posso. Grazie, Elena.',
@@ -19,14 +24,15 @@ it.each([
   ['Chers collègues, la réunion est annulée.', 'Chers collègues,\n\nLa réunion est annulée.'],
   ['Cari colleghi, la riunione è annullata.', 'Cari colleghi,\n\nLa riunione è annullata.'],
   ['田中さん、お疲れ様です。', '田中さん、\n\nお疲れ様です。'],
-])('lays out "%s" as a letter', (said, letter) => {
-  expect(asLetter(said)).toBe(letter)
+])('lays out "%s" as a letter', (said, letter, language) => {
+  expect(asLetter(said, language)).toBe(letter)
 })
 
 it.each([
   'Hi, I am late, sorry.',
   'I have sent it. Thanks again.',
   'I’m fine, thanks.',
+  'First of all, thank you.',
   'Dear Mr. Jones is late today.',
   'Lieber am Montag, da habe ich mehr Zeit.',
   'Lieber Freitag, da habe ich mehr Zeit.',

@@ -28,14 +28,14 @@ const GREETED = [
   'wszystkim|pani?|i',
 ].join('|')
 const REGARDS = [
-  '(?:Best|Kind|Warm) regards|Regards|Best wishes|Yours sincerely',
-  '(?:Viele|Liebe|Beste|Schöne) Grüße|Mit freundlichen Grüßen|Gruß',
-  'Cordialement|Bien à (?:vous|toi)|Amicalement|À bientôt',
-  'Saludos?|Un (?:saludo|abrazo)|Atentamente',
+  '(?:Best|Kind|Warm) regards|Regards|Best wishes|Yours (?:sincerely|faithfully|truly)|Sincerely',
+  '(?:Viele|Liebe|Beste|Schöne|Herzliche|Freundliche) Grüße|Mit freundlichen Grüßen|Gruß',
+  'Cordialement|Bien cordialement|Bien à (?:vous|toi)|Amicalement|À bientôt',
+  'Saludos?(?: cordiales)?|Un (?:cordial saludo|saludo|abrazo)|Atentamente',
   'Abraços?|Atenciosamente|Até logo',
-  'Cordiali saluti|Saluti|A presto',
+  '(?:Cordiali|Distinti) saluti|Saluti|Un abbraccio|A presto',
   'Met vriendelijke groet(?:en)?|Groet(?:en|jes)?',
-  'Pozdrawiam|Z poważaniem',
+  'Pozdrawiam|Z poważaniem|Z wyrazami szacunku',
 ].join('|')
 /** People also say these to somebody, as in "Danke, Herr Müller." */
 const THANKS = [
@@ -50,18 +50,21 @@ const THANKS = [
 ].join('|')
 
 const GREETING = new RegExp(
-  `^(?!(?:${REGARDS})[^\\p{L}])(?:(?<formal>(?:${FORMAL_GREETINGS})(?: [\\p{L}’'.-]+){1,4})|(?<hello>${GREETINGS}),?(?<who>(?: (?:(?:${GREETED})(?![\\p{L}’'-])|\\p{Lu}[\\p{L}’'.-]*)){1,4}))(?<end>[,.!]) +(?=\\p{L})`,
+  `^(?!(?:${REGARDS})[^\\p{L}])(?:(?<formal>(?:${FORMAL_GREETINGS})(?: [\\p{L}’'.-]+){1,4})|(?<hello>${GREETINGS}),?(?<who>(?: (?:(?:${GREETED})(?![\\p{L}’'-])|\\p{Lu}[\\p{L}’'.-]*)){1,4}))(?<end>[,.!]) +(?=[¿¡]?\\p{L})`,
   'u',
 )
 /** "I have sent it. Thanks, Alex.", but not "No, thank you." */
 const FAREWELL = new RegExp(
-  `(?<!\\b(?:no|yes|fine|good|great|okay|well)(?=,))(?<end>[.,!?…])\\s+(?:(?<regards>${REGARDS})|(?<thanks>${THANKS}))(?<mark>[,.!]?)(?<name>(?: (?!(?:${REGARDS}))[\\p{L}’'-]+){0,3})[.!]?$`,
+  `(?<!\\b(?:no|yes|fine|good|great|okay|well)(?=,))(?<end>[.!?…]|,(?!\n))\\s+(?:(?<regards>${REGARDS})|(?<thanks>${THANKS}))(?<mark>[,.!]?)(?<name>(?: (?!(?:${REGARDS}))[\\p{L}’'-]+){0,3})[.!]?$`,
   'iu',
 )
 const NAME = /^\p{Lu}[\p{L}’'-]*(?: (?:[\p{L}’'-]+ )?\p{Lu}[\p{L}’'-]*)?$/u
 /** Without a name, only these are sure to be meant so. */
 const PLAIN =
-  /^(?:thanks|thank you|cheers|many thanks|best wishes|(?:best|kind|warm) regards|yours sincerely)$/i
+  /^(?:thanks|thank you|cheers|many thanks|best wishes|(?:best|kind|warm) regards|yours sincerely|(?:viele|liebe|beste|herzliche) grüße|mit freundlichen grüßen)$/i
+
+/** Here a letter goes on small after its greeting, and its farewell has no comma. */
+const GOES_ON_SMALL = ['de', 'pl']
 
 const CHINESE_GREETING = /^([^，、。！]{0,12}(?:你好|您好)[，！])(?=\S)/u
 /** "田中さん、お疲れ様です", but neither "田中さん、山田さんと会います" nor "同様、". */
@@ -70,7 +73,8 @@ const JAPANESE_GREETING =
 const CHINESE_FAREWELL = /(?<=[。！？])(祝好[，、。！])([^，、。！？]{1,12})[。]?$/u
 
 /** A greeting stands on a line of its own, and so does a farewell with its name. */
-export function asLetter(text: string): string {
+export function asLetter(text: string, language = 'en'): string {
+  const isSmall = GOES_ON_SMALL.includes(language)
   const greeted = text
     .replace(GREETING, (whole, ...found) => {
       const { formal, hello, who, end } = found.at(-1) as Record<string, string | undefined>
@@ -89,12 +93,18 @@ export function asLetter(text: string): string {
       const isSure = PLAIN.test(farewell)
       const by = name!.trim()
       const isSigned = regards ? mark || isSure : mark === ',' && !by.includes(' ')
-      const isMeant = by ? isSigned && NAME.test(by) && !greeting.includes(by) : isSure
+      // "Got it, thanks." is no letter.
+      const isMeant = by
+        ? isSigned && NAME.test(by) && !greeting.includes(by)
+        : isSure && (regards || end !== ',')
       if (!isMeant) return whole
-      return `${end!.replace(',', '.')}\n\n${capital(farewell)},${by && `\n${by}`}`
+      const comma = isSmall && regards ? '' : ','
+      return `${end!.replace(',', '.')}\n\n${capital(farewell)}${comma}${by && `\n${by}`}`
     })
     .replace(CHINESE_FAREWELL, '\n\n$1\n$2')
-  return signed.replace(/(?<=\n\n)\p{Ll}(?!\p{Ll}*\p{Lu})/gu, (letter) => letter.toUpperCase())
+  return isSmall
+    ? signed
+    : signed.replace(/(?<=\n\n[¿¡]?)\p{Ll}(?!\p{Ll}*\p{Lu})/gu, (letter) => letter.toUpperCase())
 }
 
 const GREETING_LINE = new RegExp(`^(?:${FORMAL_GREETINGS}|${GREETINGS})(?: [\\p{L}.’'-]+){0,3}[,.!]?$`, 'u')
