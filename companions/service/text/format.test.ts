@@ -135,12 +135,23 @@ it('takes no common word for one of the person’s that sounds like it', () => {
 it.each([
   ['en', 'This is a test. See a Ana, if one is in. Ask on github.com or git hub.', /git hub/, 'GitHub'],
   ['en', 'Mail Sam at example dot com, please.', /Sam at example dot com/, 'sam@example.com'],
-  ['es', 'Llama a Ana y a Anna. Ve a la casa.', /Anna/, 'Ana'],
+  ['es', 'Llama a Ana y a Anna. Ve a la casa, todo el mundo.', /Anna/, 'Ana'],
   ['it', 'Marco e Elena sono qui.', /$/, ''],
   ['de', 'Seit Jahren zieht es Anna in die Stadt, seit sie git-hub kennt.', /git-hub/, 'GitHub'],
   ['de', 'Schreib an sam ät example Punkt com.', /sam ät example Punkt com/, 'sam@example.com'],
 ])('writes the person’s words only where they were surely heard (%s): %s', (language, said, heard, word) => {
-  const words = ['Ana', 'Elena', 'Isa', 'Zeit', 'Indie', 'LA', 'iPhone', 'GitHub', 'sam@example.com']
+  const words = [
+    'Ana',
+    'Elena',
+    'Isa',
+    'Zeit',
+    'Indie',
+    'LA',
+    'iPhone',
+    'GitHub',
+    'El Mundo',
+    'sam@example.com',
+  ]
   expect(format(phrasesOf(said, language), words)).toBe(said.replace(heard, word))
 })
 
@@ -158,11 +169,13 @@ it.each([
   ],
   ['en', 'Ravel works. The rest, too.', 'Ravvel works. the rest, too.'],
   ['de', 'Häuser sind teuer. Sie haben recht.', 'Häuser sind teuer. Sie haben recht.'],
+  ['en', 'Come at nine a.m. Please be on time.', 'come at 9 am. please be on time.'],
   ['es', 'Ayer llamó el Sr. García. ¿Vienes tú?', 'ayer llamó el Sr. García. ¿vienes tú?'],
+  ['es', 'Elena viene. Todos vienen.', 'Elena viene. todos vienen.'],
   ['pl', 'Żaden problem. Anna też idzie.', 'żaden problem. Anna też idzie.'],
   ['ja', 'Slackで送ります。', 'Slackで送ります。'],
 ])('begins the sentences of a casual text small where that is sure (%s): %s', (language, said, text) => {
-  expect(format(phrasesOf(said, language), ['Ravvel'], { kind: 'email', tone: 'casual' })).toBe(text)
+  expect(format(phrasesOf(said, language), ['Ravvel', 'Elena'], { kind: 'email', tone: 'casual' })).toBe(text)
 })
 
 it.each([

@@ -25,8 +25,10 @@ export function format(phrases: Phrase[], words: string[] = [], { kind, tone }: 
     /^((?:•|- \[ \]) .*)\.$/gm,
     '$1',
   )
-  const named = spelled(tone === 'casual' ? relaxed(listed, language) : listed, words, language)
+  const named = spelled(listed, words, language)
   const text = (isEnglish ? withDigits(named) : named).trim()
+  // Last: the capital after "5 p.m." tells that a sentence ended there.
+  if (tone === 'casual') return relaxed(text, language, words)
   return isEnglish && tone === 'formal' ? formal(text) : text
 }
 

@@ -84,8 +84,9 @@ const isHeardIn =
     return isName && !wrong
   }
 
-/** "GitHub", "iPhone", "H2O"; "LA" may also be the Spanish "la". */
-const isMixed = (word: string): boolean => /^.+[\p{Lu}\p{N}]/u.test(word) && /[\p{Ll}\p{N}]/u.test(word)
+/** "GitHub", "iPhone", "H2O"; "LA", "Le Monde" and "To Do" may also be common words. */
+const isMixed = (word: string): boolean =>
+  /^(?!\p{L}{1,3} \p{L}\P{Lu}*$).+[\p{Lu}\p{N}]/u.test(word) && /[\p{Ll}\p{N}]/u.test(word)
 
 const lettersOf = (text: string): string => text.toLowerCase().replace(/[^\p{L}\p{N}]/gu, '')
 

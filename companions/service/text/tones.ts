@@ -1,6 +1,7 @@
 import { bodyOf, rewritten } from './layout'
 import { inSentence } from './mended'
 import { properNames } from './names'
+import { isCommon } from './own-words'
 import { apply, capital, type Rule } from './rules'
 
 /** Where a sentence begins. */
@@ -106,16 +107,19 @@ const FIRST_WORD = /^((?:• |- \[ \] |\d+\. )?["“‘«¿¡(]*)(\p{Lu}[\p{L}'�
 /** Elsewhere a capital says more than that a sentence begins, or only names have one. */
 const BEGINNING_SMALL = ['en', 'es', 'fr', 'it', 'nl', 'pl', 'pt']
 
-/** A casual text, with small letters where sentences begin; greetings and names stay. */
-export const relaxed = (text: string, language: string): string =>
-  BEGINNING_SMALL.includes(language)
-    ? rewritten(text, bodyOf(text), (sentence) =>
-        sentence.replace(
-          FIRST_WORD,
-          (_, mark: string, word: string) => mark + (language === 'en' ? inSentence(word) : begun(word)),
-        ),
-      )
-    : text
+/** A casual text, with small letters where sentences begin; greetings, names and the person's own words stay. */
+export function relaxed(text: string, language: string, words: string[]): string {
+  if (!BEGINNING_SMALL.includes(language)) return text
+  const isEnglish = language === 'en'
+  const own = words.map((word) => word.split(' → ').at(-1)!)
+  return rewritten(text, bodyOf(text), (sentence) =>
+    sentence.replace(FIRST_WORD, (whole, mark: string, word: string) => {
+      const isOwn = own.some((it) => it.startsWith(word) && sentence.startsWith(it, mark.length))
+      if (isOwn && !(isEnglish && isCommon(word))) return whole
+      return mark + (isEnglish ? inSentence(word) : begun(word))
+    }),
+  )
+}
 
 const begun = (word: string): string =>
   /^.+\p{Lu}/u.test(word) ? word : properNames(word.charAt(0).toLowerCase() + word.slice(1))
