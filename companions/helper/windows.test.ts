@@ -69,12 +69,8 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
         const tell = (stopped: number) =>
           windows.ask('setting', { root: PERSON, path, name: 'LastUsedTimeStop', value: stopped })
         await tell(0)
-        return {
-          stop() {
-            void tell(1)
-            running.kill()
-          },
-        }
+        // Windows knows of a program to its end that it no longer listens.
+        return { stop: () => void tell(1).then(() => running.kill()) }
       },
     }
   })

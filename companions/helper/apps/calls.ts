@@ -32,6 +32,7 @@ export class CallWatch {
   private known = new Map<string, HelperCall>()
   private said = ''
   private next: NodeJS.Timeout | undefined
+  private looks = 0
 
   constructor(
     private readonly system: System,
@@ -41,10 +42,13 @@ export class CallWatch {
   /** Looks now, and again for as long as any application uses the microphone. */
   async look(): Promise<void> {
     clearTimeout(this.next)
+    const look = ++this.looks
     const { system } = this
     const users = await system.sound.users().catch(() => [])
     const openWindows = async () => (await system.desktop()).windows()
     const windows = users.length > 0 ? await openWindows().catch(() => []) : []
+    // A call that has ended meanwhile would begin again.
+    if (look !== this.looks) return
     const calls = users.flatMap((user) => {
       const call = callOf(user, windows) ?? this.known.get(user.id)
       return call ? [[user.id, call] as const] : []
@@ -55,7 +59,6 @@ export class CallWatch {
     const words = JSON.stringify(report)
     if (words !== this.said) this.say('meetingApps', report)
     this.said = words
-    clearTimeout(this.next)
     if (users.length > 0) this.next = setTimeout(() => void this.look(), LOOK_AGAIN_MS)
   }
 }
