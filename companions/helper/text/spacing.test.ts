@@ -26,6 +26,8 @@ it.each([
   ['Eggs\n[\n]Bread', 'Milk', 'Eggs\nMilk\nBread'],
   ['meet on[ ]Tuesday', 'next', 'meet on next Tuesday'],
   ['real[ism]', 'ity', 'reality'],
+  ['Eggs[,] milk', 'and', 'Eggs and milk'],
+  ['10[%]', 'percent', '10 percent'],
   ['Thank you.[]', 'See you soon.', 'Thank you. See you soon.'],
 ])('makes of %j and %j %j', (field, text, whole) => {
   const [before, selected, after] = field.split(/[[\]]/) as [string, string, string]

@@ -13,9 +13,11 @@ export const apart = (before: string, after: string): string =>
 
 /** Answers a text with the white space that it needs at a field's cursor, or in place of what is selected there. */
 export function fitted(text: string, { before, selected, after }: Content): string {
-  if (!selected) return `${apart(before, text)}${text}${apart(text, after)}`
   // Whoever selects a word or a line by its keys takes the blank beside it along, or the line's end.
   const behind = selected.slice(selected.trimEnd().length)
-  const ahead = behind === selected ? apart(before, text) : selected.slice(0, -selected.trimStart().length)
-  return `${/^\s/.test(text) ? '' : ahead}${text}${/\s$/.test(text) ? '' : behind}`
+  const ahead = behind === selected ? '' : selected.slice(0, -selected.trimStart().length)
+  // What stood together with its neighbour, as a part of a word does, goes on doing so.
+  const left = apart(before, selected) ? '' : apart(before, text)
+  const right = apart(selected, after) ? '' : apart(text, after)
+  return `${/^\s/.test(text) ? '' : ahead || left}${text}${/\s$/.test(text) ? '' : behind || right}`
 }
