@@ -16,6 +16,7 @@ import { textOf } from '@ravvel/contract/text-file'
 import type { DataFile } from '@ravvel/database/file'
 import { refuse } from '@ravvel/database/refusal'
 import type { Row } from '@ravvel/database/sqlite'
+import { IMPORTED } from '@ravvel/database/tables'
 import { dictationRow } from './dictations'
 import { libraryCalls } from './library'
 import { noteCalls } from './notes'
@@ -115,7 +116,7 @@ export function importCalls(file: DataFile): Required<ImportCalls> {
           durationMs: Number(row.duration_ms) || 0,
           createdAt: time(row.created_at, file.now()),
         }
-        const values = dictationRow(spoken, `imported:${source}`, file.now())
+        const values = dictationRow(spoken, IMPORTED + source, file.now())
         return file.add('dictation', scope, values, newId('dictation', row))
       }
 

@@ -15,7 +15,7 @@ import { oneOf } from '@ravvel/database/refusal'
 import { dropComing } from '@ravvel/database/replica'
 import { PLACES_PER_MS } from '@ravvel/database/schema'
 import type { Row } from '@ravvel/database/sqlite'
-import type { DictationColumn } from '@ravvel/database/tables'
+import { type DictationColumn, IS_IMPORTED } from '@ravvel/database/tables'
 import { pageOf, record, wholeLimit } from './paging'
 
 const MS_PER_TYPED_WORD = 60_000 / 40
@@ -56,7 +56,7 @@ export function dictationCalls(file: DataFile): Required<DictationCalls> {
              sum(word_count * is_timed) AS timed_words, sum(duration_ms * is_timed) AS timed_ms
            FROM (
              SELECT app_name, app_bundle_id, style_kind, word_count, duration_ms,
-               device_id LIKE 'imported:%' AS is_imported,
+               ${IS_IMPORTED} AS is_imported,
                word_count > 0 AND duration_ms >= ${SHORTEST_TIMED_MS} AS is_timed
              FROM dictation WHERE ${SHOWN} AND place >= ? AND place < ? ORDER BY place DESC LIMIT ?
            ) GROUP BY app_name, app_bundle_id, style_kind ORDER BY dictations DESC`,

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
@@ -182,6 +182,35 @@ test('leaving a workspace takes its rows away, but not what waited to be sent', 
     { text: 'Unsent', visibility: 'private' },
   ])
   expect(handle.listNotes(scope, { limit: 9 }).items).toMatchObject([{ title: 'Call', folderId: null }])
+})
+
+test('history from another application stays on its computer, also when the workspace is left or read anew', async () => {
+  service.workspaces.add(TEAM)
+  const { handle, client, scope } = computer()
+  const customDir = join(mkdtempSync(join(tmpdir(), 'ravvel-sync-')), 'typeless')
+  mkdirSync(customDir)
+  writeFileSync(join(customDir, 'history.json'), '["Said elsewhere", "Deleted here"]')
+  const request = { source: 'typeless' as const, customDir, personId: ANNA.personId, workspaceId: TEAM }
+  const choice = {
+    includeDictionary: false,
+    includeSnippets: false,
+    includeNotes: false,
+    includeHistory: true,
+  }
+  for await (const _ of handle.importCompetitor({ ...request, ...choice }));
+  const imported = handle.listDictations({ ...scope, workspaceId: TEAM }, { limit: 9 }).items
+  handle.deleteDictation(imported.find(({ rawText }) => rawText === 'Deleted here')!.id)
+  dictate(handle, 'Said here')
+  await client.syncNow()
+  service.reset = true
+  await client.syncNow()
+  service.workspaces.delete(TEAM)
+  await client.syncNow()
+
+  expect(new Set(history(handle))).toEqual(new Set(['Said elsewhere', 'Said here']))
+  const now = { nowMs: Date.now(), utcOffsetMinutes: 0, gridDays: 1 }
+  expect(handle.homeSummary(scope, now).dictationCount).toBe(2)
+  expect(service.rows.map(({ row }) => row?.raw_text)).toEqual(['Said here'])
 })
 
 test('when the service has forgotten deletions, a space is read anew without losing recordings', async () => {

@@ -12,7 +12,7 @@ import type { DataFile } from './file'
 import { mergeRows, saysTheSame } from './merging'
 import { refuse } from './refusal'
 import type { Row, Value } from './sqlite'
-import { ENTITIES, TABLES } from './tables'
+import { ENTITIES, IS_IMPORTED, TABLES } from './tables'
 import { accepted, outgoing } from './wire'
 
 /** The service takes at most this many changes at once, and bodies of a few megabytes. */
@@ -228,6 +228,12 @@ export class Replica {
   /** The person no longer belongs to this workspace. */
   leave(workspaceId: string): void {
     this.db.write(() => {
+      // Only this file has what was imported. Home's figures follow a row whose time is set, even to the same.
+      this.db.run(
+        `UPDATE dictation SET workspace_id = ?, created_at = created_at WHERE workspace_id = ? AND ${IS_IMPORTED}`,
+        this.file.identity().workspaceId,
+        workspaceId,
+      )
       for (const entity of ENTITIES) {
         const unsent = this.db.all<Row>(
           `SELECT ${entity}.* FROM ${entity} JOIN outbox ON outbox.entity = ? AND outbox.id = ${entity}.id
@@ -419,10 +425,14 @@ export class Replica {
     }
   }
 
-  /** Deleted dictations stay: the service has forgotten them, but not the time that they saved. */
+  /**
+   * Deleted dictations stay: the service has forgotten them, but not the time that they saved. Of imported ones, it never
+   * heard.
+   */
   private dropUnstamped(space: string): void {
     for (const entity of ENTITIES) {
-      const kept = entity === 'dictation' ? 'AND deleted_at IS NULL' : ''
+      const kept =
+        entity === 'dictation' ? `AND deleted_at IS NULL AND NOT ifnull(${IS_IMPORTED}, false)` : ''
       this.changes += this.db.run(
         `DELETE FROM ${entity} WHERE hlc = '' AND ${inSpace(space)} ${kept}`,
         ...spaceValue(space),

@@ -14,6 +14,10 @@ interface Table {
   twins?: string[]
 }
 
+/** Begins the `device_id` of what was said to another application: the person is told that this history stays here. */
+export const IMPORTED = 'imported:'
+export const IS_IMPORTED = `device_id LIKE '${IMPORTED}%'`
+
 /**
  * Long texts stand last: SQLite then reads the columns before them without touching the texts. A column that is added
  * here comes into existing files when they open; one that follows from others is empty there until a step fills it.
