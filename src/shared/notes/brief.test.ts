@@ -45,8 +45,11 @@ it.each<[Partial<DetectedMeeting>, string | null]>([
 
 it('shows an agenda as long as it is, with its lines and addresses', () => {
   const points = Array.from({ length: 30 }, (_, at) => `${at + 1}. See https://x.org/${at}?b=1`)
-  const description = `<b>Agenda</b><br><br><br>${points.join('<br>')}<p>Join Zoom Meeting</p>https://zoom.us/j/1`
-  expect(agendaOf(description)).toBe(['Agenda', '', ...points].join('\n'))
+  const plan = '<a target="_blank" href="https://x.org/plan?a=1&amp;b=2">The plan</a>'
+  const description = `<b>Agenda</b><br><br><br>${plan}<br>${points.join('<br>')}<p>Join Zoom Meeting</p>https://zoom.us/j/1`
+  expect(agendaOf(description)).toBe(
+    ['Agenda', '', 'The plan https://x.org/plan?a=1&b=2', ...points].join('\n'),
+  )
 })
 
 it.each([

@@ -33,8 +33,18 @@ const BOILERPLATE = [
 const DIAL_IN = /^(join|meeting id|passcode|password|dial[- ]?in)\b/i
 const ADDRESS = /\b(?:https?:\/\/(?:www\.)?|www\.)([^\s/?#]+)\S*?([.,;:!?)]*)(?=\s|$)/gi
 
-/** What somebody wrote into an invitation, line by line, without its markup and the ways to join. */
-export function agendaOf(description: string | null | undefined): string {
+const LINK = /<a\b[^<>]*\bhref="(https?:[^"]*)"[^<>]*>([^<>]*)<\/a>/gi
+
+/** What somebody wrote into an invitation, line by line, with the addresses behind its words. */
+export const agendaOf = (description: string | null | undefined): string =>
+  writtenIn(
+    description?.replace(LINK, (_, address, words) =>
+      /^\s*(?:https?:|$)/.test(words) ? address : `${words} ${address}`,
+    ),
+  )
+
+/** An invitation's text without its markup and the ways to join. */
+function writtenIn(description: string | null | undefined): string {
   const lines = (description ?? '')
     .replace(/<br\s*\/?>|<\/?(p|div|li|h[1-6]|tr|ul|ol)\b[^<>]*>/gi, '\n')
     .replace(/<[^<>]*>/g, '')
@@ -50,7 +60,7 @@ export function agendaOf(description: string | null | undefined): string {
 
 /** The same in a sentence or two. */
 function shortAgendaOf(description: string | null | undefined): string {
-  const text = agendaOf(description)
+  const text = writtenIn(description)
     .split('\n')
     // Within a sentence, a page is called by its site: without it the sentence would end in the middle.
     .map((line) => (line.replace(ADDRESS, '').trim() ? line.replace(ADDRESS, '$1$2') : ''))
