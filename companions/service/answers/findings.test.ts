@@ -40,6 +40,7 @@ it.each([
   ['Okay. | I’ll send you my report when I’m back.', 'Send me their report when they are back (Tom)'],
   ['To-do: llamar a Marta', 'Llamar a Marta (null)'],
   ['Todo: Angebot schicken', 'Angebot schicken (null)'],
+  ['TODO：見積もりを送る', '見積もりを送る (null)'],
   ['Remember to call the bank.', 'Call the bank (null)'],
   ['Hope will call the bank. | Thanks, Hope.', 'Call the bank (Hope)'],
   [

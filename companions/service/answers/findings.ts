@@ -29,7 +29,7 @@ type Owner = 'speaker' | 'listener' | 'named' | 'nobody'
 const NAME = '(?<name>(?:(?:Mrs?|Ms|Dr)\\.? |\\p{Lu}\\p{L}+ )?\\p{Lu}\\p{L}+)'
 const WILL = "(?: will|['’]ll| am going to|['’]m going to| promise to)"
 /** "Task-based" and "decision-making" are words. */
-const COLON = '(?:\\s*:|\\s+[–-])\\s*'
+const COLON = '(?:\\s*[:：]|\\s+[–-])\\s*'
 const SOMEBODY = '(?:We|Somebody|Someone) (?:also |still |really |first )?'
 
 /**
