@@ -139,7 +139,7 @@ function linesFor(lines: EnhancedLine[], owner: string): EnhancedLine[] {
 /** "Send me the list (Speaker 2)" as "Send Anna the list": whoever reads it may be that speaker. */
 function findingFor(text: string, owner: string): string {
   if (text.endsWith(' (You)')) return text
-  const [, found = '', context = ''] = /^(.*?)(: “.*)?(?: \((?:Them|Speaker \d+)\))?$/s.exec(text) ?? []
+  const [, found = '', context = ''] = /^(.*?)(: “.*”)?(?: \((?:Them|Speaker \d+)\))?$/s.exec(text) ?? []
   return retold(found, wordsOf(owner)) + context
 }
 

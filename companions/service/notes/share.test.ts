@@ -269,13 +269,16 @@ describe('the guests’ mail', () => {
       'Could you send me the list by Friday?',
       '> Sure. Please call my boss.',
       'I’ll call him tonight.',
+      '> My key is at the office. I’ll ask them.',
     ])
     const { body } = await anna.call<FollowUpEmailResponse>(`POST /v1/notes/${id}/follow-up-email`, {})
     expect(body).toContain('- Send me the list by Friday\n- I will call')
     meetings.service.pass(11 * 60_000)
     await state()
     const [, mail] = meetings.mails.at(-1)!
-    expect(mail).toContain('- Send anna the list by Friday\n- Call their boss tonight (anna)')
+    expect(mail).toContain(
+      '- Send anna the list by Friday\n- Call their boss tonight (anna)\n- Ask them: “My key is at the office”\n',
+    )
     const response = await fetch(`${/http\S+/.exec(mail)![0]}/ask`, {
       method: 'POST',
       headers: { 'Content-Type': 'application/json' },
