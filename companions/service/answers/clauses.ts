@@ -75,7 +75,7 @@ function withTimeLast(clause: string): string {
   return HAS_PARTS.test(words) ? words + mark : `${words} ${when}${mark}`
 }
 
-const ENDS_WITH_TIME = new RegExp(` ${TIME}$`, 'iu')
+const ENDS_WITH_TIME = new RegExp(` (?:${TIME}|right away)$`, 'iu')
 
 /** The time at the end of what somebody will do, with the blank before it. */
 export const timeIn = (words: string): string => ENDS_WITH_TIME.exec(words)?.[0] ?? ''

@@ -50,6 +50,10 @@ it.each([
   ],
   // A promise may only repeat what was asked.
   ['Can you call the hotel? | Yes, I’ll call them tomorrow.', 'Call the hotel tomorrow (Tom)'],
+  [
+    'Can you send me the bill again? | Sure, I’ll send it right away.',
+    'Send me the bill again right away (Tom)',
+  ],
   ['We need to book a hotel. | I’ll book one.', 'Book a hotel (Tom)'],
   ['Can you call the hotel? | Yes, and I’ll call Anna.', 'Call the hotel (Tom)', 'Call Anna (Tom)'],
   ['The door is broken. True. | I’ll ask them.', 'Ask them: “The door is broken” (Tom)'],
@@ -121,6 +125,7 @@ it.each([
   'Hi. | Could you book the room? No, I’m away.',
   'Hi. | Ruth, could you bring your camera? I’d love to, but it’s broken.',
   'Could you write the report? | I am afraid I’m on holiday.',
+  'Could you tell him? | I could, but he never listens.',
   'Just give me a second. Can you give me your address? | Sure. Could you introduce yourself?',
   'I’ll give you a quick overview. Phase Two will take three weeks.',
   'Can you sort the list? | Yes, it’s in the menu.',

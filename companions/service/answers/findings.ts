@@ -108,7 +108,7 @@ const LEAD = '^(?:(?:oh|well|um|uh|hm+|sorry|actually)\\b[,.]? *)*'
 const NO = `(?:nope\\b|no(?:[.!…]*$| (?:way|need|time|thanks|I|we)\\b|,(?!(?:,? (?!not\\b)[\\w'’]+){0,3}? (?:perfect|great|fine|(?<!no )good|problem|rush)\\b)))`
 /** Only who was asked says so. "I can't find it" may be why another one asks. */
 const SAID_NO = new RegExp(
-  `${LEAD}(?:${NO}|I(?:['’]m| am) afraid\\b|I(?:['’]d| would) love to,? but|I (?:really )?(?:can['’]?t|cannot)(?: today)?(?:[.,!]|$))`,
+  `${LEAD}(?:${NO}|I(?:['’]m| am) afraid\\b|I(?:['’]d| would| could)(?: (?:like|love) to)?,? but|I (?:really )?(?:can['’]?t|cannot)(?: today)?(?:[.,!]|$))`,
   'i',
 )
 const REFUSED = new RegExp(

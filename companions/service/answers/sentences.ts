@@ -93,7 +93,7 @@ export const subjectsOf = (text: string): string[] =>
     .map(stemOf)
 
 const SMALL_TALK =
-  /\b(weather|weekend|how are you|how is it going|nice to (?:meet|see)|good (?:morning|afternoon|evening)|(?:can|do) you (?:hear|see) me|you(?:'re| are) (?:on mute|muted)|see you|shall we (?:talk|start|begin|go|move|look)|let['’]?s (?:start|begin|get started)|talk to you|bye|goodbye|have a (?:good|nice|great)|thank you|thanks|hello|welcome)\b/i
+  /\b(weather|weekend|how are you|how is it going|nice to (?:meet|see)|good (?:morning|afternoon|evening)|(?:can|do) you (?:hear|see) me|you(?:'re| are) (?:on mute|muted)|see you|shall we (?:talk|start|begin|go|move|look)|let['’]?s (?:start|begin|get started)|talk to you|bye|goodbye|have a (?:good|nice|great)|thank you|thanks|hello|hi|welcome)\b/i
 const SPECIFIC =
   /\d|\b(?:one|two|three|four|five|six|seven|eight|nine|ten|twenty|thirty|fifty|hundred|thousand|million|percent|dollars?|euros?|pounds?|january|february|march|april|june|july|august|september|october|november|december|monday|tuesday|wednesday|thursday|friday|tomorrow|quarter|deadline)\b/gi
 
