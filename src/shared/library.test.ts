@@ -45,3 +45,22 @@ test.each([
 ] as const)('imports from %s %j', (mode, text, entries) => {
   expect(parseDictionaryImport(text, mode)).toEqual(entries)
 })
+
+// "Das ist falsch." was written "Das ist richtig."
+test.each([
+  ['de', 'falsch,richtig'],
+  ['es', 'incorrecta,correcta'],
+  ['fr', 'faute,correction'],
+  ['it', 'errata,corretta'],
+  ['ja', '誤,正'],
+  ['ko', '잘못된 표기,올바른 표기'],
+  ['nl', 'fout,juist'],
+  ['pl', 'błędny,poprawny'],
+  ['pt-BR', 'errada,correta'],
+  ['zh-Hans', '错误写法,正确写法'],
+  ['zh-Hant', '錯誤寫法,正確寫法'],
+])('takes the columns that the hint names in %s for no correction', async (code, columns) => {
+  const { default: texts } = await import(`./i18n/catalog/${code}/library.json`)
+  expect(texts['library.dictionary.import.hint']).toContain(columns)
+  expect(parseDictionaryImport(`${columns}\nteh,the`)).toEqual(['teh → the'])
+})

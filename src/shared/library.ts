@@ -28,8 +28,15 @@ const words = (list: string) => new Set(list.split(', '))
 const LIST_HEADERS = words(
   'word, words, term, terms, phrase, entry, vocabulary, dictionary, spelling, correct, correct spelling',
 )
-const WRONG_HEADERS = words('misspelling, wrong, from, spoken, incorrect, original, replace, bad')
-const RIGHT_HEADERS = words('correct, correct spelling, right, to, written, replacement, with, word, term')
+/** The second lines: what the import's hint calls the columns in other languages. */
+const WRONG_HEADERS = words(
+  'misspelling, wrong, from, spoken, incorrect, original, replace, bad, ' +
+    'falsch, incorrecta, faute, errata, fout, błędny, errada, 誤, 잘못된 표기, 错误写法, 錯誤寫法',
+)
+const RIGHT_HEADERS = words(
+  'correct, correct spelling, right, to, written, replacement, with, word, term, ' +
+    'richtig, correcta, correction, corretta, juist, poprawny, correta, 正, 올바른 표기, 正确写法, 正確寫法',
+)
 
 function isDictionaryHeader([first = '', second = '']: string[]): boolean {
   const [left, right] = [collapse(first).toLowerCase(), collapse(second).toLowerCase()]

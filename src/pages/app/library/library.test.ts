@@ -51,6 +51,24 @@ it.each([
   expect(found.map(({ phrase, expansion }) => [phrase, expansion])).toEqual(pairs)
 })
 
+it.each([
+  ['de', 'Phrase,Text'],
+  ['es', 'frase,texto'],
+  ['fr', 'phrase,texte'],
+  ['it', 'frase,testo'],
+  ['ja', 'フレーズ,テキスト'],
+  ['ko', '문구,텍스트'],
+  ['nl', 'zin,tekst'],
+  ['pl', 'fraza,tekst'],
+  ['pt-BR', 'frase,texto'],
+  ['zh-Hans', '短语,文本'],
+  ['zh-Hant', '短語,文字'],
+])('takes the columns that the hint names in %s for no snippet', async (code, columns) => {
+  const { default: texts } = await import(`../../../shared/i18n/catalog/${code}/library.json`)
+  expect(texts['library.snippets.import.hint']).toContain(columns)
+  expect(parseSnippetImport(columns, true)).toEqual([])
+})
+
 it.each<[string, StyleKind, StyleTone, StyleOptions, object, string]>([
   ['hey, late. can we start', 'messaging', 'casual', { capitals: 'on' }, {}, 'Hey, late. Can we start 🙂'],
   ['late. can we start', 'messaging', 'casual', { punctuation: 'full' }, {}, 'late. can we start? 🙂'],

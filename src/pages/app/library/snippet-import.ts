@@ -9,8 +9,15 @@ export interface ImportedSnippet {
 export const LONGEST_EXPANSION = 10_000
 
 const words = (list: string) => new Set(list.split(', '))
-const PHRASE_HEADERS = words('phrase, trigger, shortcut, say, say this, snippet, name, keyword')
-const EXPANSION_HEADERS = words('expansion, text, content, type, type this, replacement, value, body, output')
+/** The second lines: what the import's hint calls the columns in other languages. */
+const PHRASE_HEADERS = words(
+  'phrase, trigger, shortcut, say, say this, snippet, name, keyword, ' +
+    'frase, zin, fraza, フレーズ, 문구, 短语, 短語',
+)
+const EXPANSION_HEADERS = words(
+  'expansion, text, content, type, type this, replacement, value, body, output, ' +
+    'texto, texte, testo, tekst, テキスト, 텍스트, 文本, 文字',
+)
 
 const isHeader = ([phrase = '', expansion = '']: string[]) =>
   PHRASE_HEADERS.has(collapse(phrase).toLowerCase()) &&
