@@ -113,10 +113,13 @@ function withoutExclamations(said: string): string {
   const greeting = /^[^\n]{1,60}!(?=\n)/.exec(text)?.[0]
   const greeted =
     greeting && isGreeting(greeting) ? greeting.replace(/!$/, ',') + text.slice(greeting.length) : text
-  return greeted
-    .replace(/(?<=[?？])[!！]+|[!！]+(?=[?？])/g, '')
-    .replace(/！+/g, '。')
-    .replace(/(?<=[\p{L}\p{N})"”’'])!+(?=\s|$|["”’)])/gu, '.')
+  return (
+    greeted
+      .replace(/(?<=[?？])[!！]+|[!！]+(?=[?？])/g, '')
+      .replace(/！+/g, '。')
+      // "Super !"
+      .replace(/(?<=[\p{L}\p{N})"”’'])[^\S\n]?!+(?=\s|$|["”’)])/gu, '.')
+  )
 }
 
 /** As it was said or written, but for what makes no difference. */

@@ -64,6 +64,7 @@ it.each([
 it('makes no English of other languages', () => {
   expect(asWished('Hi Anna, bis morgen!', 'formal, no exclamation marks', false)).toBe('Hi Anna, bis morgen.')
   expect(asWished('¡Hola Ana!\n\n¡Ven ya!', 'no exclamation marks', false)).toBe('Hola Ana,\n\nVen ya.')
+  expect(asWished('Super ! Viens.', 'sans points d’exclamation', false)).toBe('Super. Viens.')
 })
 
 const catalogs = new URL('../../../src/shared/i18n/catalog/', import.meta.url)
