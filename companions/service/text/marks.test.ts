@@ -15,6 +15,7 @@ it.each([
   'It is a whole new line of work. There is a new bullet point in the draft.',
   'This bullet point is short. Add another comma.',
   'New line.',
+  'github.com is down, ask sam@example.com.',
   'My quote unquote friend was late. She missed her period.',
   'Send comma-separated lists to https://example.org/url.',
 ])('leaves "%s" as it was said', (said) => {

@@ -9,9 +9,9 @@ export const DETERMINERS = 'a|an|the|another|every|my|your|his|its|our|their'
 export const notNamed = (said: RegExp): RegExp =>
   new RegExp(`(?<!\\b(?:${DETERMINERS}) ?)${said.source}`, said.flags)
 
-/** "iPhone" and "eBay" begin small everywhere. */
+/** "iPhone" and "github.com" begin small everywhere. */
 export const capital = (text: string): string =>
-  /^\p{Ll}+\p{Lu}/u.test(text) ? text : text.charAt(0).toUpperCase() + text.slice(1)
+  /^\p{Ll}+(?:\p{Lu}|[\w.-]*@|\.\p{L}|:\/)/u.test(text) ? text : text.charAt(0).toUpperCase() + text.slice(1)
 
 /** Starts every sentence with a capital. */
 export const withCapitals = (text: string): string =>
