@@ -1,5 +1,8 @@
 import type { Style } from '@ravvel/contract/dictation'
+import { LOCALES } from '@ravvel/i18n'
 import { expect, it } from 'vitest'
+import { setLocale } from '../../../src/shared/i18n'
+import { practiceProblem } from '../../../src/shared/setup-practice'
 import { edited } from './edits'
 import { format, phrasesOf, rawOf } from './format'
 import { casual, formal } from './tones'
@@ -91,6 +94,19 @@ it.each<[string, string, string, Style['kind']?]>([
   expect(format(phrases, ['GitHub'], style)).toBe(text)
   expect(format(phrasesOf(rawOf(phrases), language), ['GitHub'], style)).toBe(text)
 })
+
+it.each(LOCALES.filter((code) => code !== 'en'))(
+  'lays out what people read aloud while they set Ravvel up in %s',
+  async (code) => {
+    const { default: texts } = await import(`../../../src/shared/i18n/catalog/${code}/setup.json`)
+    setLocale(code, texts)
+    for (const kind of ['email', 'list']) {
+      const raw: string = texts[`setup.practice.prompt.${kind}`]
+      const style: Style = { kind: kind === 'email' ? 'email' : 'docs', tone: 'neutral' }
+      expect(practiceProblem(kind, { raw, formatted: format(phrasesOf(raw, code), [], style) })).toBeNull()
+    }
+  },
+)
 
 it('gives a text of earlier versions capitals and a full stop', () => {
   const raw = "call me on friday, please. i'm at home"

@@ -67,9 +67,11 @@ const PLAIN =
 const GOES_ON_SMALL = ['de', 'pl']
 
 const CHINESE_GREETING = /^([^，、。！]{0,12}(?:你好|您好)[，！])(?=\S)/u
+/** "Dana 님, 메모 고마워요" */
+const KOREAN_GREETING = /^([^,.!?\n]{1,12}님,) (?=\S)(?![^.]{0,12}님)/u
 /** "田中さん、お疲れ様です", but neither "田中さん、山田さんと会います" nor "同様、". */
 const JAPANESE_GREETING =
-  /^((?!同様)[\p{sc=Han}\p{sc=Katakana}ー]{1,12}(?:さん|様)[、！])(?=\S)(?![^。]{0,12}(?:さん|様(?!で[すし])))/u
+  /^((?!同様)[\p{sc=Han}\p{sc=Katakana}\p{sc=Latin}ー]{1,12}(?:さん|様)[、！])(?=\S)(?![^。]{0,12}(?:さん|様(?!で[すし])))/u
 const CHINESE_FAREWELL = /(?<=[。！？])(祝好[，、。！])([^，、。！？]{1,12})[。]?$/u
 
 /** A greeting stands on a line of its own, and so does a farewell with its name. */
@@ -85,6 +87,7 @@ export function asLetter(text: string, language = 'en'): string {
     })
     .replace(CHINESE_GREETING, '$1\n\n')
     .replace(JAPANESE_GREETING, '$1\n\n')
+    .replace(KOREAN_GREETING, '$1\n\n')
   const greeting = greeted === text ? '' : greeted.slice(0, greeted.indexOf('\n'))
   const signed = greeted
     .replace(FAREWELL, (whole, ...found) => {

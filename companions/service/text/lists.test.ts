@@ -8,6 +8,11 @@ it.each([
   ['en', 'What is missing? First, milk. Second, eggs.', '1. Milk\n2. Eggs'],
   ['it', 'Da fare: chiamare Anna, pagare i fornitori.', '- [ ] Chiamare Anna\n- [ ] Pagare i fornitori'],
   ['fr', 'À faire : appeler Anne, payer le loyer.', '- [ ] Appeler Anne\n- [ ] Payer le loyer'],
+  [
+    'pl',
+    'Do zrobienia: kupić chleb, na który czeka Ania, i czytać.',
+    '- [ ] Kupić chleb, na który czeka Ania\n- [ ] Czytać',
+  ],
   ['ja', 'やること：牛乳を買う、電話する。では、また。', '- [ ] 牛乳を買う\n- [ ] 電話する\n\nでは、また。'],
 ])('lists the tasks of a text in "%s": %s', (language, said, tasks) => {
   const list = language === 'en' ? asEnglishList(said) : asList(said, language)

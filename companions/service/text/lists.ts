@@ -8,7 +8,7 @@ const LANGUAGES: Record<string, { tasks: string; and?: string }> = {
   fr: { tasks: 'to[ -]?do|à faire|tâches', and: 'et' },
   // "Todo" is a word of these two, and "to do" are words of Polish.
   es: { tasks: 'to-do|por hacer|pendientes?|tareas', and: 'y|e' },
-  pt: { tasks: 'to-do|a fazer|pendências|tarefas', and: 'e' },
+  pt: { tasks: 'to-do|a fazer|para fazer(?=:| (?:antes|até|hoje|amanhã))|pendências|tarefas', and: 'e' },
   it: { tasks: 'to[ -]?do|da fare|attività', and: 'e|ed' },
   nl: { tasks: 'to[ -]?do|te doen|taken', and: 'en' },
   pl: { tasks: 'to-?do|do zrobienia|zadania', and: 'i' },
@@ -54,7 +54,8 @@ function announced(text: string, language: string): string {
 
 /** What a sentence counts up: "milk, bread and eggs". */
 export function itemsIn(text: string, and = ANY_AND): string[] {
-  const parts = text.split(/[,，、]/).map((part) => part.trim())
+  // Polish has a comma before "który", too.
+  const parts = text.split(/,(?! (?:\p{L}{1,3} )?któr)|[，、]/u).map((part) => part.trim())
   const last = parts.pop()!
   const [, before, after] = new RegExp(`^(?!(?:${and}) )(.+?) (?:${and}) (.+)$`, 'iu').exec(last) ?? []
   const ends = before && after ? [before, after] : [last.replace(new RegExp(`^(?:${and}) `, 'iu'), '')]
