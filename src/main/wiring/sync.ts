@@ -77,6 +77,7 @@ export class Refreshes {
   private lastPokeAt = 0
   private lastPagesAt = 0
   private soon: NodeJS.Timeout | undefined
+  private laterPages: NodeJS.Timeout | undefined
 
   constructor(private readonly deps: RefreshDeps) {}
 
@@ -117,7 +118,17 @@ export class Refreshes {
   synced(): void {
     const isOwnWrite = this.now() - this.lastWriteAt < RECENT_WRITE_MS
     this.refreshMeIfStale(isOwnWrite ? 30_000 : 2000)
-    if (isOwnWrite || this.now() - this.lastPagesAt < PAGES_GAP_MS) return
+    this.pokePages()
+  }
+
+  /** What a colleague did may come with a write of our own, or right after the last news: then the pages hear of it later. */
+  private readonly pokePages = (): void => {
+    clearTimeout(this.laterPages)
+    const due = Math.max(this.lastWriteAt + RECENT_WRITE_MS, this.lastPagesAt + PAGES_GAP_MS)
+    if (due > this.now()) {
+      this.laterPages = setTimeout(this.pokePages, due - this.now()).unref()
+      return
+    }
     this.lastPagesAt = this.now()
     this.deps.pokeWorkspacePages()
   }

@@ -123,7 +123,7 @@ describe('Refreshes', () => {
     vi.useRealTimers()
   })
 
-  it('ask the service rarely, and the pages only for what others changed', () => {
+  it('ask the service rarely, and let the pages read again once nobody here is writing', () => {
     const asked = { poke: 0, me: 0, pages: 0 }
     const refreshes = new Refreshes({
       sync: { running: true, poke: () => void asked.poke++ },
@@ -142,9 +142,14 @@ describe('Refreshes', () => {
     vi.advanceTimersByTime(3000)
     refreshes.synced()
     expect(asked).toEqual({ poke: 2, me: 2, pages: 0 })
-    vi.advanceTimersByTime(3000)
-    refreshes.synced()
+    vi.advanceTimersByTime(1000)
+    expect(asked.pages).toBe(1)
+    for (let pass = 0; pass < 3; pass++) refreshes.synced()
     expect(asked).toEqual({ poke: 2, me: 3, pages: 1 })
+    vi.advanceTimersByTime(2000)
+    expect(asked.pages).toBe(2)
+    vi.advanceTimersByTime(60_000)
+    expect(asked.pages).toBe(2)
   })
 })
 
