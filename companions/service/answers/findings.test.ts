@@ -141,6 +141,7 @@ it.each([
   ['Let’s talk again next Tuesday.', 'Talk again next Tuesday'],
   ['We agreed to sign on Monday. | No objections.', 'Sign on Monday'],
   ['We looked at the costs. We decided to wait for May.', 'Wait for May'],
+  ['The car broke down, so we decided to rent one.', 'Rent one'],
 ])('finds what was decided: %s', (said, found) => expect(decisions(said)).toEqual([found]))
 
 it.each([

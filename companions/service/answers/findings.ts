@@ -100,8 +100,8 @@ const LONG_AGO =
   /\b(?:last (?:year|spring|summer|autumn|fall|winter|time)|ago|back then|at the time|at first|originally|when (?:I|we)|in (?:19|20)\d\d|mistake|regret\w*)\b/i
 const REGRETTED = /^(?:and |but |which |yes,? |yeah,? )*(?:that|it|this|which) (?:was|turned out)\b/i
 
-/** "The oven broke. We agreed to close for a week." */
-const STORY = /\b(?:broke|burst|cried|died)\b/i
+/** "We agreed to close for a week, and I cried." What broke may well lead to a decision. */
+const STORY = /\b(?:cried|died)\b/i
 
 const LEAD = '^(?:(?:oh|well|um|uh|hm+|sorry|actually)\\b[,.]? *)*'
 /** "No, that's perfect" refuses nothing, nor does "No rush". */
