@@ -16,12 +16,12 @@ export const CASES: Array<[what: string, script: string, heard: string, hotkey?:
   [
     'two taps',
     '+rightAlt 90 -rightAlt 200 +rightAlt 90 -rightAlt',
-    'pressStart, release, tap, doubleTap, release',
+    'pressStart, release, tap, doubleTap, release, tap',
   ],
   [
     'three taps: the third begins anew',
     '+rightAlt 50 -rightAlt 50 +rightAlt 50 -rightAlt 50 +rightAlt 50 -rightAlt',
-    'pressStart, release, tap, doubleTap, release, pressStart, release, tap',
+    'pressStart, release, tap, doubleTap, release, tap, pressStart, release, tap',
   ],
   [
     'a slow second tap',
@@ -29,9 +29,9 @@ export const CASES: Array<[what: string, script: string, heard: string, hotkey?:
     'pressStart, release, tap, pressStart, release, tap',
   ],
   [
-    'two taps with Escape between them',
-    '+rightAlt 50 -rightAlt 50 +Escape 50 -Escape 50 +rightAlt 50 -rightAlt',
-    'pressStart, release, tap, escape, pressStart, release, tap',
+    'a tap, then a hold',
+    '+rightAlt 90 -rightAlt 200 +rightAlt 800 -rightAlt',
+    'pressStart, release, tap, doubleTap, holdStart, release, holdEnd',
   ],
   ['typing with the key', '+rightAlt 50 +Q 50 -Q +W -W -rightAlt', 'pressStart, cancel'],
   ['typing during a hold', '+rightAlt 400 +Q -Q -rightAlt', 'pressStart, holdStart, cancel'],
@@ -41,7 +41,7 @@ export const CASES: Array<[what: string, script: string, heard: string, hotkey?:
   [
     'the mouse button',
     '+mouse 100 -mouse 100 +mouse 100 -mouse',
-    'pressStart, release, tap, doubleTap, release',
+    'pressStart, release, tap, doubleTap, release, tap',
   ],
   [
     'typing while the mouse button is held',
@@ -57,7 +57,7 @@ export const CASES: Array<[what: string, script: string, heard: string, hotkey?:
   [
     'a second tap with one of two keys',
     '+leftSuper +leftCtrl 50 -leftCtrl 50 +leftCtrl 50 -leftSuper -leftCtrl',
-    'pressStart, release, tap, doubleTap, release',
+    'pressStart, release, tap, doubleTap, release, tap',
     'ctrlSuper',
   ],
   [

@@ -52,7 +52,7 @@ export interface Watched {
 
 export interface KeyState {
   held: Modifier[]
-  /** The dictation key's press in progress. A press that came as a double tap says nothing more but its release. */
+  /** The dictation key's press in progress. */
   press: { phase: 'pressed' | 'held'; double: boolean; by: 'keys' | 'mouse' } | null
   tappedAt: number
   shortcut: { name: string; key: Key } | null
@@ -84,7 +84,7 @@ const DOUBLE_TAP_MS = 300
 /** Every rule about presses, holds, taps and chords. Keys that repeat while held must be left out. */
 export function nextKeys(state: KeyState, input: KeyInput, watched: Watched): KeyStep {
   if (input.type === 'holding') {
-    if (!state.press || state.press.double) return { state, out: [] }
+    if (!state.press) return { state, out: [] }
     return { state: { ...state, press: { ...state.press, phase: 'held' } }, out: [{ gesture: 'holdStart' }] }
   }
   if (input.type === 'mouse') return input.down ? press(state, 'mouse', input.at) : release(state, input.at)
@@ -94,13 +94,9 @@ export function nextKeys(state: KeyState, input: KeyInput, watched: Watched): Ke
 }
 
 function keyDown(before: KeyState, key: Key, at: number, watched: Watched): KeyStep {
-  // Taps with another key between them are no double tap: after Escape, the second one begins a new dictation.
-  const state =
-    typeof key === 'number'
-      ? { ...before, tappedAt: Number.NEGATIVE_INFINITY }
-      : { ...before, held: [...before.held, key] }
   // Escape ends a press by its own meaning: a dictation that it cancels can be brought back.
-  if (key === ESCAPE) return { state: { ...state, press: null }, out: [{ escape: true }] }
+  if (key === ESCAPE) return { state: { ...before, press: null }, out: [{ escape: true }] }
+  const state = typeof key === 'number' ? before : { ...before, held: [...before.held, key] }
   const shortcut = watched.shortcuts.find((candidate) => completes(candidate, key, state.held))
   if (shortcut) {
     const { name } = shortcut
@@ -136,10 +132,13 @@ function press(state: KeyState, by: 'keys' | 'mouse', at: number): KeyStep {
 function release(state: KeyState, at: number): KeyStep {
   if (!state.press) return { state, out: [] }
   const { phase, double } = state.press
-  if (double) return { state: { ...state, press: null }, out: [{ gesture: 'release' }] }
-  return phase === 'held'
-    ? { state: { ...state, press: null }, out: [{ gesture: 'release' }, { gesture: 'holdEnd' }] }
-    : { state: { ...state, press: null, tappedAt: at }, out: [{ gesture: 'release' }, { gesture: 'tap' }] }
+  const isTap = phase === 'pressed'
+  // A third tap is the first of the next two.
+  const tappedAt = isTap && !double ? at : Number.NEGATIVE_INFINITY
+  return {
+    state: { ...state, press: null, tappedAt },
+    out: [{ gesture: 'release' }, { gesture: isTap ? 'tap' : 'holdEnd' }],
+  }
 }
 
 /** Whether a key that has just gone down completes a shortcut. */

@@ -343,7 +343,10 @@ export interface HelperShortcut {
   modifiers: string[]
 }
 
-/** `release`: the key is up again; then comes what the press was. */
+/**
+ * `pressStart`, or `doubleTap` right after a tap: the key is down. `release`: it is up again; then comes what the
+ * press was.
+ */
 export type Gesture = 'pressStart' | 'holdStart' | 'holdEnd' | 'tap' | 'doubleTap' | 'cancel' | 'release'
 
 type SegmentFormat = 'm4a' | 'wav'

@@ -141,26 +141,30 @@ function createDay(chance: Chance) {
 
   /** Whoever holds the keys and speaks is heard, whatever is still on its way. */
   const speak = (pressed: Key[]) => {
-    const isNew = controller.current.kind !== 'listening'
+    const isEnd = controller.current.kind === 'listening' && pressed.length > 1
     return press(chance.pick([500, 2500]), pressed, () => {
-      if (isNew) expect(controller.current.kind, 'while the keys are held').toBe('listening')
+      if (!isEnd) expect(controller.current.kind, 'while the keys are held').toBe('listening')
     })
   }
+  /** Whoever taps while nothing listens may speak then, or has sent the text before. */
   const tap = async () => {
-    await press(90, ['rightAlt'])
-    // The next press is no second one.
-    await pass(400)
+    const isNew = controller.current.kind !== 'listening'
+    const tapped = press(chance.pick([20, 90, 250]), ['rightAlt'])
+    const isSent = 'autoSubmit' in controller.current && controller.current.autoSubmit
+    await tapped
+    if (isNew && !isSent) expect(controller.current, 'after a tap').toMatchObject({ mode: 'handsFree' })
   }
   /** Keys that mean something else neither end what goes on hands-free nor take Undo away. */
   const pressOther = async (key: Key, held: Key[]) => {
     const before = controller.current
     // Keys that are no press of the dictation key don't stop the time in which Undo shows.
-    await press(held.includes('rightAlt') ? chance.pick([0, 100]) : 0, held, () => {
+    const ms = held.includes('rightAlt') ? chance.pick([0, 100, 400]) : 0
+    await press(ms, held, () => {
       const { current } = controller
       if (current.kind === 'listening' && current.mode !== 'handsFree') cancelled.add(current.id)
       for (const down of [true, false]) apply({ type: 'key', key, down, at: clock.elapsed() })
     })
-    if (before.kind === 'cancelled' || before.kind === 'listening') {
+    if ((before.kind === 'cancelled' && ms < 300) || before.kind === 'listening') {
       expect(controller.current, 'after other keys').toMatchObject({ kind: before.kind, id: before.id })
     }
   }
@@ -170,7 +174,10 @@ function createDay(chance: Chance) {
     'speak an edit': () => speak([...chord, E]),
     'speak a translation': () => speak([...chord, T]),
     tap,
-    'tap twice': () => press(90, ['rightAlt']).then(tap),
+    'tap twice': () =>
+      tap()
+        .then(() => pass(chance.pick([20, 100, 200])))
+        .then(tap),
     'tap edit': () => press(100, [...chord, E]),
     'tap translate': () => press(100, [...chord, T]),
     'type a letter': () => pressOther(Q, ['rightAlt']),
@@ -215,7 +222,7 @@ function createDay(chance: Chance) {
         const act = chance.pick(Object.keys(acts) as (keyof typeof acts)[])
         log.push(`They ${act}.`)
         await acts[act]()
-        await pass(chance.pick([0, 50, 400]))
+        await pass(chance.pick([20, 50, 100, 200, 400]))
       }
     },
     /** Everything works again, and what is left gets done. */

@@ -90,17 +90,21 @@ it('brings the application back that a click on the bar sent behind', async () =
   expect(rig.helper.field).toBe('Hello there.')
 })
 
-it('presses Return after a second press that came while the text was on its way', async () => {
+it.each([
+  ['presses Return after a second press that came while the text was on its way', [], 1],
+  ['presses none when that press becomes a hold', ['holdStart'], 0],
+  ['presses none when that press types a character', ['cancel'], 0],
+])('%s', async (_, next, returns) => {
   rig = createRig()
   const { insert } = rig.helper.answers
   rig.helper.answers.insert = (fields) => {
-    rig.helper.emit('gesture', { kind: 'pressStart' })
+    for (const kind of ['doubleTap', ...next]) rig.helper.emit('gesture', { kind })
     return insert!(fields)
   }
   for (const kind of ['pressStart', 'tap', 'pressStart', 'tap']) rig.helper.emit('gesture', { kind })
   await until(outcome)
-  expect(rig.helper.asked('pressReturn')).toHaveLength(1)
-  expect(rig.helper.asked('watchPostPaste')).toHaveLength(0)
+  expect(rig.helper.asked('pressReturn')).toHaveLength(returns)
+  expect(rig.helper.asked('watchPostPaste')).toHaveLength(1 - returns)
 })
 
 it.each([

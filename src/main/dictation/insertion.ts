@@ -90,7 +90,7 @@ export class Inserter {
 
     const text = await this.afterStop(context, insertion.text)
     if (!this.isCurrent(context)) return
-    let submitted = insertion.submit || this.wantsReturn(context)
+    let submitted = this.wantsReturn(context)
     const how = await this.put(context, { ...insertion, text, submit: submitted })
     this.open = how === 'copied' ? null : openEnd(this.desk.stateOf(id))
     if (how === 'copied') return this.landed(context, how, front)

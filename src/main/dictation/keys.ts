@@ -11,6 +11,8 @@ export class Keys {
   suspended = false
   private keepsEscape = false
   private pressedAt = 0
+  /** Whose the key's press is: a dictation's, or that of the text before, which a second tap sends. */
+  private pressOf: 'dictation' | 'text' | null = null
   private readonly downAt = new Map<string, number>()
 
   constructor(
@@ -27,16 +29,23 @@ export class Keys {
         this.press()
         break
       case 'holdStart':
+        if (this.takeBackReturn()) this.press()
+        if (this.pressOf) desk.dispatch({ type: 'holdStart' })
+        break
       case 'tap':
-        desk.dispatch({ type: kind, at: this.pressedAt })
+        if (this.pressOf) desk.dispatch({ type: 'tap', at: this.pressedAt })
+        this.pressOf = null
         break
       case 'holdEnd':
-        desk.dispatch({ type: kind })
+        if (this.pressOf) desk.dispatch({ type: 'holdEnd' })
         break
       case 'doubleTap':
-        desk.dispatch({ type: 'doubleTap', at: desk.clock.now() })
+        // Some begin with two taps: the second one ends nothing, however long it lasts.
+        if (desk.state.kind === 'listening') this.pressOf = null
+        else this.press()
         break
       case 'cancel':
+        this.takeBackReturn()
         this.leave('otherKey')
         break
       case 'release':
@@ -45,17 +54,28 @@ export class Keys {
   }
 
   private press(): void {
+    this.pressOf = 'dictation'
     if (this.refuseSignedOut()) return
     const id = this.newId()
     this.live.holdBack(id)
     this.pressedAt = this.desk.clock.now()
     this.desk.dispatch({ type: 'press', id, at: this.pressedAt })
+    if (this.desk.state.kind !== 'listening') this.pressOf = 'text'
+  }
+
+  /** A press that seemed to send the text before has become a hold, a character or a shortcut. Answers whether it had. */
+  private takeBackReturn(): boolean {
+    if (this.pressOf !== 'text') return false
+    this.pressOf = null
+    this.desk.dispatch({ type: 'noReturn' })
+    return true
   }
 
   shortcut(name: string, down: boolean): void {
     const { desk } = this
     if (this.suspended || desk.practice) return
     if (down && this.refuseSignedOut()) return
+    if (down) this.takeBackReturn()
     if (name === 'listen' || name === 'ask') {
       if (!down) return
       this.leave('drop')

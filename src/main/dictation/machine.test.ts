@@ -66,14 +66,19 @@ const cases: Expected[] = [
     { kind: 'done', copied: true },
     ['save', 'timer 4000'],
   ],
-  ['a tap goes on hands-free', [press, tap, letGo], { kind: 'listening', mode: 'handsFree' }, []],
+  ['a tap goes on hands-free', [press, tap], { kind: 'listening', mode: 'handsFree' }, []],
   [
     'the next tap ends it',
     [press, tap, press, { ...tap, at: 9000 }],
     { kind: 'sending', stopPressedAt: 9000 },
     ['stopRecording'],
   ],
-  ['and so does a hold', [press, tap, press, hold], { kind: 'sending' }, ['stopRecording']],
+  [
+    'and so does a hold, at its end',
+    [press, tap, press, hold, letGo],
+    { kind: 'sending' },
+    ['stopRecording'],
+  ],
   [
     'but no character that is typed with the key',
     [press, tap, press, { type: 'otherKey' }],

@@ -132,8 +132,10 @@ export type DictationEvent =
   /** `id` names the dictation that the press may begin; so in `shortcut`, `bar` and `signedOut`. */
   | { type: 'press'; id: string; at?: number }
   /** `at`: when the key went down. */
-  | { type: 'holdStart' | 'tap' | 'doubleTap'; at?: number }
-  | { type: 'holdEnd' | 'otherKey' | 'escape' | 'drop' | 'sessionEnded' }
+  | { type: 'tap'; at?: number }
+  | { type: 'holdStart' | 'holdEnd' | 'otherKey' | 'escape' | 'drop' | 'sessionEnded' }
+  /** The quick second press was none that asks for Return. */
+  | { type: 'noReturn' }
   | { type: 'shortcut'; name: Feature; down: boolean; id: string; heldMs?: number }
   | { type: 'bar'; action: BarAction; id?: string }
   | { type: 'signedOut'; id: string }
@@ -238,15 +240,15 @@ function whileListening(state: In<'listening'>, event: DictationEvent): Dictatio
     case 'audioReady':
       return to({ ...state, audioReady: true })
     case 'holdStart':
+      return !origin && mode === 'pending' ? to({ ...state, mode: 'hold' }) : stay(state)
     case 'tap':
       if (origin || mode === 'hold') return stay(state)
       // Hands-free, the press alone could still be on its way to a character or a shortcut.
       if (mode === 'handsFree') return finish({ stopPressedAt: event.at ?? 0 })
-      return to({ ...state, mode: event.type === 'tap' ? 'handsFree' : 'hold' })
-    case 'doubleTap':
-      return !origin && mode === 'pending' ? to({ ...state, mode: 'handsFree' }) : stay(state)
+      return to({ ...state, mode: 'handsFree' })
     case 'holdEnd':
-      return !origin && mode === 'hold' ? finish() : stay(state)
+      // Hands-free, too: whoever holds the key may speak until they let go.
+      return !origin && mode !== 'pending' ? finish() : stay(state)
     case 'shortcut':
       if (event.down) {
         if (!origin && !feature && mode !== 'handsFree') return takeOver(state, event.name)
@@ -285,8 +287,9 @@ function whileSending(state: In<'sending'>, event: DictationEvent): DictationSte
 
   switch (event.type) {
     case 'press':
-    case 'doubleTap':
       return submitSoon(state, event.at)
+    case 'noReturn':
+      return to({ ...state, stopPressedAt: undefined, autoSubmit: undefined })
     case 'recordingStopped':
       return recording ? stay(state) : recorded(state, event)
     case 'recordingFailed':
@@ -333,8 +336,9 @@ function whileInserting(state: In<'inserting'>, event: DictationEvent): Dictatio
 
   switch (event.type) {
     case 'press':
-    case 'doubleTap':
       return submitSoon(state, event.at)
+    case 'noReturn':
+      return to({ ...state, stopPressedAt: undefined, autoSubmit: undefined })
     case 'inserted': {
       const done: In<'done'> = {
         kind: 'done',
