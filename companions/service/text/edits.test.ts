@@ -11,6 +11,11 @@ it.each([
     MAIL,
     MAIL.replace('We meet at 10 a.m. in the big room. ', ''),
   ],
+  [
+    'Delete the last sentence.',
+    'I am late. Wait.\n\nThanks and best regards,\nTom',
+    'I am late.\n\nThanks and best regards,\nTom',
+  ],
   ['delete the last sentence', 'see you at nine. bring cups', 'see you at nine.'],
   ['Make it shorter.', MAIL, MAIL.replace('really ', '')],
   ['Shorten this a little, please.', 'I think that we really should go.', 'We should go.'],

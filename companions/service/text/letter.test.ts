@@ -15,6 +15,8 @@ it.each<[said: string, letter: string, language?: string]>([
   ['Cześć Aniu, nie mogę. Pozdrawiam, Tomek.', 'Cześć Aniu,\n\nnie mogę.\n\nPozdrawiam\nTomek', 'pl'],
   ['Hi Tom, thank you.', 'Hi Tom,\n\nThank you.'],
   ['Dear Ms. Lee, I can’t. Sincerely, Tom.', 'Dear Ms. Lee,\n\nI can’t.\n\nSincerely,\nTom'],
+  ['See you. Thank you and best regards, Tom.', 'See you.\n\nThank you and best regards,\nTom'],
+  ['Bis dann. Vielen Dank und viele Grüße Tom.', 'Bis dann.\n\nVielen Dank und viele Grüße\nTom', 'de'],
   ['Hola Ana, ¿vienes?', 'Hola Ana,\n\n¿Vienes?'],
   ['Hola a todos, no puedo ir. Saludos, Luis.', 'Hola a todos,\n\nNo puedo ir.\n\nSaludos,\nLuis'],
   [

@@ -48,6 +48,8 @@ const THANKS = [
   'Bedankt|Dank je',
   'Dzięki|Dziękuję',
 ].join('|')
+/** "Thank you and best regards" */
+const AND = `(?:(?:${THANKS}) (?:and|und|et|y|e|en|i) )?`
 
 const GREETING = new RegExp(
   `^(?!(?:${REGARDS})[^\\p{L}])(?:(?<formal>(?:${FORMAL_GREETINGS})(?: [\\p{L}’'.-]+){1,4})|(?<hello>${GREETINGS}),?(?<who>(?: (?:(?:${GREETED})(?![\\p{L}’'-])|\\p{Lu}[\\p{L}’'.-]*)){1,4}))(?<end>[,.!]) +(?=[¿¡]?\\p{L})`,
@@ -55,13 +57,13 @@ const GREETING = new RegExp(
 )
 /** "I have sent it. Thanks, Alex.", but not "No, thank you." */
 const FAREWELL = new RegExp(
-  `(?<!\\b(?:no|yes|fine|good|great|okay|well)(?=,))(?<end>[.!?…]|,(?!\n))\\s+(?:(?<regards>${REGARDS})|(?<thanks>${THANKS}))(?<mark>[,.!]?)(?<name>(?: (?!(?:${REGARDS}))[\\p{L}’'-]+){0,3})[.!]?$`,
+  `(?<!\\b(?:no|yes|fine|good|great|okay|well)(?=,))(?<end>[.!?…]|,(?!\n))\\s+(?:(?<regards>${AND}(?:${REGARDS}))|(?<thanks>${THANKS}))(?<mark>[,.!]?)(?<name>(?: (?!(?:${REGARDS}))[\\p{L}’'-]+){0,3})[.!]?$`,
   'iu',
 )
 const NAME = /^\p{Lu}[\p{L}’'-]*(?: (?:[\p{L}’'-]+ )?\p{Lu}[\p{L}’'-]*)?$/u
 /** Without a name, only these are sure to be meant so. */
 const PLAIN =
-  /^(?:thanks|thank you|cheers|many thanks|best wishes|(?:best|kind|warm) regards|yours sincerely|(?:viele|liebe|beste|herzliche) grüße|mit freundlichen grüßen)$/i
+  /^(?:.+ (?:and|und) )?(?:thanks|thank you|cheers|many thanks|best wishes|(?:best|kind|warm) regards|yours sincerely|(?:viele|liebe|beste|herzliche) grüße|mit freundlichen grüßen)$/i
 
 /** Here a letter goes on small after its greeting, and its farewell has no comma. */
 const GOES_ON_SMALL = ['de', 'pl']
@@ -115,7 +117,8 @@ const FAREWELL_LINE = new RegExp(
   `^(?:${REGARDS}|${THANKS})(?: (?:again|so much|very much|in advance|all))?(?:,? \\p{Lu}[\\p{L}’'-]+)?[,.!]?$`,
   'u',
 )
+const THANKED = new RegExp(`^${AND}`, 'i')
 
 /** Whether a line is nothing but a greeting, or a farewell. */
 export const isGreeting = (line: string): boolean => GREETING_LINE.test(capital(line))
-export const isFarewell = (line: string): boolean => FAREWELL_LINE.test(capital(line))
+export const isFarewell = (line: string): boolean => FAREWELL_LINE.test(capital(line.replace(THANKED, '')))
