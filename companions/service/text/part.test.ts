@@ -21,6 +21,7 @@ it.each([
 
 it.each([
   ['It is late. ', 'Very late.', ' See you.'],
+  ['Hi Tom, ', 'Thanks for the report.', ' I will read it.'],
   ['The house is ', 'Very old.', undefined],
   ['The house is old ', 'Very old.', ' See you soon.'],
   ['The house is old\n', 'Very.', 'old'],

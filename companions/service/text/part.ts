@@ -1,6 +1,7 @@
 import { goesOn } from '@ravvel/contract/abbreviations'
 import type { StreamContext } from '@ravvel/contract/stream'
 import { sentencesIn } from '../answers/sentences'
+import { isGreeting } from './letter'
 import { inSentence } from './mended'
 
 const IS_OPEN = /[\p{L}\p{N},;，、；][^\S\n]*$/u
@@ -12,6 +13,7 @@ export function asPart(text: string, around: StreamContext, isEnglish: boolean):
   const { beforeText = '', afterText = '' } = around
   const next = NEXT.exec(afterText)?.[1]
   if (!next || !IS_OPEN.test(beforeText) || sentencesIn(text).length !== 1) return text
+  if (isGreeting(beforeText.split('\n').at(-1)!.trim())) return text
   // "See you." is a sentence of its own, though none has ended before it; "I", "Paris" and a German noun aren't.
   if (isEnglish && /^\p{Lu}/u.test(next) && inSentence(next) !== next) return text
   const after = afterText.trimStart()
