@@ -187,11 +187,14 @@ it.each([
   ['de', 'Häuser sind teuer. Sie haben recht.', 'Häuser sind teuer. Sie haben recht.'],
   ['en', 'Come at nine a.m. Please be on time.', 'come at 9 am. please be on time.'],
   ['es', 'Ayer llamó el Sr. García. ¿Vienes tú?', 'ayer llamó el Sr. García. ¿vienes tú?'],
-  ['es', 'Elena viene. Todos vienen.', 'Elena viene. todos vienen.'],
+  ['es', 'Begoña viene. Todos vienen.', 'Begoña viene. todos vienen.'],
+  ['fr', 'Pierre arrive. Tu viens ?', 'Pierre arrive. tu viens ?'],
   ['pl', 'Żaden problem. Anna też idzie.', 'żaden problem. Anna też idzie.'],
   ['ja', 'Slackで送ります。', 'Slackで送ります。'],
 ])('begins the sentences of a casual text small where that is sure (%s): %s', (language, said, text) => {
-  expect(format(phrasesOf(said, language), ['Ravvel', 'Elena'], { kind: 'email', tone: 'casual' })).toBe(text)
+  expect(format(phrasesOf(said, language), ['Ravvel', 'Begoña'], { kind: 'email', tone: 'casual' })).toBe(
+    text,
+  )
 })
 
 it.each([

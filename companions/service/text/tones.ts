@@ -1,6 +1,6 @@
 import { bodyOf, rewritten } from './layout'
 import { inSentence } from './mended'
-import { properNames } from './names'
+import { OTHER_FIRST_NAMES, properNames } from './names'
 import { isCommon } from './own-words'
 import { apply, capital, type Rule } from './rules'
 
@@ -122,4 +122,6 @@ export function relaxed(text: string, language: string, words: string[]): string
 }
 
 const begun = (word: string): string =>
-  /^.+\p{Lu}/u.test(word) ? word : properNames(word.charAt(0).toLowerCase() + word.slice(1))
+  /^.+\p{Lu}/u.test(word) || OTHER_FIRST_NAMES.has(word)
+    ? word
+    : properNames(word.charAt(0).toLowerCase() + word.slice(1))
