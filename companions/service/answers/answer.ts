@@ -76,7 +76,7 @@ const WAYS: [asked: RegExp, way: Way][] = [
     everybodys,
   ],
   [
-    /^(?!when|who|why|how|where)(?:.*\b)?(?:decide|decided|decisions?|agree on|agreed on|conclusions?)\b/i,
+    /^(?!when|who|why|how|where)(?:.*\b)?(?:decide|decided|decisions?|agree on|agreed on|(?:was|were|been|have we) agreed|conclusions?)\b/i,
     decided,
   ],
   [/\bwhat (?:did i|have i|i) miss(?:ed)?\b|\bcatch me up\b/i, missed],

@@ -21,6 +21,7 @@ const TALK = {
 describe('a question about a talk', () => {
   it.each([
     ['What did we decide?', ['Launch on the fourth of March']],
+    ['What was agreed?', ['Launch on the fourth of March']],
     ['Summarize decisions', ['Launch on the fourth of March']],
     [
       'What did I promise to do this week?',

@@ -97,7 +97,7 @@ const DECISIONS = (
 
 /** What was decided then may be over by now. */
 const LONG_AGO =
-  /\b(?:last (?:year|spring|summer|autumn|fall|winter|time)|ago|back then|at the time|at first|originally|when (?:I|we)|in (?:19|20)\d\d|mistake|regret\w*)\b/i
+  /\b(?:last (?:month|year|spring|summer|autumn|fall|winter|time)|ago|back then|at the time|at first|originally|when (?:I|we)|in (?:19|20)\d\d|mistake|regret\w*)\b/i
 const REGRETTED = /^(?:and |but |which |yes,? |yeah,? )*(?:that|it|this|which) (?:was|turned out)\b/i
 
 /** "We agreed to close for a week, and I cried." What broke may well lead to a decision. */
@@ -108,7 +108,7 @@ const LEAD = '^(?:(?:oh|well|um|uh|hm+|sorry|actually)\\b[,.]? *)*'
 const NO = `(?:nope\\b|no(?:[.!…]*$| (?:way|need|time|thanks|I|we)\\b|,(?!(?:,? (?!not\\b)[\\w'’]+){0,3}? (?:perfect|great|fine|(?<!no )good|problem|rush)\\b)))`
 /** Only who was asked says so. "I can't find it" may be why another one asks. */
 const SAID_NO = new RegExp(
-  `${LEAD}(?:${NO}|I(?:['’]m| am) afraid\\b|I(?:['’]d| would| could)(?: (?:like|love) to)?,? but|I (?:really )?(?:can['’]?t|cannot)(?: today)?(?:[.,!]|$))`,
+  `${LEAD}(?:${NO}|(?:(?:that|it)['’]s )?(?:already |all )?done[.!]*$|I(?:['’]m| am) afraid\\b|I(?:['’]d| would| could)(?: (?:like|love) to)?,? but|I (?:really )?(?:can['’]?t|cannot)(?: today)?(?:[.,!]|$))`,
   'i',
 )
 const REFUSED = new RegExp(
@@ -117,7 +117,7 @@ const REFUSED = new RegExp(
 )
 /** Means no to a request, and nothing to what somebody else will do. */
 const UNABLE = new RegExp(
-  `${LEAD}(?:unfortunately|I (?:really )?(?:can['’]?t|cannot|won['’]t|don['’]t have time)|not (?:today|me|I)\\b)`,
+  `${LEAD}(?:I(?:['’]ve| have)? (?:already|(?:just )?(?:did|done))\\b|unfortunately|I (?:really )?(?:can['’]?t|cannot|won['’]t|don['’]t have time)|not (?:today|me|I)\\b)`,
   'i',
 )
 /** "Can you sort the list?" – "Yes, it's in the menu": that was a question, and nobody has to do it. */
@@ -187,7 +187,7 @@ function isDeclined(sentences: Sentence[], at: number): boolean {
 }
 
 /** So soon after a request somebody takes it on. */
-const SOON = 4
+const SOON = 6
 
 /** "Yes, I'll call them tomorrow" adds no more than a day to "Can you call the hotel?" */
 function withoutPromises<S extends Sentence>(tasks: Task<S>[], sentences: S[]): Task<S>[] {
