@@ -38,7 +38,7 @@ test.each([
   ['The price is right, the prices are not', 'The US$& $1 $$ is right, the prices are not'],
   ['मेरा नाम यह है, नामों की सूची', 'मेरा Asha यह है, नामों की सूची'],
   ['我的地址在', '我的地址在'],
-  ['地址。', '北京。'],
+  ['地址。', '北京'],
   ['地址', '北京'],
   ['Use C++ (new) today', 'Use C++26 today'],
   ['…', '…'],

@@ -46,7 +46,7 @@ function styleForApp(
 const spoken = (text: string): string =>
   text
     .toLowerCase()
-    .replace(/[\s.,!?;:…"“”'‘’-]+/g, ' ')
+    .replace(/[\s.,!?;:…。，、！？；："“”'‘’-]+/g, ' ')
     .trim()
 
 /** Puts the expansion wherever a snippet's phrase was said. The longest phrase counts, then the person's own. */
