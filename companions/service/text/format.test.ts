@@ -151,6 +151,7 @@ it('takes no common word for one of the person’s that sounds like it', () => {
 it.each([
   ['en', 'This is a test. See a Ana, if one is in. Ask on github.com or git hub.', /git hub/, 'GitHub'],
   ['en', 'Mail Sam at example dot com, please.', /Sam at example dot com/, 'sam@example.com'],
+  ['en', 'Mail Tom eighty-four at example.com.', /Tom .+\.com/, 'tom84@example.com'],
   ['es', 'Llama a Ana y a Anna. Ve a la casa, todo el mundo.', /Anna/, 'Ana'],
   ['it', 'Marco e Elena sono qui.', /$/, ''],
   ['de', 'Seit Jahren zieht es Anna in die Stadt, seit sie git-hub kennt.', /git-hub/, 'GitHub'],
@@ -167,6 +168,7 @@ it.each([
     'GitHub',
     'El Mundo',
     'sam@example.com',
+    'tom84@example.com',
   ]
   expect(format(phrasesOf(said, language), words)).toBe(said.replace(heard, word))
 })

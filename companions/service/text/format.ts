@@ -6,7 +6,7 @@ import { asLetter } from './letter'
 import { asEnglishList, asList } from './lists'
 import { withSpokenMarks } from './marks'
 import { mended } from './mended'
-import { spelled } from './own-words'
+import { spelled, withAddresses } from './own-words'
 import { withCapitals } from './rules'
 import { spelledToday } from './spellings'
 import { formal, relaxed } from './tones'
@@ -26,7 +26,7 @@ export function format(phrases: Phrase[], words: string[] = [], { kind, tone }: 
     '$1',
   )
   const named = spelled(listed, words, language)
-  const text = (isEnglish ? withDigits(named) : named).trim()
+  const text = withAddresses(isEnglish ? withDigits(named) : named, words).trim()
   // Last: the capital after "5 p.m." tells that a sentence ended there.
   if (tone === 'casual') return relaxed(text, language, words)
   return isEnglish && tone === 'formal' ? formal(text) : text

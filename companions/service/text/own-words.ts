@@ -21,11 +21,10 @@ const MOST_PIECES = 4
 /** Writes the person's own words as they do, wherever they were surely heard. */
 export function spelled(text: string, words: string[], language = 'en'): string {
   const spellings = new Map(words.filter((word) => !isAddress(word)).flatMap(spellingIn))
-  const addressed = words.filter(isAddress).reduce(withAddress, text)
-  if (spellings.size === 0) return addressed
+  if (spellings.size === 0) return text
   const isHeard = language === 'en' ? isHeardInEnglish : isHeardIn(language)
   // Words and whole addresses stand at the odd places, and what separates them at the even ones.
-  const parts = addressed.split(/([\p{L}\p{N}'’]+(?:[.@:/_]+[\p{L}\p{N}'’]+)*)/u)
+  const parts = text.split(/([\p{L}\p{N}'’]+(?:[.@:/_]+[\p{L}\p{N}'’]+)*)/u)
   for (let at = 1; at < parts.length; at += 2) {
     for (let pieces = MOST_PIECES; pieces > 0; pieces--) {
       const length = 2 * pieces - 1
@@ -112,8 +111,13 @@ const SIGNS = new Map([
 ])
 
 /** "Sam at example dot com" is written as it stands in the dictionary. */
+export const withAddresses = (text: string, words: string[]): string =>
+  words.filter(isAddress).reduce(withAddress, text)
+
 function withAddress(text: string, address: string): string {
-  const said = address.split(/([@._-])/).map((part) => {
+  // "Tom 84"
+  const said = address.split(/([@._-]|(?<=\p{L})(?=\d))/u).map((part) => {
+    if (!part) return ' ?'
     const names = SIGNS.get(part)
     return names ? `(?: ?${literally(part)} ?| (?:${names}) )` : literally(part)
   })
