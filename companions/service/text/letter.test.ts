@@ -17,6 +17,7 @@ it.each<[said: string, letter: string, language?: string]>([
   ['Dear Ms. Lee, I can’t. Sincerely, Tom.', 'Dear Ms. Lee,\n\nI can’t.\n\nSincerely,\nTom'],
   ['See you. Thank you and best regards, Tom.', 'See you.\n\nThank you and best regards,\nTom'],
   ['Bis dann. Vielen Dank und viele Grüße Tom.', 'Bis dann.\n\nVielen Dank und viele Grüße\nTom', 'de'],
+  ['Bom dia, João, tudo bem?', 'Bom dia, João,\n\nTudo bem?', 'pt'],
   ['Hola Ana, ¿vienes?', 'Hola Ana,\n\n¿Vienes?'],
   ['Hola a todos, no puedo ir. Saludos, Luis.', 'Hola a todos,\n\nNo puedo ir.\n\nSaludos,\nLuis'],
   [
@@ -24,6 +25,7 @@ it.each<[said: string, letter: string, language?: string]>([
     'Gentile signora Rossi,\n\nNon posso.\n\nGrazie,\nElena',
   ],
   ['Chers collègues, la réunion est annulée.', 'Chers collègues,\n\nLa réunion est annulée.'],
+  ['Madame, Monsieur, je vous écris.', 'Madame, Monsieur,\n\nJe vous écris.'],
   ['Cari colleghi, la riunione è annullata.', 'Cari colleghi,\n\nLa riunione è annullata.'],
   ['田中さん、お疲れ様です。', '田中さん、\n\nお疲れ様です。'],
 ])('lays out "%s" as a letter', (said, letter, language) => {

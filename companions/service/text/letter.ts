@@ -5,17 +5,17 @@ import { capital } from './rules'
 const GREETINGS = [
   'Hi|Hello|Hey|Good (?:morning|afternoon|evening)',
   // "Lieber Montag" tells a day.
-  'Hallo|Liebe[rs]?(?! \\p{L}+(?:tag|woch)(?!\\p{L}))|Guten (?:Morgen|Tag|Abend)',
+  'Hallo|Moin|Liebe[rs]?(?! \\p{L}+(?:tag|woch)(?!\\p{L}))|Guten (?:Morgen|Tag|Abend)',
   'Bonjour|Bonsoir|Salut|Ch(?:er|ère)',
   'Hola|Querid[oa]s?|Buen[oa]s (?:días|tardes|noches)',
   'Olá|Oi|Car[oae]|Bom dia|Boa (?:tarde|noite)',
   'Ciao|Salve|Buon(?:giorno|asera)|Gentile',
-  'Hoi|Dag|Beste|Goede(?:morgen|middag|navond)',
-  'Cześć|Witaj|Dzień dobry|Drog[ai]',
+  'Hoi|Dag|Beste|Lieve|Goede(?:morgen|middag|navond)',
+  'Cześć|Hej|Witaj|Dzień dobry|Drog[ai]',
 ].join('|')
 /** Nothing but a letter begins with these, whoever is meant. */
 const FORMAL_GREETINGS =
-  'Dear|Sehr geehrte[rs]?|Ch(?:er|ère)s|Car(?:i|os)|Drodzy|Estimad[oa]s?|Prezad[oa]s?|Geachte|Szanown[aiy]'
+  'Dear|Sehr geehrte[rs]?|Ch(?:er|ère)s|Madame,(?= Monsieur,)|Car(?:i|os)|Gentili|Egregi[ao]|Drodzy|Estimad[oa]s?|Prezad[oa]s?|Geachte|Szanown[aiy]'
 /** Who is greeted without a name, or before it: "Hallo zusammen", "Gentile signora Rossi". */
 const GREETED = [
   'there|all|everyone|everybody|both|team|folks|guys|friends|and',
@@ -52,7 +52,7 @@ const THANKS = [
 const AND = `(?:(?:${THANKS}) (?:and|und|et|y|e|en|i) )?`
 
 const GREETING = new RegExp(
-  `^(?!(?:${REGARDS})[^\\p{L}])(?:(?<formal>(?:${FORMAL_GREETINGS})(?: [\\p{L}’'.-]+){1,4})|(?<hello>${GREETINGS}),?(?<who>(?: (?:(?:${GREETED})(?![\\p{L}’'-])|\\p{Lu}[\\p{L}’'.-]*)){1,4}))(?<end>[,.!]) +(?=[¿¡]?\\p{L})`,
+  `^(?!(?:${REGARDS})[^\\p{L}])(?:(?<formal>(?:${FORMAL_GREETINGS})(?: [\\p{L}’'.-]+){1,4})|(?<hello>${GREETINGS})(?<comma>,?)(?<who>(?: (?:(?:${GREETED})(?![\\p{L}’'-])|\\p{Lu}[\\p{L}’'.-]*)){1,4}))(?<end>[,.!]) +(?=[¿¡]?\\p{L})`,
   'u',
 )
 /** "I have sent it. Thanks, Alex.", but not "No, thank you." */
@@ -81,8 +81,9 @@ export function asLetter(text: string, language = 'en'): string {
   const isSmall = GOES_ON_SMALL.includes(language)
   const greeted = text
     .replace(GREETING, (whole, ...found) => {
-      const { formal, hello, who, end } = found.at(-1) as Record<string, string | undefined>
-      const greeting = formal ?? `${hello}${who}`
+      const { formal, hello, comma, who, end } = found.at(-1) as Record<string, string | undefined>
+      // "Hi, Dana" is written without a comma, "Bom dia, João" with one.
+      const greeting = formal ?? `${hello}${language === 'en' ? '' : comma}${who}`
       // "Dear Mr. Jones is late" greets nobody.
       if (end === '.' && goesOn(`${greeting}.`, text.slice(whole.length))) return whole
       return `${greeting}${end === '!' ? '!' : ','}\n\n`
