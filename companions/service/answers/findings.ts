@@ -106,7 +106,7 @@ const STORY = /\b(?:cried|died)\b/i
 const LEAD = '^(?:(?:oh|well|um|uh|hm+|sorry|actually)\\b[,.]? *)*'
 /** "No, that's perfect" refuses nothing, nor does "No rush". */
 const NO = `(?:nope\\b|no(?:[.!…]*$| (?:way|need|time|thanks|I|we)\\b|,(?!(?:,? (?!not\\b)[\\w'’]+){0,3}? (?:perfect|great|fine|(?<!no )good|problem|rush)\\b)))`
-/** Only who was asked says so. "I can't find it" may be why another one asks. */
+/** Only who was asked says so, or that it's done. "I can't find it" may be why another one asks. */
 const SAID_NO = new RegExp(
   `${LEAD}(?:${NO}|(?:(?:that|it)['’]s )?(?:already |all )?done[.!]*$|I(?:['’]m| am) afraid\\b|I(?:['’]d| would| could)(?: (?:like|love) to)?,? but|I (?:really )?(?:can['’]?t|cannot)(?: today)?(?:[.,!]|$))`,
   'i',
