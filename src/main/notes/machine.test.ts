@@ -15,7 +15,8 @@ const platform = 'linux'
 const tick = { type: 'tick', behind: false } as const
 const callOver = { type: 'callOver', reason: 'mic-app-ended', isSure: false } as const
 const goodbye = { type: 'callOver', reason: 'mic-app-and-llm', isSure: true } as const
-const loud = { type: 'level', mic: 0.5, system: 0 } as const
+const loud = { type: 'level', mic: 0.5, system: 0, platform } as const
+const silentChunk = { type: 'chunk', index: 0, isSystemSilent: true, platform } as const
 const lidClosed = { type: 'lane', lane: 'mic', state: 'started', builtIn: true, platform } as const
 
 type At = [seconds: number, event: RecordingEvent]
@@ -194,8 +195,32 @@ const cases: Expected[] = [
 
   [
     'the other side is silent from the first chunk on',
-    [[12, { type: 'chunk', index: 0, isSystemSilent: true, platform }]],
+    [[12, silentChunk]],
     { lane: 'notes.meeting.lane.systemAudioSilent.linux' },
+  ],
+  [
+    'until it is heard',
+    [
+      [12, silentChunk],
+      [30, { ...loud, system: 0.001 }],
+    ],
+    { lane: null },
+  ],
+  [
+    'but not only until another microphone is tried',
+    [
+      [12, silentChunk],
+      [30, { type: 'lane', lane: 'mic', state: 'restarted', platform }],
+    ],
+    { lane: 'notes.meeting.lane.systemAudioSilent.linux' },
+  ],
+  [
+    'the microphone is missed first, as the others’ sentence says that it still records',
+    [
+      [12, { type: 'lane', lane: 'mic', state: 'failed', platform }],
+      [12, { type: 'lane', lane: 'system', state: 'failed', platform }],
+    ],
+    { lane: 'notes.meeting.lane.micStopped' },
   ],
   [
     'or from the first one after a lost helper',
@@ -235,6 +260,7 @@ describe('a recording', () => {
     const { recording, capture, stop, at } = play(...events)
     const seen: Partial<Recording> & Record<string, unknown> = {
       ...recording,
+      lane: recording.lanes.mic ?? recording.lanes.system,
       capture,
       stop,
       countdown: countdownSecs(recording, at) as never,

@@ -28,8 +28,8 @@ export interface Recording {
   micBuiltIn: boolean | null
   micHeardAt: number
   quiet: number | null
-  /** Why one side isn't recorded. */
-  lane: MessageKey | null
+  /** Why a side isn't recorded. */
+  lanes: { mic: MessageKey | null; system: MessageKey | null }
   /** When words were last heard, or the person last gave a sign. */
   activeAt: number
   /** Counts the times that a call was seen: an answer about its end that is older doesn't count. */
@@ -54,7 +54,7 @@ export type RecordingEvent =
   | ({ type: 'captured' } & Pick<Recording, 'beforeMs' | 'firstIndex'>)
   | { type: 'callOver'; reason: StopReason; isSure: boolean }
   | { type: 'chunk'; index: number; isSystemSilent: boolean; platform: string }
-  | { type: 'level'; mic: number; system: number }
+  | { type: 'level'; mic: number; system: number; platform: string }
   | { type: 'quiet'; seconds: number | null; systemSilent: boolean; platform: string }
   | ({ type: 'lane'; platform: string } & HelperEvents['meetingLane'])
   /** Ten times a second. `behind`: chunks wait unsent, so nobody knows whether words were said. */
@@ -88,6 +88,7 @@ const MIC_HEARD_PEAK = 0.0032
 const MOST_LEVELS = 24
 const LID_SILENCE_MS = 5000
 const RETRY_MS = 3000
+const BOTH_RECORD: Recording['lanes'] = { mic: null, system: null }
 
 export type NewRecording = Pick<Recording, 'id' | 'kind' | 'meetingId' | 'calendarEventId'> &
   Partial<Pick<Recording, 'beforeMs' | 'captures' | 'firstIndex'>>
@@ -106,7 +107,7 @@ export const begin = (note: NewRecording, at: number): Recording => ({
   micBuiltIn: null,
   micHeardAt: at,
   quiet: null,
-  lane: null,
+  lanes: BOTH_RECORD,
   activeAt: at,
   callsSeen: 0,
   grace: null,
@@ -126,6 +127,7 @@ export function reduce(
 ): RecordingStep {
   const to = (change: Partial<Recording>): RecordingStep => ({ recording: { ...recording, ...change } })
   const active = { activeAt: at }
+  const { lanes } = recording
   switch (event.type) {
     case 'paused':
       return to({ pausedAt: recording.pausedAt ?? at })
@@ -166,34 +168,50 @@ export function reduce(
         pausedMs: 0,
         helper: 'records',
         lost: null,
-        lane: null,
+        lanes: BOTH_RECORD,
         ...active,
       })
     case 'captureFailed':
       return to({
         ...lostSince(recording, at),
-        ...(recording.pausedAt === null && { lane: 'notes.meeting.lane.interrupted' }),
+        ...(recording.pausedAt === null && { lanes: { ...lanes, mic: 'notes.meeting.lane.interrupted' } }),
       })
     case 'chunk': {
       const { index, isSystemSilent, platform } = event
       const isFirst = index === recording.firstIndex && recording.kind === 'meeting'
-      const next = to(isFirst && isSystemSilent ? { lane: systemSilent(platform) } : {})
+      const next = to(
+        isFirst && isSystemSilent ? { lanes: { ...lanes, system: systemSilent(platform) } } : {},
+      )
       // The chunk after this one is being written already, and is the last that the service takes.
       return index + 2 >= NOTES_MAX_CHUNKS ? { ...next, stop: 'longest' } : next
     }
     case 'level': {
-      const { mic, system } = event
+      const { mic, system, platform } = event
       const level = Math.min(1, Math.max(mic, system) * 2.2)
       const levels = [...recording.levels, level].slice(-MOST_LEVELS)
-      return to(mic > MIC_HEARD_PEAK ? { levels, micHeardAt: at } : { levels })
+      // They had only said nothing yet.
+      const isHeard = system > 0 && lanes.system === systemSilent(platform)
+      return to({
+        levels,
+        ...(mic > MIC_HEARD_PEAK && { micHeardAt: at }),
+        ...(isHeard && { lanes: { ...lanes, system: null } }),
+      })
     }
     case 'quiet': {
       const { seconds, systemSilent: isSilent, platform } = event
-      const isUnheard = seconds !== null && isSilent && recording.kind === 'meeting' && !recording.lane
-      return to({ quiet: seconds, ...(isUnheard && { lane: systemSilent(platform) }) })
+      const isUnheard = seconds !== null && isSilent && recording.kind === 'meeting' && !lanes.system
+      return to({
+        quiet: seconds,
+        ...(isUnheard && { lanes: { ...lanes, system: systemSilent(platform) } }),
+      })
     }
-    case 'lane':
-      return to(laneChange(event))
+    case 'lane': {
+      const { lane, builtIn } = event
+      return to({
+        lanes: { ...lanes, [lane]: laneProblem(event, lanes[lane]) },
+        ...(lane === 'mic' && typeof builtIn === 'boolean' && { micBuiltIn: builtIn }),
+      })
+    }
     case 'tick':
       return tick(recording, event.behind, at, patience)
   }
@@ -224,19 +242,20 @@ function tick(recording: Recording, behind: boolean, at: number, patience: Patie
 const systemSilent = (platform: string): MessageKey =>
   `notes.meeting.lane.systemAudioSilent.${platform === 'win32' ? 'win' : platform === 'linux' ? 'linux' : 'mac'}`
 
-function laneChange(event: Extract<RecordingEvent, { type: 'lane' }>): Partial<Recording> {
-  const { lane, state, builtIn, platform } = event
+function laneProblem(
+  { lane, state, platform }: Extract<RecordingEvent, { type: 'lane' }>,
+  before: MessageKey | null,
+): MessageKey | null {
   switch (state) {
-    case 'failed':
-      return { lane: `notes.meeting.lane.${lane === 'mic' ? 'micStopped' : 'systemStopped'}` }
-    case 'waitingForPermission':
-      return { lane: `notes.meeting.lane.permissionPrompt.${platform === 'darwin' ? 'mac' : 'other'}` }
     case 'started':
-      return { lane: null, ...(lane === 'mic' && typeof builtIn === 'boolean' && { micBuiltIn: builtIn }) }
     case 'restarted':
-      return { lane: null }
+      return null
+    case 'failed':
+      return `notes.meeting.lane.${lane === 'mic' ? 'micStopped' : 'systemStopped'}`
+    case 'waitingForPermission':
+      return `notes.meeting.lane.permissionPrompt.${platform === 'darwin' ? 'mac' : 'other'}`
     default:
-      return {}
+      return before
   }
 }
 

@@ -107,7 +107,7 @@ export class MeetingController {
     this.offs = [
       helper.on('meetingSegment', (chunk) => this.onSegment(chunk)),
       helper.on('meetingLevel', ({ mic, system }) =>
-        this.dispatch({ type: 'level', mic: mic.peak, system: system.peak }),
+        this.dispatch({ type: 'level', mic: mic.peak, system: system.peak, platform }),
       ),
       helper.on('meetingQuiet', ({ seconds = 20, systemSilent = false }) =>
         this.dispatch({ type: 'quiet', seconds, systemSilent, platform }),
@@ -598,7 +598,8 @@ export class MeetingController {
     if (!recording) return
     const { clock, live } = this.deps
     const at = clock.elapsed()
-    const { id, levels, quiet, pausedAt, lane } = recording
+    const { id, levels, quiet, pausedAt, lanes } = recording
+    const lane = lanes.mic ?? lanes.system
     const countdown = countdownSecs(recording, at)
     const warning = inactivityWarning(recording, at, clock.now(), this.patience)
     const state: MeetingLiveState = {
