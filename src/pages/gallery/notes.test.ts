@@ -296,7 +296,8 @@ test('a folder says where it posts, until that tool is disconnected', async () =
   const slack = test$(page, 'folder-autopost-slack')
   await slack.getByText('#print').click()
   await test$(page, 'send-to-disconnect').click()
-  await test$(page, 'send-to-connect').waitFor()
+  // What is connected here does post by itself, once a place is picked.
+  await test$(page, 'send-to-connect').getByText('Nothing posts until you pick one').waitFor()
   await press(page, 'Escape')
   await slack.waitFor()
   await expect.poll(() => slack.textContent()).not.toContain('#print')

@@ -35,6 +35,7 @@ export function FolderPostingDialog({ folder, onClose }: Props) {
       <TargetPicker
         provider={picking}
         title={t('notes.autopost.pickTitle', { provider: PROVIDERS[picking] })}
+        purpose={t('notes.autopost.desc', { folder: folder.name })}
         explain={() => t('notes.autopost.goes', { folder: folder.name })}
         action={t('notes.autopost.save')}
         onSend={async ({ id, name }) => {

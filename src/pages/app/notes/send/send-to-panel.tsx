@@ -23,6 +23,7 @@ export function SendToPanel({ provider, note, onClose, onSent, onCopyInstead }: 
     <TargetPicker
       provider={provider}
       title={t('notes.sendTo.title', { provider: name })}
+      purpose={t(`notes.sendTo.connectDesc.${provider}`)}
       explain={(team) =>
         team
           ? t(`notes.sendTo.goes.${provider}Team`, { title, team })

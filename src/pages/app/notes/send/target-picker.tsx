@@ -13,6 +13,8 @@ import { type Target, useTargets } from './use-targets'
 interface Props {
   provider: ConnectionProvider
   title: string
+  /** What a connection is for, and what it never does by itself. */
+  purpose: string
   /** What will happen, given the tool's own workspace. */
   explain: (team: string | null) => string
   action: string
@@ -23,7 +25,7 @@ interface Props {
 }
 
 /** Connects a tool where that is still to be done, and picks a place in it. */
-export function TargetPicker({ provider, title, explain, action, onSend, instead, onClose }: Props) {
+export function TargetPicker({ provider, title, purpose, explain, action, onSend, instead, onClose }: Props) {
   const places = useTargets(provider)
   const { phase, chosen, error, setError } = places
   const [isSending, setSending] = useState(false)
@@ -59,7 +61,7 @@ export function TargetPicker({ provider, title, explain, action, onSend, instead
     >
       {phase === 'connect' && (
         <div className="send-connect" data-test="send-to-connect">
-          <p>{t(`notes.sendTo.connectDesc.${provider}`)}</p>
+          <p>{purpose}</p>
           <Button look="primary" test="send-to-connect-go" onClick={places.connect}>
             {t('notes.sendTo.connectButton', { provider: name })}
           </Button>
