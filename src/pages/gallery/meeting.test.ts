@@ -203,8 +203,19 @@ test('copying a private note’s link opens it to everyone, which one press undo
     { visibility: 'private' },
   ])
   await at(page, 'share-trigger').click()
+  const sharing = at(page, 'share-popover')
+  await sharing.getByText('Sent to 2 people').waitFor()
+  expect(await sharing.textContent()).not.toContain('Only you')
   await at(page, 'share-vis-workspace').click()
-  await at(page, 'share-popover').getByText('Everyone in North Studio can see this note.').waitFor()
+  await sharing.getByText('Everyone in North Studio can see this note.').waitFor()
+  // It stays there when the person goes on to another workspace.
+  await page.evaluate(async () => {
+    const account = await window.fake.bridge.account.get()
+    const workspace = { ...account.workspace!, id: 'w-harbour', name: 'Harbour' }
+    window.fake.push('accountChanged', { ...account, workspace, activeWorkspaceId: workspace.id })
+  })
+  await page.getByText('Harbour', { exact: true }).first().waitFor()
+  await sharing.getByText('Everyone in North Studio can see this note.').waitFor()
   const before = await at(page, 'share-url-preview').textContent()
   await at(page, 'share-reset-link').click()
   await expect.poll(() => at(page, 'share-url-preview').textContent()).not.toBe(before)

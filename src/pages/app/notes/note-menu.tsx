@@ -5,7 +5,7 @@ import { effectiveShareVisibility } from '../../../shared/notes/writeup'
 import { Button } from '../../kit/controls'
 import { type Choose, MenuItem, MenuRule, MoreMenu } from '../../kit/menu'
 import type { NoteAction } from './note-actions'
-import type { OpenNote } from './open-note'
+import { type OpenNote, workspaceOf } from './open-note'
 
 interface HeaderProps {
   open: OpenNote
@@ -97,10 +97,10 @@ function NoteMoreMenu({ open, visibility, choose }: MenuProps) {
   )
 }
 
-function whoHasAccess({ app, note }: OpenNote, visibility: ShareVisibility): string {
+function whoHasAccess(open: OpenNote, visibility: ShareVisibility): string {
   if (visibility === 'public') return t('notes.share.option.public')
-  if (note.visibility === 'people') return t('notes.share.peopleInMeeting')
-  const workspace = app.account.workspace?.name.trim()
+  if (open.note.visibility === 'people') return t('notes.share.peopleInMeeting')
+  const workspace = workspaceOf(open)
   return workspace
     ? t('notes.share.everyoneAtNamed', { workspace })
     : t('notes.share.option.everyoneInWorkspace')

@@ -49,6 +49,10 @@ export interface OpenNote extends Messages {
   open: (id: string | null) => void
 }
 
+/** The name of the workspace that the note is in: the person may have gone on to another since. */
+export const workspaceOf = ({ app, note }: Pick<OpenNote, 'app' | 'note'>): string | undefined =>
+  app.account.workspaces.find(({ id }) => id === note.workspaceId)?.name.trim()
+
 /** The note is null when there is none; nothing at all until that is known. */
 export function useStoredNote(id: string | null) {
   const { value, take } = useLive(

@@ -7,8 +7,8 @@ import { clockTime } from '../../../kit/times'
 import type { OpenNote } from '../open-note'
 import { attendeeRefreshDelay, attendeeSendLine } from './attendee-line'
 
-/** Says whether the meeting's guests get its notes, and keeps them from going while they still wait. */
-export function AttendeeSend({ open: { note, mine } }: { open: OpenNote }) {
+/** Whether the meeting's guests get its notes, and what can still be done about it. */
+export function useAttendeeSend({ note, mine }: OpenNote) {
   const { id, kind, status } = note
   const isWanted = mine && kind === 'meeting' && status === 'done'
   const { value, again, take } = useLive(
@@ -32,29 +32,29 @@ export function AttendeeSend({ open: { note, mine } }: { open: OpenNote }) {
     take((await request.catch(() => null)) ?? value)
   }
 
-  const line = attendeeSendLine(value, clockTime)
-  if (!line || !value) return null
+  return {
+    line: attendeeSendLine(value, clockTime),
+    cancel: () => change(null, ravvel.notes.cancelAttendeeSend(id)),
+    turnLinksOff: () => change(value && { ...value, linksOn: false }, ravvel.notes.attendeeLinksOff(id)),
+  }
+}
+
+export type AttendeeSending = ReturnType<typeof useAttendeeSend>
+
+/** Says so, and keeps the notes from going while they still wait. */
+export function AttendeeSend({ sending: { line, cancel, turnLinksOff } }: { sending: AttendeeSending }) {
+  if (!line) return null
   return (
     <p className="note-meta" data-test="attendee-send-line" data-kind={line.kind}>
       {line.text}
       {' · '}
       {line.action === 'cancel' && (
-        <button
-          type="button"
-          className="link"
-          data-test="attendee-send-cancel"
-          onClick={() => change(null, ravvel.notes.cancelAttendeeSend(id))}
-        >
+        <button type="button" className="link" data-test="attendee-send-cancel" onClick={cancel}>
           {t('notes.attendees.dontSend')}
         </button>
       )}
       {line.action === 'linksOff' && (
-        <button
-          type="button"
-          className="link"
-          data-test="attendee-links-off"
-          onClick={() => change({ ...value, linksOn: false }, ravvel.notes.attendeeLinksOff(id))}
-        >
+        <button type="button" className="link" data-test="attendee-links-off" onClick={turnLinksOff}>
           {t('notes.attendees.turnOffLink')}
         </button>
       )}

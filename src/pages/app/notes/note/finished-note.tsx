@@ -7,7 +7,7 @@ import { AutoStopped } from '../live/auto-stopped'
 import { NoteFrame } from '../note-frame'
 import { NoteHeaderActions } from '../note-menu'
 import type { OpenNote } from '../open-note'
-import { AttendeeSend } from './attendee-send'
+import { AttendeeSend, useAttendeeSend } from './attendee-send'
 import { EnhancedCanvas } from './enhanced-canvas'
 import { FinishedDock } from './finished-dock'
 import { MetaPills } from './meta-pills'
@@ -30,20 +30,22 @@ interface Props {
 export function FinishedNote({ open }: { open: OpenNote }) {
   const { note } = open
   const writeUp = useWriteUp(open)
+  const sending = useAttendeeSend(open)
   const isDone = note.status === 'done'
+  const share = <ShareControl open={open} mailed={sending.line?.text} />
   return (
     <NoteFrame
       open={open}
       canvas
       middle={!isDone && note.transcript.length > 0 && <PaneSwitch open={open} />}
-      actions={isDone && <NoteHeaderActions open={open} share={<ShareControl open={open} />} />}
+      actions={isDone && <NoteHeaderActions open={open} share={share} />}
     >
       <ReadyNotice key={note.id} isReady={isDone} />
       <NotePage open={open} test={`note-${note.status}`} dock={isDone && <FinishedDock open={open} />}>
         <MetaPills open={open}>
           <WriteUpControl open={open} writeUp={writeUp} />
         </MetaPills>
-        <AttendeeSend open={open} />
+        <AttendeeSend sending={sending} />
         <AutoStopped open={open} />
         {isDone && <Unsent open={open} text={note.problem} />}
         <Body open={open} writeUp={writeUp} />

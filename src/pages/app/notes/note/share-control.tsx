@@ -6,14 +6,20 @@ import { RadioGroup } from '../../../kit/choice'
 import { Button, IconButton, Toggle } from '../../../kit/controls'
 import { Icon, type IconName } from '../../../kit/icons'
 import { Popover } from '../../../kit/popover'
-import type { OpenNote } from '../open-note'
+import { type OpenNote, workspaceOf } from '../open-note'
 import { type Sharing, useSharing } from './use-sharing'
 
 const ICONS: Record<ShareVisibility, IconName> = { private: 'lock', workspace: 'people', public: 'globe' }
 
+interface ControlProps {
+  open: OpenNote
+  /** Who gets the note by mail, or has got it. */
+  mailed?: string
+}
+
 /** Says who sees the note, and beside that copies its link with one press. */
-export function ShareControl({ open }: { open: OpenNote }) {
-  const sharing = useSharing(open)
+export function ShareControl({ open, mailed }: ControlProps) {
+  const sharing = useSharing(open, mailed)
   const trigger = useRef<HTMLButtonElement>(null)
   const { visibility, copied } = sharing
   return (
@@ -73,20 +79,21 @@ interface SettingsProps {
   onClose: () => void
 }
 
-function ShareSettings({ open: { app, mine }, sharing, onClose }: SettingsProps) {
+function ShareSettings({ open, sharing, onClose }: SettingsProps) {
+  const { mine } = open
   const { visibility, url, busy, update } = sharing
-  const workspace = app.account.workspace?.name.trim()
+  const workspace = workspaceOf(open)
   const isFixed = !mine || busy
   return (
     <>
       <div>
         <h2 className="share-heading">{t('notes.share.heading')}</h2>
         <p className="share-status" role="status">
-          {statusText(visibility, workspace)}
+          {statusText(sharing, workspace)}
         </p>
       </div>
       <RadioGroup label={t('notes.share.heading')} className="share-choices">
-        {choicesFor(workspace).map(([choice, label, about]) => (
+        {choicesFor(sharing, workspace).map(([choice, label, about]) => (
           // biome-ignore lint/a11y/useSemanticElements: an input can't hold an icon and two lines.
           <button
             key={choice}
@@ -100,7 +107,7 @@ function ShareSettings({ open: { app, mine }, sharing, onClose }: SettingsProps)
             <Icon name={ICONS[choice]} />
             <span>
               {label}
-              <small>{about}</small>
+              {about && <small>{about}</small>}
             </span>
             {choice === visibility && <Icon name="check" />}
           </button>
@@ -152,16 +159,17 @@ const ShareSwitch = (props: Parameters<typeof Toggle>[0]) => (
   </div>
 )
 
-function statusText(visibility: ShareVisibility, workspace: string | undefined): string {
+function statusText({ visibility, mailed }: Sharing, workspace: string | undefined): string {
   if (visibility === 'public') return t('notes.share.status.public')
-  if (visibility === 'private') return t('notes.share.status.private')
+  if (visibility === 'private') return mailed ?? t('notes.share.status.private')
   return workspace ? t('notes.share.status.workspaceNamed', { workspace }) : t('notes.share.status.workspace')
 }
 
 const choicesFor = (
+  { mailed }: Sharing,
   workspace: string | undefined,
-): Array<[choice: ShareVisibility, label: string, about: string]> => [
-  ['private', t('notes.visibility.private'), t('notes.newNote.voice.sub')],
+): Array<[choice: ShareVisibility, label: string, about: string | false]> => [
+  ['private', t('notes.visibility.private'), !mailed && t('notes.newNote.voice.sub')],
   [
     'workspace',
     t('notes.share.option.workspace'),

@@ -5,12 +5,13 @@ import { effectiveShareVisibility, shareUrlOf } from '../../../../shared/notes/w
 import type { Result } from '../../../../shared/records/result'
 import { ravvel } from '../../../kit/bridge'
 import { useFading } from '../../../kit/use-fading'
-import type { OpenNote } from '../open-note'
+import { type OpenNote, workspaceOf } from '../open-note'
 
 const COPIED_MS = 1500
 
-/** Who may open the note's link, and everything that changes it. */
-export function useSharing({ app, note, mine, say, attempt }: OpenNote) {
+/** Who may open the note's link, and everything that changes it. `mailed`: who has the note besides. */
+export function useSharing(open: OpenNote, mailed?: string) {
+  const { note, mine, say, attempt } = open
   const { id } = note
   const [busy, setBusy] = useState(false)
   const [copied, showCopied] = useFading<true>(COPIED_MS)
@@ -44,6 +45,7 @@ export function useSharing({ app, note, mine, say, attempt }: OpenNote) {
     busy,
     copied: copied === true,
     visibility,
+    mailed,
     url,
     allowChat: note.shareAllowChat ?? true,
     showTranscript: note.shareShowTranscript ?? true,
@@ -56,7 +58,7 @@ export function useSharing({ app, note, mine, say, attempt }: OpenNote) {
     async copyLink(): Promise<boolean> {
       if (visibility !== 'private') {
         if (!(await copy(url))) return false
-        say({ text: copiedText(visibility, app.account.workspace?.name.trim()), ok: true })
+        say({ text: copiedText(visibility, workspaceOf(open)), ok: true })
         return true
       }
       if (!mine) {
