@@ -11,6 +11,7 @@ import {
   readSelected,
 } from './context'
 import type { DictationState } from './machine'
+import { stopLeftOut } from './uploads'
 
 const RESTART_MS = 10_000
 const STEP_MS = 2000
@@ -223,10 +224,9 @@ export class Inserter {
 
 function openEnd(state: DictationState): { ending: string; stop: string } | null {
   if (state.kind !== 'inserting' || state.feature === 'edit') return null
-  const { raw, formatted } = state.text
-  const stop = /[.。]$/.exec(raw)?.[0]
-  if (!stop || !/[\p{L}\p{N}]$/u.test(formatted)) return null
-  return { ending: formatted.split('\n').at(-1)!.slice(-40), stop: stop === '.' ? '. ' : stop }
+  const stop = stopLeftOut(state.text)
+  if (!stop) return null
+  return { ending: state.text.formatted.split('\n').at(-1)!.slice(-40), stop: stop === '.' ? '. ' : stop }
 }
 
 /** How the cursor left the place of the press, if it did. */

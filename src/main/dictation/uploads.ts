@@ -44,7 +44,7 @@ export async function uploadRest(desk: Desk, job: Job, fromMs: number): Promise<
       if (error instanceof ServiceFailed && error.failure === 'no_speech') return null
       throw error
     } finally {
-      if (!isWhole) await remove(file)
+      if (!isWhole) await remove(file).catch(() => {})
     }
   })
   return texts.filter((text) => text !== null)
@@ -54,8 +54,15 @@ export async function uploadRest(desk: Desk, job: Job, fromMs: number): Promise<
 export function joined(parts: DictationText[]): DictationText {
   const [first] = parts
   if (!first) throw new ServiceFailed('no_speech', 'no speech in any part of the recording')
-  const all = (part: 'formatted' | 'raw') => parts.flatMap((text) => text[part].trim() || []).join(' ')
-  return { ...first, formatted: all('formatted'), raw: all('raw') }
+  const last = parts.at(-1)
+  const formatted = parts.map((text) => text.formatted.trim() + (text === last ? '' : stopLeftOut(text)))
+  const inOne = (texts: string[]) => texts.filter(Boolean).join(' ')
+  return { ...first, formatted: inOne(formatted), raw: inOne(parts.map(({ raw }) => raw.trim())) }
+}
+
+/** The full stop that a casual text ends without. Where another one follows, it belongs between them. */
+export function stopLeftOut({ raw, formatted }: DictationText): string {
+  return /[\p{L}\p{N}]$/u.test(formatted) ? (/[.。]$/.exec(raw)?.[0] ?? '') : ''
 }
 
 /** Cuts a stretch into pieces that one upload can take, between words where it can. */

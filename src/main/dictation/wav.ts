@@ -1,4 +1,6 @@
-import { type FileHandle, open, writeFile } from 'node:fs/promises'
+import { type FileHandle, mkdir, open, writeFile } from 'node:fs/promises'
+import { join } from 'node:path'
+import { segmentDirOf } from './recordings'
 
 /** Recordings are 16 kHz, mono, 16 bits, after a header of 44 bytes. */
 const HEADER_BYTES = 44
@@ -24,9 +26,11 @@ export async function salvage(path: string): Promise<number | null> {
   }
 }
 
-/** Writes a part of the recording beside it, and answers the new file's path. */
+/** Writes a part of the recording among its segments, and answers the new file's path. */
 export async function sliceWav(path: string, fromMs: number, toMs: number): Promise<string> {
-  const slice = path.replace(/\.wav$/, `-from-${Math.round(fromMs)}.wav`)
+  const dir = segmentDirOf(path)
+  const slice = join(dir, `from-${Math.round(fromMs)}.wav`)
+  await mkdir(dir, { recursive: true, mode: 0o700 })
   const file = await open(path)
   try {
     const header = await read(file, 0, HEADER_BYTES)
