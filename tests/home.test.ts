@@ -93,6 +93,9 @@ describe.skipIf(missing.length > 0)('Home', () => {
     await shows('get-mobile-qr')
     await click('get-mobile-email-btn')
     await shows('get-mobile-sent-banner')
+    // Whoever runs the service finds the mail in its terminal.
+    const mail = `Mail to ada@example.com: get Ravvel at ${service.address}/download/mobile`
+    await expect.poll(() => service.printed).toContain(mail)
     await click('get-mobile-close')
     await shows('home-mobile-sent-strip')
     await click('home-mobile-dismiss')

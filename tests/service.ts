@@ -21,6 +21,8 @@ export class SpeakingService {
   private process!: ChildProcess
   /** It stays the same when the service starts again. */
   address = ''
+  /** The mails that it would send, among others. */
+  readonly printed: string[] = []
 
   private constructor(private readonly model: string | undefined) {}
 
@@ -48,11 +50,15 @@ export class SpeakingService {
       stdio: ['ignore', 'pipe', 'inherit'],
     })
     this.process = child
-    for await (const line of createInterface({ input: child.stdout! })) {
-      this.address = /listening on (\S+)/.exec(line)?.[1] ?? ''
-      if (this.address) return
-    }
-    throw new Error('The local service ended')
+    const lines = createInterface({ input: child.stdout! })
+    this.address = await new Promise((resolve, reject) => {
+      lines.on('line', (line) => {
+        this.printed.push(line)
+        const [, address] = /listening on (\S+)/.exec(line) ?? []
+        if (address) resolve(address)
+      })
+      lines.on('close', () => reject(new Error('The local service ended')))
+    })
   }
 
   /** Holds the process that the service has started for such work, as soon as it is there; answers what lets it go on. */

@@ -183,12 +183,13 @@ test('who only typed an address gets nothing that belongs to it, and loses it to
 test('a workspace waits two days before it goes, and can be kept', async () => {
   await join(bob)
   const path = `/v1/workspaces/${team}`
+  await anna.call(`PATCH ${path}/members/${bob.id}`, { role: 'admin' })
   expect(await bob.refusal(`POST ${path}/deletion`, { confirm: 'Acme' })).toBe('403 role')
   await anna.call(`POST ${path}/deletion`, { confirm: 'Acme' })
   expect(await anna.refusal(`POST ${path}/invitations`, { emails: ['c@x.example'] })).toBe(
     '409 workspace_deleting',
   )
-  await anna.call(`DELETE ${path}/deletion`)
+  await bob.call(`DELETE ${path}/deletion`)
   expect(Workspace.parse(await bob.call(`GET ${path}`)).deleteAt).toBeNull()
 
   await anna.call(`POST ${path}/deletion`, { confirm: 'Acme' })

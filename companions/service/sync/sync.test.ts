@@ -1,12 +1,15 @@
 import { mkdtempSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import type { PhotoChanged } from '@ravvel/contract/account'
 import type { HomeSummaryResponse } from '@ravvel/contract/home'
 import type { PullResponse, PushResponse } from '@ravvel/contract/sync'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { randomRuns } from '../../../scripts/random-runs'
 import { type Handle, Store, SyncClient } from '../../core/index'
 import { type Someone, TestService } from '../accounts/testing'
+
+const HOUR = 60 * 60_000
 
 let service: TestService
 let open: { handle: Handle; client: ReturnType<typeof SyncClient.create> }[]
@@ -174,6 +177,44 @@ test('members share what they choose; who leaves takes the rest home', async () 
     })
   }
   expect(a.handle.listFolders(ours, { limit: 9 }).items).toMatchObject([{ name: 'Drafts' }])
+})
+
+test('after two days and no sooner, an account takes all but what was shared, and a workspace just that', async () => {
+  const { anna, bob, workspaceId } = await team()
+  const written: string[] = []
+  for (const [name, who] of Object.entries({ Anna: anna, Bob: bob })) {
+    const { handle, client, scope } = computer(who)
+    for (const visibility of ['shared', 'private'] as const) {
+      written.push(`${visibility} by ${name}`)
+      handle.addWord({ ...scope, workspaceId }, written.at(-1)!, visibility)
+    }
+    await client.syncNow()
+  }
+  const picture = (height: string) => Buffer.from(`ffd8ffe000044a46ffc0001108${height}0100030100`, 'hex')
+  const { photoUrl: face } = await bob.call<PhotoChanged>('PUT /v1/me/photo', picture('0100'))
+  const sign = await anna.call<PhotoChanged>(`PUT /v1/workspaces/${workspaceId}/photo`, picture('0101'))
+
+  /** What is left of the words in the service's file and in the log beside it, and which photos it shows. */
+  const left = async () => {
+    const photos = await Promise.all([face, sign.photoUrl].map(async (url) => (await fetch(url!)).ok))
+    const file = [service.dataFile, `${service.dataFile}-wal`].map((it) => readFileSync(it, 'latin1')).join()
+    return [...written.filter((text) => file.includes(text)), ...photos]
+  }
+  await bob.call('POST /v1/me/deletion', { confirm: 'bob@example.com' })
+  service.pass(47 * HOUR)
+  expect(await left()).toEqual([...written, true, true])
+  service.pass(HOUR)
+  expect(await left()).toEqual(['shared by Anna', 'private by Anna', 'shared by Bob', false, true])
+
+  const again = await service.signIn('anna@example.com')
+  await again.call(`POST /v1/workspaces/${workspaceId}/deletion`, { confirm: 'Team' })
+  service.pass(47 * HOUR)
+  expect(await left()).toEqual(['shared by Anna', 'private by Anna', 'shared by Bob', false, true])
+  service.pass(HOUR)
+  expect(await left()).toEqual(['private by Anna', false, false])
+  const { handle, client } = computer(await service.signIn('anna@example.com'))
+  await client.syncNow()
+  expect(words(handle)).toEqual(['private by Anna'])
 })
 
 test('a colleague’s computer that was off loses what was taken back meanwhile, and then taken home', async () => {
