@@ -22,16 +22,18 @@ const lastInput = () => {
 }
 
 let copied = GetClipboardSequenceNumber()
-let inputThen = 0
+/** Before the last copy: on a busy computer, the key that follows may be older than what we know of that. */
+let inputBefore = lastInput()
 let hasRead = true
 let reads = 0
 writeFileSync(countFile, '0')
 setInterval(() => {
   if (copied !== GetClipboardSequenceNumber()) {
     copied = GetClipboardSequenceNumber()
-    inputThen = lastInput()
     hasRead = false
-  } else if (!hasRead && lastInput() !== inputThen && OpenClipboard(null)) {
+  } else if (hasRead) {
+    inputBefore = lastInput()
+  } else if (lastInput() !== inputBefore && OpenClipboard(null)) {
     for (let format = EnumClipboardFormats(0); format; format = EnumClipboardFormats(format))
       GetClipboardData(format)
     CloseClipboard()
