@@ -1,9 +1,13 @@
 import { readFileSync, statSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 
-/** Where a system says that it keeps the kernel's namespaces from programs: Ubuntu from those that it doesn't know. */
+/**
+ * Where a system says that it keeps the kernel's namespaces from programs: Ubuntu from those that it doesn't know,
+ * hardened kernels of Debian and Arch from all but root's.
+ */
 const RESTRICTIONS = {
   '/proc/sys/kernel/apparmor_restrict_unprivileged_userns': '1',
+  '/proc/sys/kernel/unprivileged_userns_clone': '0',
   '/proc/sys/user/max_user_namespaces': '0',
 }
 
