@@ -151,15 +151,23 @@ interface CallClues {
   platform: string
 }
 
+export interface CallTimes {
+  now: number
+  /** When each application's call was first seen. */
+  since: ReadonlyMap<string, number>
+  /** By the key of an event whose call was recorded: the application. */
+  recordedIn: ReadonlyMap<string, string>
+}
+
 /**
  * The event that announced a call: by the meeting's id when that is clear, else by the time. Then it is none that was
- * recorded in another application: the notes would go to the guests of that call.
+ * recorded in another application, and none that only begins while an earlier call goes on: the notes would go to the
+ * guests of another call.
  */
 export function matchEventForApp(
   events: DetectorCalendarEvent[],
   { bundleId, meetingId, platform }: CallClues,
-  now: number,
-  recordedIn: ReadonlyMap<string, string>,
+  { now, since, recordedIn }: CallTimes,
 ): DetectorCalendarEvent | null {
   const held = events.filter(isHeld)
   const own = normalizePlatform(platform)
@@ -172,7 +180,12 @@ export function matchEventForApp(
       event.endsAt >= now - 60 * MINUTE,
   )
   if (same.length === 1) return same[0]!
-  const open = held.filter((event) => (recordedIn.get(eventKey(event)) ?? bundleId) === bundleId)
+  const joinedAt = since.get(bundleId) ?? now
+  const open = held.filter(
+    (event) =>
+      event.startsAt <= joinedAt + BEGUN_EARLY_MS &&
+      (recordedIn.get(eventKey(event)) ?? bundleId) === bundleId,
+  )
   return eventAt(open, now)
 }
 

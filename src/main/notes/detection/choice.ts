@@ -2,6 +2,7 @@ import type { HelperCall } from '@ravvel/contract/helper'
 import { t } from '../../../shared/i18n'
 import type { DetectedMeeting } from '../../../shared/records/meeting'
 import {
+  type CallTimes,
   type DetectorCalendarEvent,
   eventKey,
   eventTrackId,
@@ -18,12 +19,9 @@ const IMPROMPTU_AUTO_DISMISS_MS = 20_000
 const IMPROMPTU_DELAY_MS = 2000
 
 /** Everything on which the choice depends. */
-export interface Situation {
-  now: number
+export interface Situation extends CallTimes {
   /** In the order in which the helper reports them. */
   calls: HelperCall[]
-  /** When each application's call was first seen. */
-  since: ReadonlyMap<string, number>
   /** In the order of their start. */
   events: DetectorCalendarEvent[]
   /** The key of the meeting that is offered now. */
@@ -34,8 +32,6 @@ export interface Situation {
   silenced: readonly string[]
   /** The call that is being recorded; null while nothing is. */
   recording: { meetingId: string | null; calendarEventId: string | null } | null
-  /** By the key of an event whose call was recorded: the application. */
-  recordedIn: ReadonlyMap<string, string>
 }
 
 export const appKey = (bundleId: string): string => `app:${bundleId}`
@@ -67,11 +63,11 @@ const hidesAt = ({ startsAt }: DetectorCalendarEvent): number => startsAt + PRE_
 
 /** The person has gone on to another call while the first is still being recorded. */
 function otherCall(situation: Situation, recorded: string | null): DetectedMeeting | null {
-  const { calls, events, silenced, wants, isDismissed, recordedIn, now } = situation
+  const { calls, events, silenced, wants, isDismissed, now } = situation
   if (!recorded) return null
   for (const call of calls.filter(isLive)) {
     if (!call.meetingId || call.meetingId === recorded.toLowerCase()) continue
-    const event = matchEventForApp(events, call, now, recordedIn)
+    const event = matchEventForApp(events, call, situation)
     if (!(event ? wants.joined : wants.autoDetected)) continue
     const key = event ? eventKey(event) : `${appKey(call.bundleId)}:${call.meetingId}`
     if (silenced.includes(call.bundleId) || isDismissed(key)) continue
@@ -81,11 +77,11 @@ function otherCall(situation: Situation, recorded: string | null): DetectedMeeti
 }
 
 function callToOffer(situation: Situation, due?: DetectorCalendarEvent): DetectedMeeting | null {
-  const { calls, events, silenced, since, wants, isDismissed, offered, recordedIn, now } = situation
+  const { calls, events, silenced, since, wants, isDismissed, offered, now } = situation
   for (const call of calls.filter(isLive)) {
     if (silenced.includes(call.bundleId) || isDismissed(appKey(call.bundleId))) continue
     const hasLasted = now - (since.get(call.bundleId) ?? now) >= IMPROMPTU_DELAY_MS
-    const event = matchEventForApp(events, call, now, recordedIn)
+    const event = matchEventForApp(events, call, situation)
     if (!event) {
       if (wants.autoDetected && hasLasted && !due) return fromCall(call, now)
       continue

@@ -128,7 +128,11 @@ it('finds the event of a call by its id, else by the time', async () => {
     event('Now', NOON - MINUTE),
   ]
   const match = (meetingId: string | null, events: DetectorCalendarEvent[]) =>
-    matchEventForApp(events, call('zoom', { meetingId }), NOON, new Map())?.title
+    matchEventForApp(events, call('zoom', { meetingId }), {
+      now: NOON,
+      since: new Map(),
+      recordedIn: new Map(),
+    })?.title
   expect(match('m1', [early, now])).toBe('Early')
   expect(match('m1', [early, { ...early, title: 'Twin' }, now])).toBe('Now')
   expect(match(null, [early])).toBeUndefined()
@@ -257,6 +261,18 @@ it('takes the next call for its own event, also right after one whose offer is d
   told.length = 0
   report(call('zoom'))
   clock.pass(2 * SECOND)
+  expect(told.at(-1)).toBe('both Sales')
+})
+
+it('takes a call that goes on for no event that only begins then', async () => {
+  const next = NOON + 30 * MINUTE
+  const { clock, told, detector, report } = detection([event('Plans', NOON), event('Sales', next)])
+  await detector.refreshCalendar()
+  report(call('zoom'))
+  clock.pass(next - NOON)
+  expect(told.at(-1)).toBe('calendar Sales!')
+  report()
+  report(call('zoom'))
   expect(told.at(-1)).toBe('both Sales')
 })
 

@@ -194,12 +194,13 @@ export class MeetingDetectionController {
 
   /** Long after an event has begun, its call no longer tells that it belongs there. */
   private followCalls(): void {
+    const { since, recordedIn } = this
     const now = this.deps.clock.now()
     const recorded = this.deps.recording()?.calendarEventId
     for (const call of this.calls.filter(isLive)) {
-      const event = matchEventForApp(this.events, call, now, this.recordedIn)
+      const event = matchEventForApp(this.events, call, { now, since, recordedIn })
       if (!event) continue
-      if (recorded === eventTrackId(event)) this.recordedIn.set(eventKey(event), call.bundleId)
+      if (recorded === eventTrackId(event)) recordedIn.set(eventKey(event), call.bundleId)
       if (this.dismissed.has(eventKey(event))) this.dismissed.set(appKey(call.bundleId), WHILE_IT_LASTS)
     }
   }
