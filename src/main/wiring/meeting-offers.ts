@@ -54,7 +54,8 @@ export function wireMeetingOffers(
     silencedApps: () => settings.get().silencedMeetingApps,
     recording() {
       const { current, currentMeetingId: meetingId, currentCalendarEventId: calendarEventId } = recorder
-      return current === null ? null : { meetingId, calendarEventId }
+      const endsAt = (current && store.get(current)?.calendarEvent?.endsAt) || undefined
+      return current === null ? null : { meetingId, calendarEventId, endsAt }
     },
     calendarEvents: () => connectedCalendar(parts, personId()),
     localCalendarEvents: calendar.events,

@@ -30,8 +30,8 @@ export interface Situation extends CallTimes {
   /** `joined`: calls that stand in the calendar. `autoDetected`: the others; whoever wants those wants both. */
   wants: { scheduled: boolean; joined: boolean; autoDetected: boolean }
   silenced: readonly string[]
-  /** The call that is being recorded; null while nothing is. */
-  recording: { meetingId: string | null; calendarEventId: string | null } | null
+  /** The call that is being recorded; null while nothing is. `endsAt`: when its event was to be over. */
+  recording: { meetingId: string | null; calendarEventId: string | null; endsAt?: number } | null
 }
 
 export const appKey = (bundleId: string): string => `app:${bundleId}`

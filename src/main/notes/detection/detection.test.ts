@@ -276,6 +276,25 @@ it('takes a call that goes on for no event that only begins then', async () => {
   expect(told.at(-1)).toBe('both Sales')
 })
 
+it('takes up no recording again for the call of the next event', async () => {
+  const end = NOON + 30 * MINUTE
+  const world = detection([event('Plans', NOON), event('Sales', end)])
+  const { clock, told, detector, report } = world
+  await detector.refreshCalendar()
+  report(call('zoom'))
+  world.recording = { meetingId: null, calendarEventId: 'Plans', endsAt: end }
+  const joinsAgain = () => {
+    report()
+    told.length = 0
+    report(call('zoom'))
+    return told.includes('calls')
+  }
+  clock.pass(end - NOON - SECOND)
+  expect(joinsAgain()).toBe(true)
+  clock.pass(SECOND)
+  expect(joinsAgain()).toBe(false)
+})
+
 it('asks of each call whether the person wants such offers', async () => {
   const world = detection([event('Plans', NOON + 30 * SECOND)])
   world.wants = { scheduled: false, joined: true, autoDetected: false }

@@ -145,9 +145,21 @@ export class MeetingDetectionController {
     for (const bundleId of live) {
       if (!this.since.has(bundleId)) this.since.set(bundleId, clock.now())
     }
-    if (live.size > 0) callsSeen()
-    else if (hadCalls || this.calls.length > 0) callsGone()
+    if (this.calls.some((call) => isLive(call) && !this.isNext(call))) callsSeen()
+    else if (live.size === 0 && (hadCalls || this.calls.length > 0)) callsGone()
     this.refresh()
+  }
+
+  /** Whether it is the call of another event, joined when the recorded one was to be over: that isn't taken up again. */
+  private isNext(call: HelperCall): boolean {
+    const { calendarEventId, endsAt = Number.POSITIVE_INFINITY } = this.deps.recording() ?? {}
+    const event = this.eventOf(call)
+    return event !== null && eventTrackId(event) !== calendarEventId && endsAt <= this.deps.clock.now()
+  }
+
+  private eventOf(call: HelperCall): DetectorCalendarEvent | null {
+    const { since, recordedIn } = this
+    return matchEventForApp(this.events, call, { now: this.deps.clock.now(), since, recordedIn })
   }
 
   private offer(meeting: DetectedMeeting | null): void {
@@ -194,13 +206,11 @@ export class MeetingDetectionController {
 
   /** Long after an event has begun, its call no longer tells that it belongs there. */
   private followCalls(): void {
-    const { since, recordedIn } = this
-    const now = this.deps.clock.now()
     const recorded = this.deps.recording()?.calendarEventId
     for (const call of this.calls.filter(isLive)) {
-      const event = matchEventForApp(this.events, call, { now, since, recordedIn })
+      const event = this.eventOf(call)
       if (!event) continue
-      if (recorded === eventTrackId(event)) recordedIn.set(eventKey(event), call.bundleId)
+      if (recorded === eventTrackId(event)) this.recordedIn.set(eventKey(event), call.bundleId)
       if (this.dismissed.has(eventKey(event))) this.dismissed.set(appKey(call.bundleId), WHILE_IT_LASTS)
     }
   }
