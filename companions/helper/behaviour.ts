@@ -255,7 +255,10 @@ export function behaves(open: () => Promise<Bench>): {
       apps: [{ platform: 'discord', presence: 'in_call', bundleId }],
     })
     call.stop()
-    expect(await helper.next('meetingApps')).toMatchObject({ apps: [] })
+    // Its window may be gone before it has let go of the microphone.
+    await until('the end of the call', async () =>
+      expect(await helper.next('meetingApps')).toMatchObject({ apps: [] }),
+    )
   })
 
   it('answers every command', async () => {
