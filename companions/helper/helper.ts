@@ -128,10 +128,10 @@ export async function runHelper(system: System): Promise<void> {
   /** Finishes what is being recorded and ends the process. */
   const leave = async () => {
     recorder.close()
-    setTimeout(() => process.exit(), LEAVE_MS)
+    setTimeout(system.end, LEAVE_MS)
     await meetings.close()
     await system.close()
-    process.exit()
+    system.end()
   }
 
   process.stdout.on('error', leave)

@@ -26,6 +26,8 @@ export interface System {
   onEnd(listener: () => void): () => void
   /** Puts back what was changed, and ends every thread and program of its own. */
   close(): Promise<void>
+  /** Ends the process at once, whatever it waits for. */
+  end(): void
 }
 
 /** The keys that come in. */

@@ -69,8 +69,12 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
         const tell = (stopped: number) =>
           windows.ask('setting', { root: PERSON, path, name: 'LastUsedTimeStop', value: stopped })
         await tell(0)
-        // Windows knows of a program to its end that it no longer listens.
-        return { stop: () => void tell(1).then(() => running.kill()) }
+        return {
+          stop() {
+            void tell(1)
+            running.kill()
+          },
+        }
       },
     }
   })
@@ -244,7 +248,9 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
     expect(await windows.ask('copied', { format: TEXT })).toBe(utf16('my own copy'))
   })
 
-  it('opens the microphone while a program hangs that it has asked again and again', async () => {
+  it('opens the microphone, and ends, while a program hangs that it has asked again and again', async () => {
+    const other = new HelperProcess(desktop.spawn(windows.helper, []))
+    await other.next('ready')
     await windows.ask('open', { title: 'Hung', kind: 'Letter' })
     await windows.inFront('Hung')
     await windows.ask('hang')
@@ -256,6 +262,9 @@ describe.skipIf(missing.length > 0)('the helper on Windows', () => {
     const recording = { path: join(desktop.folder, 'meanwhile.wav'), maxSeconds: 60, startCue: false }
     expect(await helper.call('startRecording', recording)).toMatchObject({ event: 'startRecording' })
     await helper.call('cancelRecording')
+    await other.call('focus', { maxChars: 100 })
+    const goneOn = windows.ask('lastInput')
+    expect(await Promise.race([other.end(), goneOn])).toBeUndefined()
   })
 
   it('says so when another program keeps the clipboard to itself', async () => {

@@ -51,6 +51,8 @@ export function windowsSystem(): System {
       sound.close()
       await Promise.all([keys.close(), desk.stop()])
     },
+    // An orderly exit would wait until a program that hangs has answered.
+    end: () => process.kill(process.pid),
   }
 }
 

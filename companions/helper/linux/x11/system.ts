@@ -51,5 +51,6 @@ export function xSystem() {
     async close() {
       await (await desktop().catch(() => null))?.close()
     },
+    end: () => process.exit(),
   } satisfies System
 }
