@@ -58,10 +58,11 @@ describe('search', () => {
 })
 
 test('what is deleted can’t be read in the file any more', () => {
-  const secret = 'The safe opens with 4711'
+  // SQLite keeps a text of this length apart from its row.
+  const secret = 'The safe opens with 4711. '.repeat(1000)
   const input = { kind: 'voice' as const, title: secret, bodyText: secret, transcript: secret }
   const written = () =>
-    readdirSync(folder).filter((name) => readFileSync(join(folder, name), 'latin1').includes(secret))
+    readdirSync(folder).filter((name) => readFileSync(join(folder, name), 'latin1').includes('4711'))
   for (const remove of [
     () => core.deleteDictation(String(say(secret).id)),
     () => core.deleteDictations([String(say(secret).id)]),

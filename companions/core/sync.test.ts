@@ -213,6 +213,16 @@ test('history from another application stays on its computer, also when the work
   expect(service.rows.map(({ row }) => row?.raw_text)).toEqual(['Said here'])
 })
 
+test('a dictation that is deleted on one computer leaves no recording on the other', async () => {
+  const [a, b] = [computer(), computer()]
+  const spoken = { rawText: 'a', formattedText: 'a', durationMs: 1, audioPath: '/r/a.wav' }
+  const { id } = a.handle.addDictation(a.scope, spoken)
+  for (const { client } of [a, b]) await client.syncNow()
+  b.handle.deleteDictation(id)
+  for (const { client } of [b, a]) await client.syncNow()
+  expect([a, a, b].map(({ handle }) => handle.takeLeftRecordings())).toEqual([['/r/a.wav'], [], []])
+})
+
 test('when the service has forgotten deletions, a space is read anew without losing recordings', async () => {
   const { handle, client, scope } = computer()
   const kept = handle.addDictation(scope, {

@@ -199,8 +199,9 @@ it('tells colleagues in their own words what is shared with them', async () => {
 
   await meetings.push(anna, 'note', id, { ...note, visibility: 'shared' }, team.id)
   expect(await ask()).toMatchObject({ notesTotal: 1, sources: [{ noteId: id, quote: expect.any(String) }] })
-  const { url } = await bob.call<NoteShareState>(`GET /v1/notes/${id}/share`)
   expect(await bob.refusal(`PUT /v1/notes/${id}/share`, { visibility: 'public' })).toBe('403 not_owner')
+  const { url, visibility } = await bob.call<NoteShareState>(`GET /v1/notes/${id}/share`)
+  expect(visibility).toBe('private')
   await anna.call(`PUT /v1/notes/${id}/share`, { visibility: 'public' })
   expect((await seen(url)).html).toContain('<strong>Call</strong> the printer')
 

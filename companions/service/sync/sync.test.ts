@@ -179,6 +179,46 @@ test('members share what they choose; who leaves takes the rest home', async () 
   expect(a.handle.listFolders(ours, { limit: 9 }).items).toMatchObject([{ name: 'Drafts' }])
 })
 
+test('what is made in a team is on the computers of those whom it is shared with, and changed by its author', async () => {
+  const { anna, bob, workspaceId } = await team()
+  const eve = await service.signIn('eve@example.com')
+  await anna.call(`PATCH /v1/workspaces/${workspaceId}`, { joinRule: 'auto', domain: 'example.com' })
+  await anna.call(`PATCH /v1/workspaces/${workspaceId}/members/${bob.id}`, { role: 'admin' })
+  await eve.call(`POST /v1/workspaces/${workspaceId}/join`)
+  const computers = { anna: computer(anna), bob: computer(bob), eve: computer(eve) }
+  const { handle, scope } = computers.anna
+  const annas = { ...scope, workspaceId }
+  handle.addDictation(annas, { rawText: 'said', formattedText: 'said', durationMs: 1 })
+  const { id } = handle.addNote(annas, { kind: 'meeting', title: 'n', bodyText: '', transcript: '' })
+  /** Who has them: asked as their author, a computer lists all that it has, not only what it shows. */
+  const readers = async () => {
+    for (const { client } of Object.values(computers)) await client.syncNow()
+    const having = (list: 'listNotes' | 'listDictations') =>
+      Object.entries(computers).flatMap(([name, { handle }]) =>
+        handle[list](annas, { limit: 9 }).items.map(() => name),
+      )
+    expect(having('listDictations')).toEqual(['anna'])
+    return having('listNotes')
+  }
+  expect(await readers()).toEqual(['anna'])
+  for (const [visibility, expected] of [
+    ['people', ['anna', 'bob']],
+    ['shared', ['anna', 'bob', 'eve']],
+    ['people', ['anna', 'bob']],
+    ['private', ['anna']],
+  ] as const) {
+    const sharedWith = visibility === 'people' ? [bob.id] : undefined
+    const share = { entity: 'note', id, workspaceId, visibility, sharedWith }
+    await anna.call('POST /v1/sync/promote', share)
+    expect(await readers()).toEqual(expected)
+    if (visibility === 'private') continue
+    // He runs the team, but not her notes.
+    expect(await bob.refusal('POST /v1/sync/promote', share)).toBe('403 not_owner')
+    computers.bob.handle.deleteNote(id)
+    expect(await readers()).toEqual(expected)
+  }
+})
+
 test('after two days and no sooner, an account takes all but what was shared, and a workspace just that', async () => {
   const { anna, bob, workspaceId } = await team()
   const written: string[] = []

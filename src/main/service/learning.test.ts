@@ -49,7 +49,8 @@ it('polishes a text again, or says why not', async () => {
 })
 
 describe('uploadRawDictationAudio', () => {
-  const upload = { dictationId: 'a/b', audioPath, startedAt: 1000, retryDelayMs: 1 }
+  const isShared = async () => true
+  const upload = { dictationId: 'a/b', audioPath, isShared, startedAt: 1000, retryDelayMs: 1 }
 
   it('streams the recording', async () => {
     const { access, requests } = await serve([200, { logged: true }])
@@ -78,6 +79,8 @@ describe('uploadRawDictationAudio', () => {
 
   it.each([
     ['the person does not share', testAuth({ noLog: () => true }), {}],
+    ['they said so on another computer', testAuth(), { isShared: async () => false }],
+    ['nobody knows whether they share', testAuth(), { isShared: () => Promise.reject(new Error()) }],
     ['only the device is known', testAuth({ headers: async () => ({ Authorization: 'Device x' }) }), {}],
     ['there is no recording', testAuth(), { audioPath: join(dir, 'none.wav') }],
   ])('sends nothing when %s', async (_, auth, over) => {

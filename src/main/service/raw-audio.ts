@@ -15,6 +15,8 @@ export interface RawAudioUpload {
   /** The id that the service knows the dictation by. */
   dictationId: string
   audioPath: string
+  /** Whether the person lets the service learn from their dictations; they may have chosen on another computer. */
+  isShared(): Promise<boolean>
   startedAt?: Date | number | string
   retryDelayMs?: number
   log?: (line: string) => void
@@ -25,7 +27,9 @@ export async function uploadRawDictationAudio(
   service: ServiceAccess,
   upload: RawAudioUpload,
 ): Promise<boolean> {
-  const { dictationId, audioPath, retryDelayMs = DEFAULT_RETRY_DELAY_MS, log } = upload
+  const { dictationId, audioPath, isShared, retryDelayMs = DEFAULT_RETRY_DELAY_MS, log } = upload
+  // What can't be known counts as a no.
+  if (!(await isShared().catch(() => false))) return false
   const file = await stat(audioPath).catch(() => null)
   if (!file?.isFile() || file.size === 0) return false
 

@@ -95,6 +95,11 @@ test('the recording goes with its dictation, if it lies among the recordings', a
   }
   await hub.deleteAllHistory()
   expect(deleted).toEqual(['/data/recordings/a.wav'])
+
+  const { handle } = hub.signIn(ANNA)!
+  handle.takeLeftRecordings = () => ['/data/recordings/deleted-elsewhere.wav']
+  await hub.deleteLeftRecordings()
+  expect(deleted).toContain('/data/recordings/deleted-elsewhere.wav')
 })
 
 test('only what is old enough goes, and nothing of the person who signs in meanwhile', async () => {

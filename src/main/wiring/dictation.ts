@@ -72,11 +72,9 @@ export function wireDictation(parts: Parts): DictationController {
     library: libraryForDictation(parts),
     practiceProblem,
     addToNote: (id, text) => void notes.quickNotes.append(id, text),
-    async uploadRawAudio(recording) {
+    uploadRawAudio(recording) {
       if (speech.isFake()) return
-      // The person may have chosen on another computer; what can't be known counts as a no.
-      const isShared = await training.load().catch(() => false)
-      if (isShared) await uploadRawDictationAudio(service, { log, ...recording })
+      void uploadRawDictationAudio(service, { log, isShared: () => training.load(), ...recording })
     },
     recordingsDir: recordingsFolder(launch),
     hotkeyLabel: () => hotkeyLabel(settings.get().hotkey),
