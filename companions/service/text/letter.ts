@@ -98,7 +98,8 @@ export function asLetter(text: string, language = 'en'): string {
       const farewell = regards ?? thanks!
       const isSure = PLAIN.test(farewell)
       const by = name!.trim()
-      const isSigned = regards ? mark || isSure : mark === ',' && !by.includes(' ')
+      // "Hi Tom, … thanks Anna." isn't said to Anna.
+      const isSigned = regards ? mark || isSure : (mark === ',' || greeting) && !by.includes(' ')
       // "Got it, thanks." is no letter.
       const isMeant = by
         ? isSigned && NAME.test(by) && !greeting.includes(by)
