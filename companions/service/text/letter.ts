@@ -57,7 +57,7 @@ const GREETING = new RegExp(
 )
 /** "I have sent it. Thanks, Alex.", but not "No, thank you." */
 const FAREWELL = new RegExp(
-  `(?<!\\b(?:no|yes|fine|good|great|okay|well)(?=,))(?<end>[.!?…]|,(?!\n))\\s+(?:(?<regards>${AND}(?:${REGARDS}))|(?<thanks>${THANKS}))(?<mark>[,.!]?)(?<name>(?: (?!(?:${REGARDS}))[\\p{L}’'-]+){0,3})[.!]?$`,
+  `(?<!\\b(?:no|yes|fine|good|great|okay|well)(?=,))(?<end>[.!?…]|,(?!\n))\\s+(?:(?<regards>${AND}(?:${REGARDS}))|(?<thanks>${THANKS}))(?<mark>[,.!]?)(?<name>(?: (?!(?:${REGARDS}))[\\p{L}’'-]+){0,3})(?<last>[.!?]?)$`,
   'iu',
 )
 const NAME = /^\p{Lu}[\p{L}’'-]*(?: (?:[\p{L}’'-]+ )?\p{Lu}[\p{L}’'-]*)?$/u
@@ -94,7 +94,7 @@ export function asLetter(text: string, language = 'en'): string {
   const greeting = greeted === text ? '' : greeted.slice(0, greeted.indexOf('\n'))
   const signed = greeted
     .replace(FAREWELL, (whole, ...found) => {
-      const { end, regards, thanks, mark, name } = found.at(-1) as Record<string, string>
+      const { end, regards, thanks, mark, name, last } = found.at(-1) as Record<string, string>
       const farewell = regards ?? thanks!
       const isSure = PLAIN.test(farewell)
       const by = name!.trim()
@@ -104,9 +104,10 @@ export function asLetter(text: string, language = 'en'): string {
       const isMeant = by
         ? isSigned && NAME.test(by) && !greeting.includes(by)
         : isSure && (regards || end !== ',')
-      if (!isMeant) return whole
+      if (!isMeant || (last === '?' && end !== ',')) return whole
       const comma = isSmall && regards ? '' : ','
-      return `${end!.replace(',', '.')}\n\n${capital(farewell)}${comma}${by && `\n${by}`}`
+      // "Can you call me, thanks, Tom?"
+      return `${end!.replace(',', last === '?' ? '?' : '.')}\n\n${capital(farewell)}${comma}${by && `\n${by}`}`
     })
     .replace(CHINESE_FAREWELL, '\n\n$1\n$2')
   return isSmall
