@@ -16,7 +16,9 @@ checkNode()
 installPackages()
 checkDatabase()
 const electron = await electronBinary()
-const display = process.platform !== 'linux' || Boolean(process.env.DISPLAY || process.env.WAYLAND_DISPLAY)
+// Without Electron, windows are X's, which not every Wayland desktop shows.
+const display =
+  process.platform !== 'linux' || Boolean(process.env.DISPLAY || (electron && process.env.WAYLAND_DISPLAY))
 installPrograms({ electron, display })
 await installSpeechModel()
 
