@@ -104,6 +104,8 @@ test('roles decide who changes what, and the owner hands over before leaving', a
   await anna.call(`PATCH ${member}`, { role: 'admin' })
   await bob.call(`PATCH ${path}`, { name: 'Bob’s Team' })
   expect(await bob.refusal(`PATCH ${path}`, { helpImprove: false })).toBe('403 role')
+  await anna.call(`PATCH ${path}`, { helpImprove: false })
+  expect(await bob.call('GET /v1/me/data-sharing')).toMatchObject({ offInWorkspaces: [team] })
   expect(await bob.refusal(`PATCH ${path}/members/${anna.id}`, { role: 'member' })).toBe(
     '409 owner_must_transfer',
   )

@@ -44,6 +44,9 @@ it('hands out what a person listens to, and forgets it with their account', asyn
     listen: { books: [{ id: book.id, text }], marks: [{ itemId: 'item' }] },
   })
 
+  const stranger = await meetings.service.signIn('stranger@example.com')
+  expect(await stranger.refusal(`GET /v1/listen/books/${book.id}`)).toBe('404 not_found')
+
   await leaving.call('POST /v1/me/deletion', { confirm: email })
   meetings.service.pass(48 * 60 * 60_000)
   await meetings.service.signIn(email)

@@ -60,6 +60,7 @@ describe('a shared note', () => {
     const { status, html } = await seen(shareUrl!)
     expect(status).toBe(200)
     expect(html).toContain('Launch &lt;plan&gt;')
+    expect(html).toContain('<meta name="robots" content="noindex">')
     expect(html).toContain('&lt;script&gt;alert(1)')
     expect(html).not.toContain('<script>alert')
 
@@ -234,19 +235,21 @@ describe('the guests’ mail', () => {
     // Time passes here, and with it her last sign-in.
     anna = await meetings.service.signIn('anna@example.com')
     const id = await meetings.record(anna, talk)
-    await anna.call(`POST /v1/notes/${id}/finish`, {
-      chunkCount: talk.length,
-      typedNotes: '',
-      endedAt: meetings.service.now(),
-      attendees: guests,
-    })
+    const finish = (chunkCount = talk.length) =>
+      anna.call(`POST /v1/notes/${id}/finish`, {
+        chunkCount,
+        typedNotes: '',
+        endedAt: meetings.service.now(),
+        attendees: guests,
+      })
+    await finish()
     const state = (path = '', method = 'GET') =>
       anna.call<AttendeeSendState>(`${method} /v1/notes/${id}/attendee-send${path}`)
-    return { id, state }
+    return { id, state, finish }
   }
 
   it('goes out in time, with a link for each that can be turned off', async () => {
-    const { state } = await finished()
+    const { id, state, finish } = await finished()
     expect(await state()).toMatchObject({
       status: 'scheduled',
       recipients: ['Tom', 'eve@example.com'],
@@ -255,7 +258,11 @@ describe('the guests’ mail', () => {
     const before = meetings.mails.length
     meetings.service.pass(9 * 60_000)
     expect(await state()).toMatchObject({ status: 'scheduled' })
+    await meetings.say(anna, id, TALK.length, 60_000, 'One more thing.')
     meetings.service.pass(2 * 60_000)
+    // The meeting goes on.
+    expect(await state()).toMatchObject({ status: 'scheduled' })
+    await finish(TALK.length + 1)
     expect(await state()).toMatchObject({ status: 'sent', recipients: ['Tom'], count: 2, linksOn: true })
     const mails = meetings.mails.slice(before)
     expect(mails.map(([address]) => address)).toEqual(['tom@example.com', 'eve@example.com'])
