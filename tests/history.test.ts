@@ -52,8 +52,19 @@ describe.skipIf(missingPrograms().length > 0)('what people see of a dictation', 
     await app.waitFor('app', `document.querySelectorAll('.waveform span[data-on]').length > 5`)
     // So do the keyboard's media keys.
     await app.eval('app', 'sound.pause()')
-    await app.waitFor('app', `document.querySelector('[data-test="dictation-play"]').title === 'Play'`)
+    const rests = `document.querySelector('[data-test="dictation-play"]').title === 'Play'`
+    await app.waitFor('app', rests)
     expect(await app.eval('app', 'sound.ended')).toBe(false)
+
+    // The microphone doesn't hear it.
+    await app.eval('app', 'sound.loop = true')
+    await click('dictation-play')
+    await app.waitFor('app', `!(${rests})`)
+    await desktop.run('xdotool', 'keydown', '108')
+    await app.waitFor('app', rests)
+    await desktop.run('xdotool', 'key', 'Escape')
+    await desktop.run('xdotool', 'keyup', '108')
+    await bar('idle')
     await click('dictation-delete')
     await app.waitFor('app', `!!document.querySelector('[data-test="history-none"]')`)
     expect(await app.history()).toEqual([])

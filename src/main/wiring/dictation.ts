@@ -13,6 +13,7 @@ import { uploadRawDictationAudio } from '../service/raw-audio'
 import { traffic } from '../service/traffic'
 import { Bar } from '../windows/bar'
 import { handleBarAction } from '../windows/bar-actions'
+import { push } from '../windows/push'
 import { tellScreenReader } from '../windows/screen-reader'
 import { placeBar } from '../windows/windows'
 import { accountView } from './account'
@@ -86,6 +87,8 @@ export function wireDictation(parts: Parts): DictationController {
     onView(view) {
       const begins = isSpeaking(view) && !isSpeaking(bar.dictation)
       if (begins && windows.bar) placeBar(windows.bar)
+      // A recording that is played in History tells nobody of it.
+      if (begins) push(windows.app, 'listenControl', 'pause')
       if (controller) for (const follow of followReading) follow(view, controller.current)
       bar.dictation = view
       bar.send()

@@ -1,5 +1,6 @@
 import { useEffect, useRef, useState } from 'react'
 import { createAudio, type Sound } from '../../kit/audio'
+import { ravvel } from '../../kit/bridge'
 
 /** So near to its end a recording counts as played. */
 const END_SECONDS = 0.05
@@ -24,6 +25,9 @@ export function usePlayback(recording: string, expectedSeconds: number) {
     },
     [],
   )
+
+  // Somebody dictates, or has a text read aloud.
+  useEffect(() => ravvel.listen.onControl((what) => what === 'pause' && sound.current?.pause()), [])
 
   /** The element is made when it is first needed. */
   function element(): Sound {
