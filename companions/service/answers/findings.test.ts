@@ -161,7 +161,8 @@ it.each([
   'We’ll start at nine, we decided that on the phone.',
   'Let’s move on to the next point. We’ll keep that in mind.',
   'Let’s cancel the trip. | No, wait.',
-  'The oven broke. We agreed to close for a week, and I cried.',
+  'The oven broke. We agreed to close for a week.',
+  'We agreed to close for a week, and I cried.',
   'Decision-making takes time.',
   'Let’s go with that.',
 ])('makes no decision of %s', (said) => expect(decisions(said)).toEqual([]))

@@ -101,7 +101,7 @@ const LONG_AGO =
 const REGRETTED = /^(?:and |but |which |yes,? |yeah,? )*(?:that|it|this|which) (?:was|turned out)\b/i
 
 /** "We agreed to close for a week, and I cried." What broke may well lead to a decision. */
-const STORY = /\b(?:cried|died)\b/i
+const STORY = /\b(?:broke(?! down)|cried|died)\b/i
 
 const LEAD = '^(?:(?:oh|well|um|uh|hm+|sorry|actually)\\b[,.]? *)*'
 /** "No, that's perfect" refuses nothing, nor does "No rush". */

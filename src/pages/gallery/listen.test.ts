@@ -58,7 +58,9 @@ test('a link, a text and a dropped book are added; what is refused stays in the 
     answers.listenAdd = async () => {
       answers.listenAdd = add
       push('appNavigate', 'home')
-      await new Promise((resolve) => setTimeout(resolve, 200))
+      while (document.querySelector('[data-test="listen-add-field"]')) {
+        await new Promise((resolve) => setTimeout(resolve, 10))
+      }
       return { ok: false, message: 'The site is down.' }
     }
   })
@@ -66,7 +68,6 @@ test('a link, a text and a dropped book are added; what is refused stays in the 
   await field.fill('example.org/tides')
   await test$(page, 'listen-add-go').click()
   await field.waitFor({ state: 'detached' })
-  await page.waitForTimeout(250)
   await test$(page, 'nav-listen').click()
   await test$(page, 'listen-list-error').getByText('The site is down.').waitFor()
   await test$(page, 'listen-add').click()
