@@ -56,7 +56,9 @@ export function HomeScreen({ app, place }: ScreenProps<HomePlace>) {
   const view = home.value ?? before?.view
   const insights = newInsights ?? before?.insights ?? null
   const remember = useEffectEvent(() => {
-    if (home.value) last = { scope, view: home.value, insights }
+    // After a change of language, the insights may come before the view does.
+    if (home.value)
+      last = { scope: home.value === last?.view ? last.scope : scope, view: home.value, insights }
   })
   useEffect(() => remember(), [home.value, insights])
   const settings = useSettings()
