@@ -173,15 +173,20 @@ describe.skipIf(missing.length > 0)('the helper on X11', () => {
     await until('an empty clipboard', () => expect(clipboard()).rejects.toThrow())
   })
 
-  it.each(['ru,us', 'ru'])('pastes with the keys of the layout %s', async (layout) => {
-    await desktop.run('setxkbmap', layout)
-    onTestFinished(async () => void (await desktop.run('setxkbmap', 'us')))
-    const box = await showBox(`Layout ${layout}`)
-    expect(await helper.call('insert', { text: 'one' })).toMatchObject({ read: true })
-    const instead = { text: 'two', selectAll: true, submit: true }
-    expect(await helper.call('insert', instead)).toMatchObject({ read: true })
-    expect(await box.written).toBe('two')
-  })
+  it.each(['ru,us', 'ru', 'de'])(
+    'pastes with the layout %s, also while its right Alt key is held',
+    async (layout) => {
+      await desktop.run('setxkbmap', layout)
+      onTestFinished(async () => void (await desktop.run('setxkbmap', 'us')))
+      const box = await showBox(`Layout ${layout}`)
+      expect(await helper.call('insert', { text: 'one' })).toMatchObject({ read: true })
+      await desktop.run('xdotool', 'keydown', RIGHT_ALT)
+      const instead = { text: 'two', selectAll: true, submit: true }
+      expect(await helper.call('insert', instead)).toMatchObject({ read: true })
+      await desktop.run('xdotool', 'keyup', RIGHT_ALT)
+      expect(await box.written).toBe('two')
+    },
+  )
 
   it('reads a long selection, however busy the computer is, and keeps a dictation apart from a long text', async () => {
     const text = 'once upon a time\n'.repeat(20_000)

@@ -127,7 +127,10 @@ export class Keymap {
   }
 
   get modifiers(): number[] {
-    return this.modifierRows.flat().filter(Boolean)
+    const rows = this.modifierRows.flat().filter(Boolean)
+    // AltGr stands in none of the rows, but for the imaginary one.
+    const named = [...this.keys].flatMap(([keycode, key]) => (typeof key === 'string' ? keycode : []))
+    return [...new Set([...rows, ...named])]
   }
 
   /** The keys that switch the same modifier, such as both Ctrl keys. */
