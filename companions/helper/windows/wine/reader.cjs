@@ -22,22 +22,24 @@ const lastInput = () => {
 }
 
 let copied = GetClipboardSequenceNumber()
-/** Before the last copy: on a busy computer, the key that follows may be older than what we know of that. */
+/** From before the last copy: on a busy computer, we may learn of that only after the key that follows. */
 let inputBefore = lastInput()
 let hasRead = true
 let reads = 0
 writeFileSync(countFile, '0')
 setInterval(() => {
+  // Asked first: while nothing has been copied since, this is from before the next copy.
+  const input = lastInput()
   if (copied !== GetClipboardSequenceNumber()) {
     copied = GetClipboardSequenceNumber()
     hasRead = false
   } else if (hasRead) {
-    inputBefore = lastInput()
-  } else if (lastInput() !== inputBefore && OpenClipboard(null)) {
+    inputBefore = input
+  } else if (input !== inputBefore && OpenClipboard(null)) {
     for (let format = EnumClipboardFormats(0); format; format = EnumClipboardFormats(format))
       GetClipboardData(format)
-    CloseClipboard()
     copied = GetClipboardSequenceNumber()
+    CloseClipboard()
     hasRead = true
     writeFileSync(countFile, String(++reads))
   }
