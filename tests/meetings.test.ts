@@ -101,6 +101,8 @@ describe.skipIf(missing.length > 0)('a call', () => {
     expect(await isVisible(PROMPT)).toBe(false)
     call.kill()
     await ask('notes.stop')
+    // The next call is another one only once this one is known to be over.
+    await expect.poll(() => ask('notes.detected'), PATIENCE).toBeNull()
     await ask('notes.remove', id)
     await ask('settings.set', { autoStartCalendarMeetings: false })
     expect(await ask('calendar.disconnect')).toEqual({ ok: true })

@@ -264,6 +264,19 @@ it('takes the next call for its own event, also right after one whose offer is d
   expect(told.at(-1)).toBe('both Sales')
 })
 
+it('offers an announced call once, also when its event has long begun', async () => {
+  const { clock, told, detector, report } = detection([event('Plans', NOON)])
+  await detector.refreshCalendar()
+  report(call('zoom'))
+  clock.pass(20 * MINUTE)
+  detector.refresh()
+  expect(told.filter((it) => it.endsWith('!'))).toEqual(['calendar Plans!'])
+  report()
+  report(call('zoom'))
+  clock.pass(2 * SECOND)
+  expect(told.at(-1)).toBe('app Zoom meeting!')
+})
+
 it('takes a call that goes on for no event that only begins then', async () => {
   const next = NOON + 30 * MINUTE
   const { clock, told, detector, report } = detection([event('Plans', NOON), event('Sales', next)])

@@ -171,6 +171,8 @@ export class MeetingDetectionController {
     }
     const isNew = meeting !== null && !this.offered.has(meeting.key)
     if (isNew) this.offered.add(meeting.key)
+    // Once its event has long begun, it is still the same call.
+    if (meeting?.bundleId) this.offered.add(appKey(meeting.bundleId))
     this.deps.changed(meeting, isNew)
   }
 
