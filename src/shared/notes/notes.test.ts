@@ -126,6 +126,7 @@ it('finds a note by its folder and by what was said, and shows where', () => {
     { preview: expect.stringContaining('Buy at https://shop.example.org') },
   ])
   expect(rowOf(note({ status: 'writing' }), [], null)).toMatchObject({ preview: 'Writing up', mine: true })
+  expect(rowOf(note({ status: 'paused' }), [], null).preview).toBe('Paused')
 })
 
 describe('a folder is proposed', () => {

@@ -27,7 +27,8 @@ export function rowOf(note: LocalNote, folders: readonly NoteFolder[], me: strin
 }
 
 function previewOf({ status, kind, typed, enhancedLines, writeup, transcript }: LocalNote): string {
-  if (status === 'recording' || status === 'paused') return t('notes.status.recording')
+  if (status === 'recording') return t('notes.status.recording')
+  if (status === 'paused') return t('notes.live.paused')
   if (status === 'writing') return t('notes.status.writing')
   const prose = kind === 'voice' ? prosePreview(typed) : ''
   return (
