@@ -56,6 +56,15 @@ it('tells of a changed link once, though everyone who hears of it asks again', a
   expect(changed).toEqual([id])
 })
 
+it('takes a note from no colleague by looking at its closed link, but by closing it', async () => {
+  store.update(id, (note) => ({ ...note, visibility: 'shared', shareVisibility: 'private' }))
+  const closed = async () => ({ ...SHARE, visibility: 'private' })
+  await sharing({ getShare: closed }).getShare(id)
+  expect(store.get(id)?.visibility).toBe('shared')
+  await sharing({ updateShare: closed }).updateShare(id, { visibility: 'private' })
+  expect(store.get(id)?.visibility).toBe('private')
+})
+
 it('never says that a link is closed which still opens', async () => {
   for (const error of [refused(404), refused(500), offlineFailure('no network')]) {
     const answer = await sharing({ updateShare: failing(error) }).updateShare(id, { visibility: 'private' })

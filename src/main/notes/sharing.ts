@@ -44,7 +44,9 @@ export class NoteSharing {
     const note = store.get(id)
     if (!note) return refuse('notes.error.gone')
     try {
-      return this.keepShare(id, await api.getShare(id, note.workspaceId))
+      const share = await api.getShare(id, note.workspaceId)
+      // A link that is closed says nothing of the colleagues who have the note in their own lists.
+      return this.keepShare(id, share, store.get(id)?.visibility)
     } catch (error) {
       if (!isEnhanceFallbackError(error)) return this.refused('getShare', id, error)
       return { ok: true, share: localShare(note) }
@@ -169,7 +171,11 @@ export class NoteSharing {
   }
 
   /** Only a real change is told: whoever hears of one asks again. */
-  private keepShare(id: string, share: NoteShareState): Result<{ share: NoteShareState }> {
+  private keepShare(
+    id: string,
+    share: NoteShareState,
+    whenClosed: LocalNote['visibility'] = 'private',
+  ): Result<{ share: NoteShareState }> {
     const { store, changed } = this.deps
     const note = store.get(id)
     const fields = {
@@ -178,7 +184,7 @@ export class NoteSharing {
       shareUrl: share.url,
       shareAllowChat: share.allowChat,
       shareShowTranscript: share.showTranscript,
-      visibility: share.visibility === 'private' ? ('private' as const) : ('shared' as const),
+      visibility: share.visibility === 'private' ? whenClosed : ('shared' as const),
     }
     const isKnown =
       note && Object.entries(fields).every(([name, value]) => note[name as keyof LocalNote] === value)
