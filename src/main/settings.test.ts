@@ -103,6 +103,8 @@ test('the shared key of older versions is handed out once and leaves the file', 
 test('what could not be written holds all the same, and an opt-out stays pending', () => {
   const file = load({ trainingOptOuts: ['one', 2] })
   expect(file.hasTrainingOptOut('one')).toBe(true)
+  file.setTrainingOptOut('three', true)
+  expect(new SettingsFile(path).hasTrainingOptOut('three')).toBe(true)
   const blocked = new SettingsFile(join(path, 'beneath-a-file', 'settings.json'))
   expect(() => blocked.setTrainingOptOut('two', false)).toThrow()
   expect(blocked.hasTrainingOptOut('two')).toBe(true)

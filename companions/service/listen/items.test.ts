@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto'
 import type { ListenDraft } from '@ravvel/contract/listen'
 import type { ListenAskAnswer, ListenFileDraft } from '@ravvel/contract/listen-books'
 import { Database } from '@ravvel/database/sqlite'
@@ -32,6 +33,19 @@ it('answers questions with their place in the whole text', async () => {
   for (const { start, end, quote } of sources) expect(text.slice(start - 1000, end - 1000)).toBe(quote)
   expect(await ask()).toMatchObject({ kind: 'summary' })
   expect(await anna.refusal('GET /v1/listen/inbox')).toBe('501 not_configured')
+})
+
+it('forgets a book whose item was removed on a computer that was offline', async () => {
+  const anna = await meetings.service.signIn('anna@example.com')
+  const add = async (text: string) => {
+    const item = { source: 'text', text: text.repeat(12_000) }
+    return (await anna.call<ListenFileDraft>('POST /v1/listen/items', item)).book.id
+  }
+  const id = await add('An old book. ')
+  const row = { title: '', body_text: '', source_url: `ravvel:book/txt/${id}` }
+  await meetings.push(anna, 'listen_item', randomUUID(), { ...row, deleted_at: meetings.service.now() })
+  await add('A new book. ')
+  expect(await anna.refusal(`GET /v1/listen/books/${id}`)).toBe('404 not_found')
 })
 
 it('hands out what a person listens to, and forgets it with their account', async () => {

@@ -172,6 +172,9 @@ it('keeps from a team what somebody made there, and shares only after they took 
   const id = randomUUID()
   const inTeam = { 'X-Workspace-Id': team.id }
   await carl.call('POST /v1/notes', { id, startedAt: service.now() }, inTeam)
+  const asked = { question: 'What was decided?' }
+  expect(await carl.call('POST /v1/notes/ask', asked, inTeam)).toMatchObject({ notesTotal: 1 })
+  expect(await dora.call('POST /v1/notes/ask', asked, inTeam)).toMatchObject({ notesTotal: 0 })
   await meetings.push(carl, 'note', id, { kind: 'meeting', title: 'Plan', body_text: '' }, team.id)
   await carl.call(`POST /v1/workspaces/${team.id}/leave`, { confirm: 'Team' })
   const { url } = await carl.call<NoteShareState>(`PUT /v1/notes/${id}/share`, { visibility: 'workspace' })

@@ -138,7 +138,7 @@ export class Meetings {
   /** Puts a row where the person's own devices would; one with a time of deletion is gone. */
   async push(
     who: Someone,
-    entity: 'folder' | 'note' | 'setting',
+    entity: 'folder' | 'note' | 'setting' | 'listen_item',
     id: string,
     columns: { deleted_at?: number } & Record<string, unknown>,
     workspaceId = who.session.workspaceId,

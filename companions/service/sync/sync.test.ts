@@ -217,6 +217,7 @@ test('what is made in a team is on the computers of those whom it is shared with
     computers.bob.handle.deleteNote(id)
     expect(await readers()).toEqual(expected)
   }
+  expect(JSON.stringify(await eve.call('GET /v1/me/export'))).not.toContain(id)
 })
 
 test('after two days and no sooner, an account takes all but what was shared, and a workspace just that', async () => {
@@ -228,6 +229,10 @@ test('after two days and no sooner, an account takes all but what was shared, an
       written.push(`${visibility} by ${name}`)
       handle.addWord({ ...scope, workspaceId }, written.at(-1)!, visibility)
     }
+    written.push(`recorded by ${name}`)
+    const note = { kind: 'meeting', title: 'n', bodyText: '', transcript: '', visibility: 'shared' } as const
+    const { id } = handle.addNote({ ...scope, workspaceId }, note)
+    await who.call('POST /v1/notes', { id, startedAt: 0, title: written.at(-1) })
     await client.syncNow()
   }
   const picture = (height: string) => Buffer.from(`ffd8ffe000044a46ffc0001108${height}0100030100`, 'hex')
@@ -244,12 +249,13 @@ test('after two days and no sooner, an account takes all but what was shared, an
   service.pass(47 * HOUR)
   expect(await left()).toEqual([...written, true, true])
   service.pass(HOUR)
-  expect(await left()).toEqual(['shared by Anna', 'private by Anna', 'shared by Bob', false, true])
+  const annas = ['shared by Anna', 'private by Anna', 'recorded by Anna']
+  expect(await left()).toEqual([...annas, 'shared by Bob', false, true])
 
   const again = await service.signIn('anna@example.com')
   await again.call(`POST /v1/workspaces/${workspaceId}/deletion`, { confirm: 'Team' })
   service.pass(47 * HOUR)
-  expect(await left()).toEqual(['shared by Anna', 'private by Anna', 'shared by Bob', false, true])
+  expect(await left()).toEqual([...annas, 'shared by Bob', false, true])
   service.pass(HOUR)
   expect(await left()).toEqual(['private by Anna', false, false])
   const { handle, client } = computer(await service.signIn('anna@example.com'))
