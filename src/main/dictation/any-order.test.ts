@@ -146,13 +146,15 @@ function createDay(chance: Chance) {
       if (!isEnd) expect(controller.current.kind, 'while the keys are held').toBe('listening')
     })
   }
+  let tapsToSend = 0
   /** Whoever taps while nothing listens may speak then, or has sent the text before. */
   const tap = async () => {
     const isNew = controller.current.kind !== 'listening'
     const tapped = press(chance.pick([20, 90, 250]), ['rightAlt'])
     const isSent = 'autoSubmit' in controller.current && controller.current.autoSubmit
     await tapped
-    if (isNew && !isSent) expect(controller.current, 'after a tap').toMatchObject({ mode: 'handsFree' })
+    if (isSent) tapsToSend++
+    else if (isNew) expect(controller.current, 'after a tap').toMatchObject({ mode: 'handsFree' })
   }
   /** Keys that mean something else neither end what goes on hands-free nor take Undo away. */
   const pressOther = async (key: Key, held: Key[]) => {
@@ -248,6 +250,11 @@ function createDay(chance: Chance) {
         if (landed === 0 && !cancelled.has(id)) expect([...told], 'told').toContain(id)
       }
       expect([controller.current.kind, recording]).toEqual(['idle', null])
+      const returns = [
+        ...helper.asked('pressReturn'),
+        ...helper.asked('insert').filter(({ submit }) => submit),
+      ]
+      expect(returns.length, 'Return').toBeLessThanOrEqual(tapsToSend)
       const files = history.map(({ audioPath }) => basename(audioPath!))
       expect(readdirSync(recordingsDir).sort()).toEqual(files.sort())
     },

@@ -91,18 +91,23 @@ it('brings the application back that a click on the bar sent behind', async () =
 })
 
 it.each([
-  ['presses Return after a second press that came while the text was on its way', [], 1],
-  ['presses none when that press becomes a hold', ['holdStart'], 0],
-  ['presses none when that press types a character', ['cancel'], 0],
+  ['presses Return after a second tap that came while the text was on its way', 'tap', 1],
+  ['presses none when that press becomes a hold', 'holdStart', 0],
+  ['presses none when that press types a character', 'cancel', 0],
 ])('%s', async (_, next, returns) => {
   rig = createRig()
   const { insert } = rig.helper.answers
   rig.helper.answers.insert = (fields) => {
-    for (const kind of ['doubleTap', ...next]) rig.helper.emit('gesture', { kind })
+    rig.helper.emit('gesture', { kind: 'doubleTap' })
+    // The text lands before the key is let go.
+    setImmediate(() => rig.helper.emit('gesture', { kind: next }))
     return insert!(fields)
   }
   for (const kind of ['pressStart', 'tap', 'pressStart', 'tap']) rig.helper.emit('gesture', { kind })
-  await until(outcome)
+  await until(() => {
+    rig.clock.pass(25)
+    return outcome()
+  })
   expect(rig.helper.asked('pressReturn')).toHaveLength(returns)
   expect(rig.helper.asked('watchPostPaste')).toHaveLength(1 - returns)
 })

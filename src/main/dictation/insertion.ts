@@ -25,6 +25,8 @@ const COPY_MS = 5000
 /** How long the application that was dictated into may take to come back to the front. */
 const FRONT_WAIT_MS = 200
 const FRONT_POLL_MS = 25
+/** After so long, a press is no tap any more. */
+const SECOND_TAP_MS = 400
 const TEST_PASTE_MS = 60
 const CORRECTIONS = { windowMs: 90_000, pollMs: 500, idleMs: 4000 }
 
@@ -95,8 +97,8 @@ export class Inserter {
     const how = await this.put(context, { ...insertion, text, submit: submitted })
     this.open = how === 'copied' ? null : openEnd(this.desk.stateOf(id))
     if (how === 'copied') return this.landed(context, how, front)
-    if (!submitted && this.wantsReturn(context)) {
-      // The second press came while the text was on its way.
+    if (!submitted && (await this.wantsReturnNow(context))) {
+      // The second tap came while the text was on its way.
       await this.helper.call('pressReturn', {}, STEP_MS).catch(() => {})
       submitted = true
     }
@@ -219,6 +221,19 @@ export class Inserter {
   private wantsReturn(context: DictationContext): boolean {
     const state = this.desk.stateOf(context.id)
     return this.isCurrent(context) && state.kind === 'inserting' && state.autoSubmit === true
+  }
+
+  /** Waits for what becomes of a second press: whoever holds the key goes on speaking. */
+  private async wantsReturnNow(context: DictationContext): Promise<boolean> {
+    const { clock } = this.desk
+    const isOpen = () => {
+      const state = this.desk.stateOf(context.id)
+      return state.kind === 'inserting' && state.autoSubmit === 'down'
+    }
+    for (const until = clock.elapsed() + SECOND_TAP_MS; isOpen() && clock.elapsed() < until; ) {
+      await new Promise<void>((resolve) => void clock.after(FRONT_POLL_MS, resolve))
+    }
+    return this.wantsReturn(context)
   }
 }
 

@@ -86,8 +86,8 @@ const cases: Expected[] = [
     [],
   ],
   [
-    'a quick second press asks for Return',
-    [press, tap, { ...tap, at: 9000 }, { ...press, at: 9450 }, stopped, answered],
+    'a quick second tap asks for Return',
+    [press, tap, { ...tap, at: 9000 }, { ...press, at: 9450 }, tap, stopped, answered],
     { autoSubmit: true },
     ['insert submit'],
   ],
@@ -329,7 +329,7 @@ describe('the rules of a dictation', () => {
     const state: DictationState = play(press, tap, tap).state
     expect(state).toMatchObject({ stopPressedAt: 0 })
     expect(reduce(state, press).state).toBe(state)
-    expect(reduce(state, untimed).state).toMatchObject({ autoSubmit: true })
+    expect(reduce(state, untimed).state).toMatchObject({ autoSubmit: 'down' })
   })
 })
 

@@ -26,8 +26,8 @@ interface Carried {
   limitSecs?: number
   /** When a press ended a hands-free dictation; 0 for a press that carried no time. */
   stopPressedAt?: number
-  /** A quick second press: Return is pressed after the text. */
-  autoSubmit?: true
+  /** A quick second tap: Return is pressed after the text. While the key is `down`, it may still become a hold. */
+  autoSubmit?: true | 'down'
 }
 
 export type DictationState =
@@ -287,9 +287,9 @@ function whileSending(state: In<'sending'>, event: DictationEvent): DictationSte
 
   switch (event.type) {
     case 'press':
-      return submitSoon(state, event.at)
+    case 'tap':
     case 'noReturn':
-      return to({ ...state, stopPressedAt: undefined, autoSubmit: undefined })
+      return secondPress(state, event)
     case 'recordingStopped':
       return recording ? stay(state) : recorded(state, event)
     case 'recordingFailed':
@@ -312,7 +312,7 @@ function whileSending(state: In<'sending'>, event: DictationEvent): DictationSte
       const { selection: _, ...rest } = carried(state)
       return to(
         { kind: 'inserting', id, recording, text, ...rest },
-        { type: 'insert', id, text: text.formatted, submit: state.autoSubmit },
+        { type: 'insert', id, text: text.formatted, submit: state.autoSubmit === true || undefined },
       )
     }
     case 'serviceFailed': {
@@ -336,9 +336,9 @@ function whileInserting(state: In<'inserting'>, event: DictationEvent): Dictatio
 
   switch (event.type) {
     case 'press':
-      return submitSoon(state, event.at)
+    case 'tap':
     case 'noReturn':
-      return to({ ...state, stopPressedAt: undefined, autoSubmit: undefined })
+      return secondPress(state, event)
     case 'inserted': {
       const done: In<'done'> = {
         kind: 'done',
@@ -480,10 +480,16 @@ function sendOrDrop(id: string, recording: DictationRecording, take: Carried): D
   return to({ kind: 'sending', id, recording, ...take }, { type: 'send', id, recording, feature, selection })
 }
 
-function submitSoon(state: In<'sending' | 'inserting'>, at?: number): DictationStep {
-  return !state.autoSubmit && withinAutoSubmitWindow(state.stopPressedAt, at)
-    ? to({ ...state, autoSubmit: true })
-    : stay(state)
+/** Quickly after the press that ended a hands-free dictation, a tap asks for Return after its text. */
+function secondPress(
+  state: In<'sending' | 'inserting'>,
+  event: Extract<DictationEvent, { type: 'press' | 'tap' | 'noReturn' }>,
+): DictationStep {
+  const { autoSubmit, stopPressedAt } = state
+  if (event.type === 'noReturn') return to({ ...state, stopPressedAt: undefined, autoSubmit: undefined })
+  if (event.type === 'tap') return autoSubmit ? to({ ...state, autoSubmit: true }) : stay(state)
+  const isQuick = !autoSubmit && withinAutoSubmitWindow(stopPressedAt, event.at)
+  return isQuick ? to({ ...state, autoSubmit: 'down' }) : stay(state)
 }
 
 function withinAutoSubmitWindow(stopPressedAt: number | undefined, at: number | undefined): boolean {
