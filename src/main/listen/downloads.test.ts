@@ -23,6 +23,7 @@ function open(deps: Partial<ListenDownloadsDeps> = {}) {
       return { audio: Buffer.from('sound'), timings: null }
     },
     plan: async () => ({ voice: 'claire', chunks }),
+    isThere: () => true,
     found() {},
     changed() {},
     log() {},

@@ -50,6 +50,8 @@ export interface ListenDownloadsDeps {
   fetchChunk(chunkId: string, voice: string): Promise<DownloadedChunk>
   /** All chunks of an item. `known` is what an earlier plan held: its voice stays, and its sections never change. */
   plan(itemId: string, known: OfflineItem | null, signal: AbortSignal): Promise<OfflineItem>
+  /** Another computer may have deleted the item. */
+  isThere(itemId: string): boolean
   /** Hears of each book whose facts are on the disk. */
   found(item: OfflineItem): void
   changed(): void
@@ -140,7 +142,7 @@ export class ListenDownloads {
     const stopped = this.own().filter(([, { status }]) => RESUMED.includes(status))
     await this.downloadEach(
       stopped.map(([id]) => id),
-      (id) => this.downloads.has(id),
+      (id) => this.downloads.has(id) && this.deps.isThere(id),
     )
     this.isResuming = false
   }

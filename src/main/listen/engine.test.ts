@@ -107,6 +107,17 @@ it('downloads are the person’s who made them, and go on when they are back', a
   expect(downloads.stateOf(id)).toMatchObject({ state: 'downloaded' })
 })
 
+it('a download doesn’t go on when another computer has deleted the item', async () => {
+  await start({ 'GET /v1/listen/download': refused(429, 'rate_limited', 'listen_limit') })
+  const engine = open()
+  const { id } = await addText(engine)
+  expect(await engine.downloads.download(id)).toBe('limit')
+  engine.hub.listen()!.deleteListen(id)
+  service.asked.length = 0
+  await engine.downloads.resumeAll()
+  expect(service.asked).toEqual([])
+})
+
 it('a download removed while it runs leaves nothing behind', async () => {
   await start()
   const engine = open()

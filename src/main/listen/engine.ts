@@ -64,6 +64,7 @@ export function openListen(deps: ListenEngineDeps) {
     owner: deps.personId,
     fetchChunk: (chunkId, voice) => api.downloadChunk(chunkId, voice),
     plan: (...plan) => library.plan(...plan),
+    isThere: (id) => library.get(id) !== null,
     found: ({ book }) => book && books.keep(book.manifest),
     changed,
     log,
