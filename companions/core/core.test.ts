@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, statSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -57,7 +57,8 @@ describe('search', () => {
   })
 })
 
-test('what is deleted can’t be read in the file any more', () => {
+test('only its owner reads the file, and nobody what was deleted', () => {
+  for (const name of readdirSync(folder)) expect(statSync(join(folder, name)).mode & 0o777).toBe(0o600)
   // SQLite keeps a text of this length apart from its row.
   const secret = 'The safe opens with 4711. '.repeat(1000)
   const input = { kind: 'voice' as const, title: secret, bodyText: secret, transcript: secret }

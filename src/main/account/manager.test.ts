@@ -298,7 +298,8 @@ describe('whoever was signed in', () => {
     await leave(account)
     later = true
     state.now += days * DAY
-    if (elsewhere) state.url = 'https://elsewhere.example.com'
+    // Another address of the same service, which hears what is sent there.
+    if (elsewhere) state.url = state.url.replace('127.0.0.1', '0.0.0.0')
     const next = new AccountManager(deps)
     const deleted: string[] = []
     next.onAccountDeleted((personId) => deleted.push(personId))

@@ -21,6 +21,7 @@ const SHARE = {
 let dataDir: string
 let store: NotesStore
 let changed: string[]
+let removed: string[]
 let id: string
 
 beforeEach(() => {
@@ -28,6 +29,7 @@ beforeEach(() => {
   store = new NotesStore(dataDir)
   store.open('ada')
   changed = []
+  removed = []
   const transcript = [{ speaker: 'Them' as const, startMs: 0, endMs: 1, text: 'Friday.', chunk: 0 }]
   const note = { ...newQuickNote(ADA, { typed: 'Milk' }), created: true, recordedMs: 9, transcript }
   id = store.put({ ...note, shareVisibility: 'public', shareUrl: SHARE.url }).id
@@ -38,11 +40,19 @@ const sharing = (api: Partial<Record<keyof NotesApi, (...args: never[]) => Promi
   new NoteSharing({
     api: api as unknown as NotesApi,
     store,
-    uploads: { abort() {}, forget() {}, pump: async () => {}, removeRecording() {} } as never,
+    uploads: {
+      abort() {},
+      forget() {},
+      pump: async () => {},
+      removeRecording: (it: string) => removed.push(`recording ${it}`),
+    } as never,
     meeting: { current: null, stop: async () => ({ ok: true }), dismissAutoStopped() {} },
     who: () => ADA,
     changed: (it) => changed.push(it),
-    removeListenCopies: failing(new Error('its sound is in use')),
+    async removeListenCopies(it) {
+      removed.push(`copies ${it}`)
+      throw new Error('their sound is in use')
+    },
     log() {},
   })
 
@@ -73,11 +83,12 @@ it('never says that a link is closed which still opens', async () => {
   }
 })
 
-it('deletes a note only when the service has, or never had it', async () => {
+it('deletes a note with its sound and its copies, but only when the service has, or never had it', async () => {
   expect((await sharing({ remove: failing(offlineFailure('no network')) }).remove(id)).ok).toBe(false)
-  expect(store.get(id)).not.toBeNull()
+  expect([store.get(id)?.id, ...removed]).toEqual([id])
   expect(await sharing({ remove: failing(refused(404)) }).remove(id)).toEqual({ ok: true })
   expect(store.get(id)).toBeNull()
+  expect(removed).toEqual([`copies ${id}`, `recording ${id}`])
 
   const typed = store.put(newQuickNote(ADA, { typed: 'Bread' }))
   expect(await sharing({ remove: failing(offlineFailure('no network')) }).remove(typed.id)).toEqual({

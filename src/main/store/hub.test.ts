@@ -100,6 +100,10 @@ test('the recording goes with its dictation, if it lies among the recordings', a
   handle.takeLeftRecordings = () => ['/data/recordings/deleted-elsewhere.wav']
   await hub.deleteLeftRecordings()
   expect(deleted).toContain('/data/recordings/deleted-elsewhere.wav')
+  // Also what a first sync has yet to bring.
+  const coming = vi.spyOn(handle, 'deleteComingDictations')
+  await hub.deleteAllHistory()
+  expect(coming).toHaveBeenCalledOnce()
 })
 
 test('only what is old enough goes, and nothing of the person who signs in meanwhile', async () => {
