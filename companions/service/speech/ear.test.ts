@@ -89,6 +89,16 @@ it('joins what was cut within a sentence', async () => {
   ])
 })
 
+it.each([
+  ['waited for you at the other', ['We waited for you at the other station.']],
+  ['waited for you. At the other', ['We waited for you.', 'At the other station.']],
+])('hears across a cut whether the sentence goes on: %s', async (across, sentences) => {
+  const said = ['We waited for you.', 'At the other station.', across]
+  const mine = new Ear(async () => said.shift()!)
+  mine.hear(sound([9, -1, 2]))
+  expect((await mine.finish()).map(({ text }) => text)).toEqual(sentences)
+})
+
 it('takes what follows a long pause in a call for another answer', async () => {
   const said = ['I am glad to hear that.', 'They are on the.', 'Kitchen table.']
   const mine = new Ear(async () => said.shift()!, undefined, 1500)

@@ -1,7 +1,7 @@
 import { BREATH_MS, BYTES_PER_MS, loudnessOf, quietestMs, type Speech, speechIn, WINDOW_MS } from './pauses'
 import type { Heard, Phrase } from './phrases'
 import { sentencesIn, type Written } from './sentences'
-import { together } from './together'
+import { mayGoOn, together } from './together'
 
 const SLICE_MS = 100
 
@@ -26,6 +26,10 @@ const BETWEEN_MS = 300
 const LONGER_BETWEEN_MS = 500
 /** So much of it is what was recorded there: soft ends of words are hard to tell from silence. */
 const EDGE_MS = 160
+
+/** The model ends each piece with a stop. So much from both sides of a cut, read together, tells whether it belongs there. */
+const BEFORE_CUT_MS = 3000
+const AFTER_CUT_MS = 1500
 
 /** A part of a recording, and where in it somebody speaks. */
 interface Piece {
@@ -53,6 +57,11 @@ export class Ear {
   private startMs = 0
   private readonly pieces: Promise<Phrase[]>[] = []
   private readonly settled: Phrase[][] = []
+  /** What was understood on both sides of the cut before a piece, where a sentence may go on over it. */
+  private readonly across: string[] = []
+  /** The last words before the open piece, and what was understood there. */
+  private before: Buffer = Buffer.alloc(0)
+  private acrossLast: Promise<string> | null = null
   private last: Reading | null = null
   private isReading = false
   private changing = ''
@@ -76,7 +85,7 @@ export class Ear {
   async finish(): Promise<Phrase[]> {
     const speech = speechIn(this.loudness)
     if (speech.length > 0) this.cut(this.heardMs, speech)
-    const phrases = together(await Promise.all(this.pieces), this.answerPauseMs)
+    const phrases = together(await Promise.all(this.pieces), this.across, this.answerPauseMs)
     return phrases.map((phrase, index) => {
       const next = phrases[index + 1]
       return next ? { ...phrase, pauseMs: Math.max(0, next.startMs! - phrase.endMs!) } : phrase
@@ -102,6 +111,9 @@ export class Ear {
     }
     const spokenMs = spokenMsIn(speech)
     const quietMs = this.heardMs - last.toMs
+    // Nobody who waits for their text shall wait for this, too.
+    if (this.onHeard && this.pieces.length > 0 && spokenMs >= AFTER_CUT_MS)
+      this.acrossLast ??= this.read(this.aroundCut(speech))
     const isLong = spokenMs >= LONG_MS && quietMs >= (spokenMs >= LONGER_MS ? BREATH_MS : LONG_PAUSE_MS)
     if (isLong || quietMs >= this.answerPauseMs) this.cut(last.toMs + quietMs / 2, speech)
     else if (spokenMs >= LONGEST_MS) {
@@ -111,18 +123,32 @@ export class Ear {
   }
 
   private cut(atMs: number, speech: Speech[]): void {
-    const { last, pieces, settled } = this
+    const { last, pieces, settled, across, acrossLast } = this
     const isRead = last && speech.at(-1)!.toMs <= last.heardMs && last.spokenUntilMs <= atMs
     const said = isRead ? last.said : this.understood(this.open(speech))
+    const around = this.aroundCut(speech)
     const index = pieces.length
-    pieces.push(said)
-    void said.then((phrases) => {
+    const piece = said.then(async (phrases) => {
+      if (index > 0 && mayGoOn(phrases)) across[index] = await (acrossLast ?? this.read(around))
+      return phrases
+    })
+    pieces.push(piece)
+    void piece.then((phrases) => {
       settled[index] = phrases
       this.tell()
     })
+    const { toMs } = speech.at(-1)!
+    this.before = gathered(this.sound, within(speech, toMs - BEFORE_CUT_MS, toMs), BETWEEN_MS, AROUND_MS)
+    this.acrossLast = null
     this.last = null
     this.changing = ''
     this.forget(atMs)
+  }
+
+  private aroundCut(speech: Speech[]): Buffer {
+    const { fromMs } = speech[0]!
+    const after = within(speech, fromMs, fromMs + AFTER_CUT_MS)
+    return Buffer.concat([this.before, gathered(this.sound, after, BETWEEN_MS, AROUND_MS)])
   }
 
   private forget(untilMs: number): void {
@@ -159,9 +185,8 @@ export class Ear {
 
   /** What was cut off and isn't settled yet would be missing, so that the text waits for it. */
   private tell(): void {
-    const phrases = together(this.settled)
     if (Object.keys(this.settled).length === this.pieces.length)
-      this.onHeard?.({ phrases, changing: this.changing })
+      this.onHeard?.({ phrases: together(this.settled, this.across), changing: this.changing })
   }
 
   /** Typing or a breath before the first word can leave a whole piece without any: then each half is read alone. */
@@ -194,9 +219,10 @@ function halvesOf({ sound, loudness, speech, startMs }: Piece): Piece[] {
   const part = (fromMs: number, toMs: number): Piece => ({
     sound: sound.subarray(fromMs * BYTES_PER_MS, toMs * BYTES_PER_MS),
     loudness: loudness.slice(fromMs / WINDOW_MS, toMs / WINDOW_MS),
-    speech: speech
-      .map((it) => ({ fromMs: Math.max(it.fromMs, fromMs) - fromMs, toMs: Math.min(it.toMs, toMs) - fromMs }))
-      .filter((it) => it.toMs > it.fromMs),
+    speech: within(speech, fromMs, toMs).map((it) => ({
+      fromMs: it.fromMs - fromMs,
+      toMs: it.toMs - fromMs,
+    })),
     startMs: startMs + fromMs,
   })
   return [part(0, atMs), part(atMs, loudness.length * WINDOW_MS)].filter(
@@ -225,6 +251,11 @@ function gathered(sound: Buffer, speech: Speech[], betweenMs: number, aroundMs: 
 
 const spokenMsIn = (speech: Speech[]): number =>
   speech.reduce((sum, { fromMs, toMs }) => sum + toMs - fromMs, 0)
+
+const within = (speech: Speech[], fromMs: number, toMs: number): Speech[] =>
+  speech
+    .map((it) => ({ fromMs: Math.max(it.fromMs, fromMs), toMs: Math.min(it.toMs, toMs) }))
+    .filter((it) => it.toMs > it.fromMs)
 
 const pausesIn = (speech: Speech[]): Speech[] =>
   speech.slice(1).map(({ fromMs }, index) => ({ fromMs: speech[index]!.toMs, toMs: fromMs }))

@@ -9,20 +9,33 @@ const HALF_OPEN =
 const BEGINS =
   /^(?:I|you|he|she|it|we|they|this|that|there|please|thanks?|can|could|do|is|are|what|when|where|who|why|how|and|but|so|yes|no)\b/i
 const GOES_ON = /^(?:because(?= [^,]*$)|of(?! course)|or|than|which (?:is|was|are|were|means))\b/i
+/** With these it goes on, or another one begins. */
+const MAY_GO_ON =
+  /^(?:(?:and|are|at|behind|between|by|during|for|from|had|has|in|instead|into|is|near|next to|on|through|to|under|until|was|were|who|whose|will|with|without)\b|(?:as|before|if|since|when|where|while) [^,]+$)/i
+/** "By the way, the door is open", "In the end we stayed", "Is it late?" */
+const BEGINS_SO = /^(?:\S+ ){0,3}\S+,|^(?:\S+ ){0,5}(?:I|you|he|she|it|we|they|there)\b|\?$/i
+
+export const mayGoOn = ([first]: Phrase[]): boolean =>
+  first !== undefined && MAY_GO_ON.test(first.text) && !BEGINS_SO.test(first.text)
 
 /**
  * The phrases of pieces that were understood by themselves. Where a recording was cut within a sentence, it becomes
- * one again: "We went there with. The children." was no end. After a pause that is long enough for an answer, it mostly
- * was.
+ * one again: "We went there with. The children." was no end. What was understood `across` the cut before a piece may
+ * tell, too. After a pause that is long enough for an answer, it mostly was an end.
  */
-export function together(pieces: Phrase[][], answerPauseMs = Number.POSITIVE_INFINITY): Phrase[] {
+export function together(
+  pieces: Phrase[][],
+  across: string[] = [],
+  answerPauseMs = Number.POSITIVE_INFINITY,
+): Phrase[] {
   const said: Phrase[] = []
-  for (const [first, ...others] of pieces.filter((piece) => piece.length > 0)) {
+  for (const [index, [first, ...others]] of pieces.entries()) {
+    if (!first) continue
     const last = said.at(-1)
-    const isAnswer = last !== undefined && first!.startMs! - last.endMs! >= answerPauseMs
-    if (last && first!.language === 'en' && isOneSentence(last.text, first!.text, isAnswer))
-      said[said.length - 1] = joined(last, first!)
-    else said.push(first!)
+    const isAnswer = last !== undefined && first.startMs! - last.endMs! >= answerPauseMs
+    if (last && first.language === 'en' && isOneSentence(last.text, first.text, across[index], isAnswer))
+      said[said.length - 1] = joined(last, first)
+    else said.push(first)
     said.push(...others)
   }
   return said
@@ -34,7 +47,21 @@ function joined(before: Phrase, next: Phrase): Phrase {
   return { ...next, text, startMs: before.startMs }
 }
 
-const isOneSentence = (before: string, next: string, isAnswer: boolean): boolean =>
+const isOneSentence = (
+  before: string,
+  next: string,
+  across: string | undefined,
+  isAnswer: boolean,
+): boolean =>
   OPEN.test(before) ||
   (!isAnswer &&
-    ((HALF_OPEN.test(before) && !BEGINS.test(next)) || (GOES_ON.test(next) && !/[?!]$/.test(before))))
+    ((HALF_OPEN.test(before) && !BEGINS.test(next)) ||
+      (GOES_ON.test(next) && !/[?!]$/.test(before)) ||
+      isUnmarked(before, next, across)))
+
+/** Whether the model writes no mark between them once it hears both sides. */
+function isUnmarked(before: string, next: string, across = ''): boolean {
+  const [last] = before.match(/[\p{L}\p{N}'’]+(?=[.,]?$)/u) ?? []
+  const [first = ''] = next.split(' ', 1)
+  return last !== undefined && `${across} `.includes(` ${last} ${first.toLowerCase()} `)
+}
