@@ -137,7 +137,9 @@ it('hears a short answer after a long silence, and not how the microphone hisses
   mine.hear(sound([-10, 0.5, -6], 90))
   expect(await mine.finish()).toMatchObject([{ text: 'No I forgot.', startMs: 10_000, endMs: 10_500 }])
   expect(asked).toHaveLength(1)
-  expect(asked[0]).toBeLessThan(1.1)
+  // A few words are understood better with more silence around them.
+  expect(asked[0]).toBeGreaterThan(1.3)
+  expect(asked[0]).toBeLessThan(1.5)
 })
 
 it('asks once more for a longer text without marks', async () => {

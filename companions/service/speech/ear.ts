@@ -22,6 +22,8 @@ const QUIET_MS = 120
 /** The model was made for speech with a little silence around it; a second of it costs every tenth word. */
 const AROUND_MS = 240
 const LONGER_AROUND_MS = 440
+/** A few words need more of it. */
+const SHORT_MS = 3000
 const BETWEEN_MS = 300
 const LONGER_BETWEEN_MS = 500
 /** So much of it is what was recorded there: soft ends of words are hard to tell from silence. */
@@ -199,7 +201,8 @@ export class Ear {
 
   /** Without words or marks, a text is asked for once more: with longer silences, they mostly come. */
   private async textOf({ sound, speech }: Piece): Promise<string> {
-    const text = await this.read(gathered(sound, speech, BETWEEN_MS, AROUND_MS))
+    const aroundMs = spokenMsIn(speech) < SHORT_MS ? LONGER_AROUND_MS : AROUND_MS
+    const text = await this.read(gathered(sound, speech, BETWEEN_MS, aroundMs))
     if (MARK.test(text) || (text && text.split(' ').length < FEW_WORDS)) return text
     return (await this.read(gathered(sound, speech, LONGER_BETWEEN_MS, LONGER_AROUND_MS))) || text
   }
