@@ -70,7 +70,7 @@ function segment(index: number, final = false) {
   return { index, path, seconds: 7, final }
 }
 
-/** Lets the clock run until something has come true; files are read in real time meanwhile. */
+/** Lets the clock run until something has come true. */
 async function until(isTrue: () => boolean): Promise<void> {
   while (!isTrue()) await pass(20)
 }
@@ -85,9 +85,11 @@ async function run<T>(work: Promise<T>): Promise<T> {
   return work
 }
 
+/** The clock stands while a file is read: on a busy machine, every wait would be over before. */
 async function pass(ms: number): Promise<void> {
   await vi.advanceTimersByTimeAsync(ms)
-  await new Promise((resolve) => setImmediate(resolve))
+  do await new Promise((resolve) => setImmediate(resolve))
+  while (process.getActiveResourcesInfo().some((name) => name.startsWith('FSReq')))
 }
 
 const journalOf = (client: DictationSessionClient) =>
