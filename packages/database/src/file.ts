@@ -7,7 +7,7 @@ import { mend, presentPath, withFormerLength } from './mending'
 import { refuse } from './refusal'
 import { PLACES_PER_MS, prepareSchema } from './schema'
 import { Database, isDamage, type Row, type Value } from './sqlite'
-import { columnsOf, ENTITIES, IMPORTED, TABLES } from './tables'
+import { columnsOf, ENTITIES, isImported, TABLES } from './tables'
 import { outgoing } from './wire'
 
 /** One database file: its owner, its rows, and the changes that wait for the service. */
@@ -131,9 +131,7 @@ export class DataFile {
     const id = String(row.id)
     const before = this.stored(entity, id)
     const hlc = this.clock.next(String(before?.hlc ?? ''))
-    if (entity === 'dictation' && String(row.device_id).startsWith(IMPORTED)) {
-      return this.put(entity, { ...row, hlc })
-    }
+    if (isImported(row)) return this.put(entity, { ...row, hlc })
     const waiting = this.db.get<{ origin: string | null; sent: string }>(
       'SELECT origin, sent FROM outbox WHERE entity = ? AND id = ?',
       entity,

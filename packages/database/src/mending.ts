@@ -2,7 +2,7 @@ import { copyFileSync, existsSync, readFileSync, rmSync, truncateSync, writeFile
 import type { SyncEntity } from '@ravvel/contract/sync'
 import type { DataFile } from './file'
 import { Database, type Row } from './sqlite'
-import { ENTITIES } from './tables'
+import { ENTITIES, isImported } from './tables'
 
 /*
  * What can still be read of a damaged database moves into a new file beside it. The damaged one stays as it is, and an
@@ -70,7 +70,7 @@ function copyReadable(from: Database, to: DataFile): void {
       if (!isWhole(row) || to.stored(entity, id)) continue
       const waits = !waiting || waiting.has(`${entity} ${id}`)
       to.put(entity, waits ? row : { ...row, hlc: '' })
-      if (!waits) continue
+      if (!waits || isImported(row)) continue
       to.db.run('INSERT INTO outbox (entity, id, hlc) VALUES (?, ?, ?)', entity, id, String(row.hlc))
     }
   }

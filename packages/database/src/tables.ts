@@ -16,6 +16,7 @@ interface Table {
 
 /** Begins the `device_id` of what was said to another application: the person is told that this history stays here. */
 export const IMPORTED = 'imported:'
+export const isImported = (row: { device_id?: unknown }) => String(row.device_id).startsWith(IMPORTED)
 export const IS_IMPORTED = `device_id LIKE '${IMPORTED}%'`
 
 /**
