@@ -169,12 +169,18 @@ test('an account waits two days before it goes; shared workspaces hold it back',
   ])
 })
 
-test('the browser is signed in once, and nothing secret is kept in the clear', async () => {
+test('the browser is signed in once, until its person signs out, and nothing secret is kept in the clear', async () => {
   const anna = await service.signIn('anna@example.com')
   expect(await anna.refusal('POST /v1/web/handoff', { next: '//evil.example' })).toBe('400 bad_request')
   const { url } = await anna.call<{ url: string }>('POST /v1/web/handoff', { next: '/account' })
-  expect(await (await fetch(url)).text()).toContain('anna@example.com')
+  const page = await fetch(url)
+  expect(await page.text()).toContain('anna@example.com')
   expect(await (await fetch(url)).text()).toContain('has ended')
+  const headers = { cookie: page.headers.get('set-cookie')! }
+  const tools = async () => (await fetch(`${service.address}/mcp`, { headers })).text()
+  expect(await tools()).toContain('Read my notes')
+  await anna.call('POST /v1/auth/sign-out-everywhere')
+  expect(await tools()).toContain('Sign in to connect')
 
   await service.call('POST /v1/auth/password', { email: 'bob@example.com', password: 'correct horse' })
   await service.restart()
