@@ -1,3 +1,4 @@
+import { setImmediate as turn } from 'node:timers/promises'
 import { afterEach, expect, it } from 'vitest'
 import { createRig, FakeStream, type Rig } from './testing/rig'
 import { until } from './testing/until'
@@ -110,6 +111,28 @@ it.each([
   })
   expect(rig.helper.asked('pressReturn')).toHaveLength(returns)
   expect(rig.helper.asked('watchPostPaste')).toHaveLength(1 - returns)
+})
+
+it('doesn’t come between the keys of a character that is typed with the dictation key', async () => {
+  rig = createRig()
+  rig.service.next = [
+    () => {
+      rig.helper.emit('gesture', { kind: 'pressStart' })
+      return { formatted: 'Hello.', raw: 'hello' }
+    },
+  ]
+  rig.speak()
+  await until(() => rig.service.inputs.length === 1)
+  for (let step = 0; step < 20; step++) {
+    await turn()
+    rig.clock.pass(10)
+  }
+  expect(rig.helper.field).toBe('')
+  rig.helper.emit('gesture', { kind: 'cancel' })
+  await until(() => {
+    rig.clock.pass(25)
+    return rig.helper.field === 'Hello.'
+  })
 })
 
 it.each([

@@ -10,7 +10,7 @@ import {
   readFocus,
   readSelected,
 } from './context'
-import type { DictationState } from './machine'
+import { type DictationState, isOnlyPress } from './machine'
 import { stopLeftOut } from './uploads'
 
 const RESTART_MS = 10_000
@@ -25,8 +25,8 @@ const COPY_MS = 5000
 /** How long the application that was dictated into may take to come back to the front. */
 const FRONT_WAIT_MS = 200
 const FRONT_POLL_MS = 25
-/** After so long, a press is no tap any more. */
-const SECOND_TAP_MS = 400
+/** After so long, a press has become something. */
+const LONGEST_TAP_MS = 400
 const TEST_PASTE_MS = 60
 const CORRECTIONS = { windowMs: 90_000, pollMs: 500, idleMs: 4000 }
 
@@ -91,13 +91,15 @@ export class Inserter {
       return this.landed(context, 'copied: moved', front)
     }
 
+    await this.untilPressed(context)
     const text = await this.afterStop(context, insertion.text)
     if (!this.isCurrent(context)) return
     let submitted = this.wantsReturn(context)
     const how = await this.put(context, { ...insertion, text, submit: submitted })
     this.open = how === 'copied' ? null : openEnd(this.desk.stateOf(id))
     if (how === 'copied') return this.landed(context, how, front)
-    if (!submitted && (await this.wantsReturnNow(context))) {
+    if (!submitted) await this.untilPressed(context)
+    if (!submitted && this.wantsReturn(context)) {
       // The second tap came while the text was on its way.
       await this.helper.call('pressReturn', {}, STEP_MS).catch(() => {})
       submitted = true
@@ -223,17 +225,17 @@ export class Inserter {
     return this.isCurrent(context) && state.kind === 'inserting' && state.autoSubmit === true
   }
 
-  /** Waits for what becomes of a second press: whoever holds the key goes on speaking. */
-  private async wantsReturnNow(context: DictationContext): Promise<boolean> {
+  /** The key that is down may still type a character, begin a dictation, or ask for Return. */
+  private async untilPressed({ id }: DictationContext): Promise<void> {
     const { clock } = this.desk
+    const until = clock.elapsed() + LONGEST_TAP_MS
     const isOpen = () => {
-      const state = this.desk.stateOf(context.id)
-      return state.kind === 'inserting' && state.autoSubmit === 'down'
+      const state = this.desk.stateOf(id)
+      return isOnlyPress(this.desk.state) || (state.kind === 'inserting' && state.autoSubmit === 'down')
     }
-    for (const until = clock.elapsed() + SECOND_TAP_MS; isOpen() && clock.elapsed() < until; ) {
+    while (isOpen() && clock.elapsed() < until) {
       await new Promise<void>((resolve) => void clock.after(FRONT_POLL_MS, resolve))
     }
-    return this.wantsReturn(context)
   }
 }
 
