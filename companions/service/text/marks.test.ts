@@ -27,6 +27,7 @@ it.each([
   ['She is in her ninety s.. The nineteen ninety s.', 'She is in her nineties. The nineteen nineties.'],
   ['He said open quote I am late close quote. Then he left.', 'He said “I am late”. Then he left.'],
   ['Hello. New line.', 'Hello.'],
+  ['First of all,, thank you.. Wait...', 'First of all, thank you. Wait...'],
   ['Dear Tom comma new line', 'Dear Tom,'],
   ['Comma.', ','],
   [

@@ -10,6 +10,8 @@ const REASON = /(?<=[\p{L}\p{N}])[.,] Because(?= [^,.?!]*(?:[.?!]|$))/gu
 /** Takes the model's marks for what they are: it hears a sentence's end in every pause, and none at the very end. */
 export const mended = (text: string): string =>
   ended(text)
+    // "First of all,, thank you.."
+    .replace(/(?<=[\p{L}\p{N}])([.,])\1(?=\s|$)/gu, '$1')
     .replace(AFTER_PAUSE, (_, next: string) => ` ${inSentence(next)}`)
     .replace(REASON, ' because')
 
