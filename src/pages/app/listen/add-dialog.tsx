@@ -1,6 +1,6 @@
 import './add-dialog.css'
 import { LISTEN_MAX_FILE_MB } from '@ravvel/contract/listen-books'
-import { type DragEvent, useEffect, useRef, useState } from 'react'
+import { type DragEvent, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { t } from '../../../shared/i18n'
 import { extractWebHost, looksLikeLink } from '../../../shared/listen/links'
 import type { Result } from '../../../shared/records/result'
@@ -36,7 +36,8 @@ export function ListenAddDialog({ onClose, onAdded, first, onLeft, inbox }: Prop
   const isBlank = text.trim() === ''
 
   const isOpen = useRef(true)
-  useEffect(
+  // An answer may come right after the dialog has gone, before its other effects have ended.
+  useLayoutEffect(
     () => () => {
       isOpen.current = false
     },
