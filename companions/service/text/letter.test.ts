@@ -20,7 +20,9 @@ it.each<[said: string, letter: string, language?: string]>([
   ['See you. Thank you and best regards, Tom.', 'See you.\n\nThank you and best regards,\nTom'],
   ['Bis dann. Vielen Dank und viele Grüße Tom.', 'Bis dann.\n\nVielen Dank und viele Grüße\nTom', 'de'],
   ['Bom dia, João, tudo bem?', 'Bom dia, João,\n\nTudo bem?', 'pt'],
+  ['Ciao, Marco, vieni?', 'Ciao Marco,\n\nVieni?', 'it'],
   ['Hola Ana, ¿vienes?', 'Hola Ana,\n\n¿Vienes?'],
+  ['Hi all, the cake was great. Thanks Anna.', 'Hi all,\n\nThe cake was great. Thanks Anna.'],
   ['Hola a todos, no puedo ir. Saludos, Luis.', 'Hola a todos,\n\nNo puedo ir.\n\nSaludos,\nLuis'],
   [
     'Gentile signora Rossi, non posso. Grazie, Elena.',
@@ -50,6 +52,8 @@ it.each([
   'Dziękuję, pozdrawiam Redę.',
   '明天没空。谢谢，明天见。',
   '今日は田中さん、山田さんと会います。',
+  '부모님, 동생, 나 이렇게 갔어요.',
+  '오늘은 김 선생님, 내일은 박 과장이 발표합니다.',
 ])('finds no greeting and no farewell in "%s"', (said) => {
   expect(asLetter(said)).toBe(said)
 })

@@ -33,7 +33,7 @@ const REGARDS = [
   'Cordialement|Bien cordialement|Bien à (?:vous|toi)|Amicalement|À bientôt',
   'Saludos?(?: cordiales)?|Un (?:cordial saludo|saludo|abrazo)|Atentamente',
   'Abraços?|Atenciosamente|Até logo',
-  '(?:Cordiali|Distinti) saluti|Saluti|Un abbraccio|A presto',
+  '(?:Cari|Cordiali|Distinti|Gentili) saluti|Saluti|Un abbraccio|A presto',
   'Met vriendelijke groet(?:en)?|Groet(?:en|jes)?',
   'Pozdrawiam|Z poważaniem|Z wyrazami szacunku',
 ].join('|')
@@ -67,10 +67,11 @@ const PLAIN =
 
 /** Here a letter goes on small after its greeting, and its farewell has no comma. */
 const GOES_ON_SMALL = ['de', 'pl']
+const KEEPS_COMMA = ['es', 'pt']
 
 const CHINESE_GREETING = /^([^，、。！]{0,12}(?:你好|您好)[，！])(?=\S)/u
-/** "Dana 님, 메모 고마워요" */
-const KOREAN_GREETING = /^([^,.!?\n]{1,12}님,) (?=\S)(?![^.]{0,12}님)/u
+/** "Dana 님, 메모 고마워요", but neither "부모님, 동생, 나" nor "오늘은 김 선생님, 내일은 박 과장이 발표합니다". */
+const KOREAN_GREETING = /^((?!부모)[^\s,.!?]{1,12} ?님,) (?=\S)(?![^.]{0,12}님)/u
 /** "田中さん、お疲れ様です", but neither "田中さん、山田さんと会います" nor "同様、". */
 const JAPANESE_GREETING =
   /^((?!同様)[\p{sc=Han}\p{sc=Katakana}\p{sc=Latin}ー]{1,12}(?:さん|様)[、！])(?=\S)(?![^。]{0,12}(?:さん|様(?!で[すし])))/u
@@ -83,7 +84,7 @@ export function asLetter(text: string, language = 'en'): string {
     .replace(GREETING, (whole, ...found) => {
       const { formal, hello, comma, who, end } = found.at(-1) as Record<string, string | undefined>
       // "Hi, Dana" is written without a comma, "Bom dia, João" with one.
-      const greeting = formal ?? `${hello}${language === 'en' ? '' : comma}${who}`
+      const greeting = formal ?? `${hello}${KEEPS_COMMA.includes(language) ? comma : ''}${who}`
       // "Dear Mr. Jones is late" greets nobody.
       if (end === '.' && goesOn(`${greeting}.`, text.slice(whole.length))) return whole
       return `${greeting}${end === '!' ? '!' : ','}\n\n`
@@ -98,8 +99,10 @@ export function asLetter(text: string, language = 'en'): string {
       const farewell = regards ?? thanks!
       const isSure = PLAIN.test(farewell)
       const by = name!.trim()
-      // "Hi Tom, … thanks Anna." isn't said to Anna.
-      const isSigned = regards ? mark || isSure : (mark === ',' || greeting) && !by.includes(' ')
+      // "Hi Tom, … thanks Anna." isn't said to Anna; "Hi all, … thanks Anna." may be.
+      const isSigned = regards
+        ? mark || isSure
+        : (mark === ',' || / \p{Lu}/u.test(greeting)) && !by.includes(' ')
       // "Got it, thanks." is no letter.
       const isMeant = by
         ? isSigned && NAME.test(by) && !greeting.includes(by)

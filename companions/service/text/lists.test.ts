@@ -24,6 +24,7 @@ it.each([
   ['en', 'The two points you make are good, add them to the list.'],
   ['es', 'Hola a todos: mañana no hay reunión, nos vemos el lunes.'],
   ['pl', 'Wyślij to do Anny: ona czeka, a Tomek nie.'],
+  ['pt', 'Isto é fácil para fazer: ovos, leite e farinha.'],
 ])('leaves a sentence in "%s" as it was said: %s', (language, said) => {
   expect(language === 'en' ? asEnglishList(said) : asList(said, language)).toBe(said)
 })

@@ -8,7 +8,7 @@ const LANGUAGES: Record<string, { tasks: string; and?: string }> = {
   fr: { tasks: 'to[ -]?do|à faire|tâches', and: 'et' },
   // "Todo" is a word of these two, and "to do" are words of Polish.
   es: { tasks: 'to-do|por hacer|pendientes?|tareas', and: 'y|e' },
-  pt: { tasks: 'to-do|a fazer|para fazer(?=:| (?:antes|até|hoje|amanhã))|pendências|tarefas', and: 'e' },
+  pt: { tasks: 'to-do|a fazer|^\\s*para fazer(?=:| (?:antes|até|hoje|amanhã))|pendências|tarefas', and: 'e' },
   it: { tasks: 'to[ -]?do|da fare|attività', and: 'e|ed' },
   nl: { tasks: 'to[ -]?do|te doen|taken', and: 'en' },
   pl: { tasks: 'to-?do|do zrobienia|zadania', and: 'i' },

@@ -16,6 +16,7 @@ it.each([
   'This bullet point is short. Add another comma.',
   'New line.',
   'github.com is down, ask sam@example.com.',
+  'Wait.. is that true?',
   'My quote unquote friend was late. She missed her period.',
   'Send comma-separated lists to https://example.org/url.',
 ])('leaves "%s" as it was said', (said) => {

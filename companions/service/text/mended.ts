@@ -11,7 +11,7 @@ const REASON = /(?<=[\p{L}\p{N}])[.,] Because(?= [^,.?!]*(?:[.?!]|$))/gu
 export const mended = (text: string): string =>
   ended(text)
     // "First of all,, thank you.."
-    .replace(/(?<=[\p{L}\p{N}])([.,])\1(?=\s|$)/gu, '$1')
+    .replace(/(?<=[\p{L}\p{N}])(?:,(?=,\s)|\.(?=\.(?:$|\s\p{Lu})))/gu, '')
     .replace(AFTER_PAUSE, (_, next: string) => ` ${inSentence(next)}`)
     .replace(REASON, ' because')
 

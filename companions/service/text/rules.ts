@@ -11,7 +11,9 @@ export const notNamed = (said: RegExp): RegExp =>
 
 /** "iPhone" and "github.com" begin small everywhere. */
 export const capital = (text: string): string =>
-  /^\p{Ll}+(?:\p{Lu}|[\w.-]*@|\.\p{L}|:\/)/u.test(text) ? text : text.charAt(0).toUpperCase() + text.slice(1)
+  /^\p{Ll}+(?:\p{Lu}|[\w.-]*@|\.\p{L}{2}|:\/)/u.test(text)
+    ? text
+    : text.charAt(0).toUpperCase() + text.slice(1)
 
 /** Starts every sentence with a capital. */
 export const withCapitals = (text: string): string =>

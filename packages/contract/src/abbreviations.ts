@@ -18,7 +18,9 @@ const LETTERS = /^(?:\p{Ll}|B|e[jsx])\./u
 /** These may end a sentence, but a small letter after them begins none. */
 const MAY_END = /(?<!\p{L})(?:[ap]\. ?m|\p{L}{1,2}\.\p{L}|etc|ecc|enz|usw|it[dp]|Inc|Ltd|Co|dept)\.$/u
 const HOUR = /\b[ap]\. ?m\.$/i
-const DAY_OR_ZONE = /^(?:\p{Lu}\p{Ll}+day|[A-Z]{2,4}|Eastern|Central|Mountain|Pacific)\b/u
+/** "5 p.m. Eastern time", but "We leave at 5 p.m. Mountain bikes are in the car." */
+const DAY_OR_ZONE =
+  /^(?:(?:\p{Lu}\p{Ll}+day|[A-Z]{2,4})\b|(?:Eastern|Central|Mountain|Pacific)(?=$|[.,;?!]| (?:time|on)\b))/u
 
 const INITIAL = /(?<![\p{L}\p{N}])(?!I\.)\p{Lu}\.$/u
 /** "J. Smith", "the U.S. team", but "We take plan B. The rest can wait." */

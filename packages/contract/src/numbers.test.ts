@@ -20,8 +20,8 @@ it.each([
   ],
   ['Twenty fifteen-year-olds waited until twelve o’ five.', 'Twenty 15-year-olds waited until 12:05.'],
   [
-    'See you at three p.m. Please ask. Or at four p.m. Friday, five p.m. Eastern time.',
-    'See you at 3 pm. Please ask. Or at 4 pm Friday, 5 pm Eastern time.',
+    'See you at three p.m. Please ask. Or at four p.m. Friday, five p.m. Eastern time. At six p.m. Central Park closes.',
+    'See you at 3 pm. Please ask. Or at 4 pm Friday, 5 pm Eastern time. At 6 pm. Central Park closes.',
   ],
   [
     'Move it from two thirty to three thirty. Push the call to four thirty. I moved here in twenty-fifteen.',
