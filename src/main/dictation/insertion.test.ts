@@ -113,7 +113,10 @@ it.each([
   expect(rig.helper.asked('watchPostPaste')).toHaveLength(1 - returns)
 })
 
-it('doesn’t come between the keys of a character that is typed with the dictation key', async () => {
+it.each([
+  ['of a character that is typed with the dictation key', {}, { field: 'Hello.', clipboard: '' }],
+  ['that go to another window', { app: { pid: 99 } }, { field: '', clipboard: 'Hello.' }],
+])('doesn’t come between the keys %s', async (_, moved, landed) => {
   rig = createRig()
   rig.service.next = [
     () => {
@@ -128,11 +131,13 @@ it('doesn’t come between the keys of a character that is typed with the dictat
     rig.clock.pass(10)
   }
   expect(rig.helper.field).toBe('')
+  Object.assign(rig.helper.front, moved)
   rig.helper.emit('gesture', { kind: 'cancel' })
   await until(() => {
     rig.clock.pass(25)
-    return rig.helper.field === 'Hello.'
+    return outcome()
   })
+  expect(rig.helper).toMatchObject(landed)
 })
 
 it.each([

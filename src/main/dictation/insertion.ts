@@ -80,6 +80,8 @@ export class Inserter {
   private async place(context: DictationContext, insertion: Insertion): Promise<void> {
     const { id } = context
     await this.helperReady()
+    // The key that is down may go to another window with the next one, so the focus is read afterwards.
+    await this.untilPressed(context)
     const front = await this.frontOf(context)
     if (!this.isCurrent(context)) return
     const moved =
@@ -91,7 +93,6 @@ export class Inserter {
       return this.landed(context, 'copied: moved', front)
     }
 
-    await this.untilPressed(context)
     const text = await this.afterStop(context, insertion.text)
     if (!this.isCurrent(context)) return
     let submitted = this.wantsReturn(context)
