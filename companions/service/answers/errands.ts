@@ -16,20 +16,27 @@ const NO_ERRAND = `(?:${[
   'add (?:that|one|something)',
   'ask you',
   'call (?:it|this|that)',
-  'get (?:going|started|to work|up|used)',
-  'give an example',
-  'give (?:me|us) (?!(?:a (?:call|copy|list|quote)|access|feedback|that|the|these|those)\\b)',
-  'give you (?:an? (?:brief|little|quick|short) |an? (?:example|idea|minute|moment|overview|second)|some (?:background|context)|\\w+ (?:examples|minutes))',
+  'get (?:going|to work|up|used)',
   'look forward',
   'make (?:it|sense)',
-  'put (?:it (?:this|that|another)|you (?:on|through))',
+  'put (?:it (?:this|that|another)|you (?:on (?:hold|mute|speaker)|through))',
   'share (?:my|the|your) screen',
   'take (?:your time|that|you|an? (?:break|moment|seat|second|step|while))',
-  'take (?:about |only |just |another )?(?:an? (?:day|hour|month|week|year)|[\\w-]+ (?:minutes|hours|days|weeks|months|years))',
   'talk to you',
   'tell (?:me|us|you)',
-  '\\p{L}+ (?:myself|yourself)',
 ].join('|')})`
+/** People do these at once, within the talk, unless they name a day. */
+export const AT_ONCE = new RegExp(
+  `^(?:${[
+    'get started',
+    'give (?:(?:me|us|you) )?(?:\\w+ )?(?:(?:brief|little|quick|short) )?(?:background|context|examples?|idea|introduction|minutes?|moment|overview|second|summary|update)',
+    'give (?:me|us) your (?:address|e-?mail|name|(?:phone )?number)',
+    'introduce myself',
+    'take (?:(?:about|another|just|only) )?(?:an? (?:day|hour|month|week|year)|[\\w-]+ (?:minutes|hours|days|weeks|months|years))(?! off)',
+    '\\p{L}+ yourself',
+  ].join('|')})\\b`,
+  'iu',
+)
 
 /** What people say on the way to the verb. */
 export const READY =
@@ -39,7 +46,7 @@ export const ERRAND = `(?<task>(?!${NO_ERRAND}\\b)(?:${VERBS}|${PHRASES})\\b.*)`
 /** These happen at once, or are a fact; only with a day to do them are they a task. */
 export const WORK = `(?<task>${oneOf('install join move open present run show start talk try work')} .*)`
 /** For the speaker, and so no question about what is possible. */
-export const FAVOUR = `(?<task>${oneOf('bring forward get send Bring Forward Send')} (?:me|us)\\b.*)`
+export const FAVOUR = `(?<task>${oneOf('bring forward get give send Bring Forward Send')} (?:me|us)\\b.*)`
 /** "Can you send files?" asks what is possible, "Can you send the files?" wants them. */
 export const ONE_THING = '(?!\\p{L}+ (?!this|us|his|its)\\p{Ll}+s\\b)'
 /** What is always so is nobody's next step. */

@@ -55,6 +55,23 @@ it.each([
     'Send me the bill again right away (Tom)',
   ],
   ['We need to book a hotel. | I’ll book one.', 'Book a hotel (Tom)'],
+  ['Could you call Jo today? | Yes, I’ll call her tomorrow.', 'Call Jo tomorrow (Tom)'],
+  ['Can you call Jo? | Yes. | And Ben? | I’ll call him tonight.', 'Call Jo (Tom)', 'Call him tonight (Tom)'],
+  [
+    'Could you buy the flowers? I can’t, I’m working. | I’ll get them.',
+    'Buy the flowers (Tom)',
+    'Get them: “Could you buy the flowers?” (Tom)',
+  ],
+  // What people do at once is a task with a day.
+  ['Can you give me an update by Friday? | Sure.', 'Give me an update by Friday (Tom)'],
+  ['Would you give me a call tomorrow? | Okay.', 'Give me a call tomorrow (Tom)'],
+  [
+    'I’ll take two days off, and I’ll give you a quick call.',
+    'Take two days off (You)',
+    'Give them a quick call (You)',
+  ],
+  ['Can you fix the door? | Yes, it’s on my list.', 'Fix the door (Tom)'],
+  ['Can you fix the door? | I did some research, it’s easy.', 'Fix the door (Tom)'],
   ['Can you call the hotel? | Yes, and I’ll call Anna.', 'Call the hotel (Tom)', 'Call Anna (Tom)'],
   ['The door is broken. True. | I’ll ask them.', 'Ask them: “The door is broken” (Tom)'],
   ['Hi. | Could you send us the contract, please? | Sure.', 'Send them the contract (You)'],
@@ -144,6 +161,7 @@ it.each([
   ['Let’s talk again next Tuesday.', 'Talk again next Tuesday'],
   ['We agreed to sign on Monday. | No objections.', 'Sign on Monday'],
   ['We looked at the costs. We decided to wait for May.', 'Wait for May'],
+  ['Sales were low last month, so we decided to cut the price.', 'Cut the price'],
   ['The car broke down, so we decided to rent one.', 'Rent one'],
 ])('finds what was decided: %s', (said, found) => expect(decisions(said)).toEqual([found]))
 

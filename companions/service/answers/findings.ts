@@ -1,7 +1,7 @@
 import { capital } from '../text/rules'
 import { SMALL_WORDS } from '../text/small-words'
 import { type Claim, claimsIn, timeIn } from './clauses'
-import { ERRAND, FAVOUR, ONCE, ONE_THING, READY, WORK } from './errands'
+import { AT_ONCE, ERRAND, FAVOUR, ONCE, ONE_THING, READY, WORK } from './errands'
 import { OWN_WORDS_IN_NOTES, retold, THEIR_WORDS_IN_NOTES, WORDS_AMONG_OTHERS } from './retold'
 import { isQuestion, type Sentence, subjectsOf, wordsIn } from './sentences'
 
@@ -97,7 +97,7 @@ const DECISIONS = (
 
 /** What was decided then may be over by now. */
 const LONG_AGO =
-  /\b(?:last (?:month|year|spring|summer|autumn|fall|winter|time)|ago|back then|at the time|at first|originally|when (?:I|we)|in (?:19|20)\d\d|mistake|regret\w*)\b/i
+  /\b(?:last (?:year|spring|summer|autumn|fall|winter|time)|ago|back then|at the time|at first|originally|when (?:I|we)|in (?:19|20)\d\d|mistake|regret\w*)\b/i
 const REGRETTED = /^(?:and |but |which |yes,? |yeah,? )*(?:that|it|this|which) (?:was|turned out)\b/i
 
 /** "We agreed to close for a week, and I cried." What broke may well lead to a decision. */
@@ -117,12 +117,12 @@ const REFUSED = new RegExp(
 )
 /** Means no to a request, and nothing to what somebody else will do. */
 const UNABLE = new RegExp(
-  `${LEAD}(?:I(?:['’]ve| have)? (?:already|(?:just )?(?:did|done))\\b|unfortunately|I (?:really )?(?:can['’]?t|cannot|won['’]t|don['’]t have time)|not (?:today|me|I)\\b)`,
+  `${LEAD}(?:I(?:['’]ve| have)? (?:already\\b|(?:just )?(?:did|done)(?: (?:it|that|this)\\b|[.,!]))|unfortunately|I (?:really )?(?:can['’]?t|cannot|won['’]t|don['’]t have time)|not (?:today|me|I)\\b)`,
   'i',
 )
 /** "Can you sort the list?" – "Yes, it's in the menu": that was a question, and nobody has to do it. */
 const IS_SO =
-  /^(?:yes|yeah|sure)[,.]? (?:it(?:['’]s| is| was| works)|there|that['’]s possible|we do\b|you can\b)/i
+  /^(?:yes|yeah|sure)[,.]? (?:it(?:['’]s| is) (?:in|under) (?:the|your)\b|there(?:['’]s| is) an?\b|we do[.,!]|you can (?!count|get|have|rely)\w)/i
 const AGREED =
   /^(?:(?:oh|well|um|uh)\b[,.]? *)*(?:yes|yeah|yep|okay|ok|sure|agreed|exactly|absolutely|definitely|right|good (?:idea|point)|great|perfect|fine|all right|alright|sounds good|I agree|deal|let['’]s)\b(?!.*\bbut\b)/i
 const SURE = 'yes|yeah|yep|sure|of course|no problem|will do|gladly'
@@ -194,11 +194,12 @@ function withoutPromises<S extends Sentence>(tasks: Task<S>[], sentences: S[]): 
   const kept: Task<S>[] = []
   for (const task of tasks) {
     const asked = kept.at(-1)
-    if (
-      asked &&
-      isPromiseOf(asked, task) &&
-      sentences.indexOf(task.said) <= sentences.indexOf(asked.said) + SOON
-    )
+    const since = asked
+      ? sentences.slice(sentences.indexOf(asked.said) + 1, sentences.indexOf(task.said))
+      : []
+    // "Can you call Anna?" – "Yes." – "And Ben?" – "I'll call him tonight."
+    const goesFurther = since.some(({ text }) => /^(?:and|(?:what|how) about)\b.*\?$/i.test(text))
+    if (asked && isPromiseOf(asked, task) && !goesFurther && since.length < SOON)
       kept.splice(-1, 1, promised(asked, task))
     else kept.push(task)
   }
@@ -213,10 +214,11 @@ function isPromiseOf(asked: Task, { words, owner, said }: Task): boolean {
   return subjectsOf(words.slice(0, words.length - timeIn(words).length)).every((it) => known.includes(it))
 }
 
+/** The day that its owner named counts. */
 function promised<S extends Sentence>(asked: Task<S>, { words, owner, said }: Task<S>): Task<S> {
-  const time = timeIn(asked.words) ? '' : timeIn(words)
-  const text = asked.text.replace(/(?=: “|$)/, time)
-  return { ...asked, text, words: asked.words + time, owner, promised: said }
+  const [before, time] = [timeIn(asked.words), timeIn(words)]
+  const dated = (text: string) => (time ? text.replace(before || /(?=: “|$)/, time) : text)
+  return { ...asked, text: dated(asked.text), words: dated(asked.words), owner, promised: said }
 }
 
 /** "Book the room (Tom)", as write-ups list a task. */
@@ -258,6 +260,7 @@ function taskIn(
   for (const { owner, said, only } of TASKS) {
     const { name = listener, task } = said.exec(clause)?.groups ?? {}
     if (!task || (only === 'dated' && !isDated) || (only === 'agreed' && !isAgreed)) continue
+    if (!isDated && AT_ONCE.test(task)) continue
     if ((only === 'called' && !listener) || (owner === 'named' && !name!.split(' ').every(isName))) continue
     const isRequest = owner === 'listener' && !clause.startsWith('You')
     if (isRequest || !isAsked(words)) return { owner, name: name || null, task }
@@ -280,7 +283,9 @@ const isWord = (word: string): boolean =>
 
 /** "Ask them" says nothing without what was said before it. */
 function contextOf(task: string, before: Sentence[]): string {
-  const about = subjectsOf(task).length === 0 && before.findLast(({ text }) => subjectsOf(text).length > 1)
+  const about =
+    subjectsOf(task).length === 0 &&
+    before.findLast(({ text }) => subjectsOf(text).length > 1 && !SAID_NO.test(text))
   return about ? `: “${about.text.replace(/[.]$/, '')}”` : ''
 }
 
