@@ -459,6 +459,36 @@ test('titles, and the choices below them, are whole in a window that is zoomed i
   await page.close()
 })
 
+test('beside a call, where the window is narrow, the rows of each list have room for what they hold', async () => {
+  const page = await gallery.open('show=app&page=listen', { width: 400, height: 760 })
+  const narrow = (selector: string) =>
+    page.evaluate(
+      (wanted) =>
+        Array.from(document.querySelectorAll(wanted), (it) => it.getBoundingClientRect())
+          .filter(({ width, right }) => width < 100 || right > innerWidth)
+          .map(({ width }) => width),
+      selector,
+    )
+  for (const [name, row] of [
+    ['listen', '.listen-row-text'],
+    ['dictionary', '.entry-text'],
+    ['snippets', '.entry-text, .library-chip'],
+  ] as const) {
+    await page.click(`[data-test="nav-${name}"]`)
+    const rows = `[data-page="${name}"] :is(${row})`
+    await page.locator(rows).first().waitFor()
+    expect(await narrow(rows), name).toEqual([])
+  }
+  await page.close()
+})
+
+test('that an update is ready can be read in languages that need more room for it', async () => {
+  const page = await gallery.open('show=app&page=home&update&locale=pl', { width: 880, height: 560 })
+  const title = page.locator('.update-title', { hasText: 'gotowa' })
+  expect(await title.evaluate((it) => it.scrollWidth - it.clientWidth)).toBe(0)
+  await page.close()
+})
+
 test('the sidebar keeps the focus while screens change with nothing blank between, and when it is hidden', async () => {
   const page = await gallery.open('show=app&page=home')
   await page.locator('main').waitFor()
