@@ -306,6 +306,10 @@ it('takes up no recording again for the call of the next event', async () => {
   expect(joinsAgain()).toBe(true)
   clock.pass(SECOND)
   expect(joinsAgain()).toBe(false)
+  // Nobody talks to anybody there: it is the same call, which has lost its connection for a moment.
+  world.events = [event('Plans', NOON), event('Lunch', end, { attendees: [] })]
+  await detector.refreshCalendar()
+  expect(joinsAgain()).toBe(true)
 })
 
 it('asks of each call whether the person wants such offers', async () => {

@@ -6,6 +6,7 @@ import {
   type DetectorCalendarEvent,
   eventKey,
   eventTrackId,
+  isEligibleScheduledEvent,
   matchEventForApp,
   mergeAndDeduplicateEvents,
 } from './calendar-events'
@@ -154,7 +155,8 @@ export class MeetingDetectionController {
   private isNext(call: HelperCall): boolean {
     const { calendarEventId, endsAt = Number.POSITIVE_INFINITY } = this.deps.recording() ?? {}
     const event = this.eventOf(call)
-    return event !== null && eventTrackId(event) !== calendarEventId && endsAt <= this.deps.clock.now()
+    if (!event || !isEligibleScheduledEvent(event)) return false
+    return eventTrackId(event) !== calendarEventId && endsAt <= this.deps.clock.now()
   }
 
   private eventOf(call: HelperCall): DetectorCalendarEvent | null {
