@@ -117,8 +117,8 @@ function withoutExclamations(said: string): string {
     greeted
       .replace(/(?<=[?？])[!！]+|[!！]+(?=[?？])/g, '')
       .replace(/！+/g, '。')
-      // "Super !"
-      .replace(/(?<=[\p{L}\p{N})"”’'])[^\S\n]?!+(?=\s|$|["”’)])/gu, '.')
+      // "Super !", but "Type ! and a word"
+      .replace(/(?<=[\p{L}\p{N})"”’'])(?:[^\S\n](?=!+(?:\s+\P{Ll}|\s*$)))?!+(?=\s|$|["”’)])/gu, '.')
   )
 }
 

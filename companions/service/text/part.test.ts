@@ -6,6 +6,8 @@ it.each([
   ['en', 'We meet on ', 'Wednesday.', ' in Paris.', 'Wednesday'],
   ['en', 'I saw ', 'Priya.', ' today.', 'Priya'],
   ['en', 'I like ', 'Apples.', '.', 'apples'],
+  ['en', 'Hi ', 'Tom.', ', are you there?', 'Tom'],
+  ['en', 'Hey can you ', 'Send me the file.', ' today?', 'send me the file'],
   ['en', 'I think that ', 'Tomorrow?', ' I will come.', 'tomorrow'],
   ['en', 'We need ', 'About.', ' 60 chairs.', 'about'],
   ['en', 'Bring cups, plates, ', 'Forks, etc.', ' and come.', 'forks, etc.'],

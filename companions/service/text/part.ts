@@ -13,7 +13,9 @@ export function asPart(text: string, around: StreamContext, isEnglish: boolean):
   const { beforeText = '', afterText = '' } = around
   const next = NEXT.exec(afterText)?.[1]
   if (!next || !IS_OPEN.test(beforeText) || sentencesIn(text).length !== 1) return text
-  if (isGreeting(beforeText.split('\n').at(-1)!.trim())) return text
+  const line = beforeText.split('\n').at(-1)!.trim()
+  // "Hi Tom, [Thanks for the report.] I will read it.", but "Hi [Tom.], are you there?"
+  if (/^\p{Lu}/u.test(next) && line.endsWith(',') && isGreeting(line)) return text
   // "See you." is a sentence of its own, though none has ended before it; "I", "Paris" and a German noun aren't.
   if (isEnglish && /^\p{Lu}/u.test(next) && inSentence(next) !== next) return text
   const after = afterText.trimStart()

@@ -65,6 +65,7 @@ it('makes no English of other languages', () => {
   expect(asWished('Hi Anna, bis morgen!', 'formal, no exclamation marks', false)).toBe('Hi Anna, bis morgen.')
   expect(asWished('¡Hola Ana!\n\n¡Ven ya!', 'no exclamation marks', false)).toBe('Hola Ana,\n\nVen ya.')
   expect(asWished('Super ! Viens.', 'sans points d’exclamation', false)).toBe('Super. Viens.')
+  expect(asWished('Tape ! et un mot.', 'sans points d’exclamation', false)).toBe('Tape ! et un mot.')
 })
 
 const catalogs = new URL('../../../src/shared/i18n/catalog/', import.meta.url)
