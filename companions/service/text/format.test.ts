@@ -152,6 +152,7 @@ it.each([
   ['en', 'This is a test. See a Ana, if one is in. Ask on github.com or git hub.', /git hub/, 'GitHub'],
   ['en', 'Mail Sam at example dot com, please.', /Sam at example dot com/, 'sam@example.com'],
   ['en', 'Mail Tom eighty-four at example.com.', /Tom .+\.com/, 'tom84@example.com'],
+  ['en', 'Mail Anna at example.com.', /Anna .+\.com/, 'anna@example.com'],
   ['es', 'Llama a Ana y a Anna. Ve a la casa, todo el mundo.', /Anna/, 'Ana'],
   ['it', 'Marco e Elena sono qui.', /$/, ''],
   ['de', 'Seit Jahren zieht es Anna in die Stadt, seit sie git-hub kennt.', /git-hub/, 'GitHub'],
@@ -169,6 +170,7 @@ it.each([
     'El Mundo',
     'sam@example.com',
     'tom84@example.com',
+    'anna@example.com',
   ]
   expect(format(phrasesOf(said, language), words)).toBe(said.replace(heard, word))
 })
@@ -186,6 +188,7 @@ it.each([
     'Hi Dana,\n\nthanks, I’m late. OK? Dr. Lee and Ravvel wait. Priya, too.\n\nBest,\nSam',
   ],
   ['en', 'Ravel works. The rest, too.', 'Ravvel works. the rest, too.'],
+  ['en', 'One drive is full. Will he come?', 'One Drive is full. will he come?'],
   ['de', 'Häuser sind teuer. Sie haben recht.', 'Häuser sind teuer. Sie haben recht.'],
   ['en', 'Come at nine a.m. Please be on time.', 'come at 9 am. please be on time.'],
   ['es', 'Ayer llamó el Sr. García. ¿Vienes tú?', 'ayer llamó el Sr. García. ¿vienes tú?'],
@@ -194,9 +197,12 @@ it.each([
   ['pl', 'Żaden problem. Anna też idzie.', 'żaden problem. Anna też idzie.'],
   ['ja', 'Slackで送ります。', 'Slackで送ります。'],
 ])('begins the sentences of a casual text small where that is sure (%s): %s', (language, said, text) => {
-  expect(format(phrasesOf(said, language), ['Ravvel', 'Begoña'], { kind: 'email', tone: 'casual' })).toBe(
-    text,
-  )
+  expect(
+    format(phrasesOf(said, language), ['Ravvel', 'Begoña', 'One Drive', 'Will'], {
+      kind: 'email',
+      tone: 'casual',
+    }),
+  ).toBe(text)
 })
 
 it.each([

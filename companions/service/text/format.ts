@@ -25,8 +25,9 @@ export function format(phrases: Phrase[], words: string[] = [], { kind, tone }: 
     /^((?:•|- \[ \]) .*)\.$/gm,
     '$1',
   )
-  const named = spelled(listed, words, language)
-  const text = withAddresses(isEnglish ? withDigits(named) : named, words).trim()
+  const named = spelled(withAddresses(listed, words), words, language)
+  // "Tom eighty-four at example dot com" is an address only now.
+  const text = (isEnglish ? withAddresses(withDigits(named), words) : named).trim()
   // Last: the capital after "5 p.m." tells that a sentence ended there.
   if (tone === 'casual') return relaxed(text, language, words)
   return isEnglish && tone === 'formal' ? formal(text) : text

@@ -115,7 +115,9 @@ export function relaxed(text: string, language: string, words: string[]): string
   return rewritten(text, bodyOf(text), (sentence) =>
     sentence.replace(FIRST_WORD, (whole, mark: string, word: string) => {
       const isOwn = own.some((it) => it.startsWith(word) && sentence.startsWith(it, mark.length))
-      if (isOwn && !(isEnglish && isCommon(word))) return whole
+      // "Will he come?", but "One Drive is full"
+      const isWord = isEnglish && isCommon(word) && own.includes(word)
+      if (isOwn && !isWord) return whole
       return mark + (isEnglish ? inSentence(word) : begun(word))
     }),
   )
