@@ -81,6 +81,7 @@ it.each([
 
 it.each([
   ['Delete the last sentence.', 'Hi Tom,\n\nOnly this.\n\nThanks,\nAnna', /^I found nothing/],
+  ['Delete the last sentence.', 'Hola, Ana,\n\nYa voy.\n\nSaludos,\nLuis', /^I found nothing/],
   ['Replace Bob with Tim and make it shorter.', MAIL, /^I found nothing/],
   ['Make it friendly but professional.', MAIL, /^I found nothing/],
   ['Make it a list.', 'Tom and Anna are late.', /^I found nothing/],

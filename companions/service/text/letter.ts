@@ -118,7 +118,11 @@ export function asLetter(text: string, language = 'en'): string {
     : signed.replace(/(?<=\n\n[¿¡]?)\p{Ll}(?!\p{Ll}*\p{Lu})/gu, (letter) => letter.toUpperCase())
 }
 
-const GREETING_LINE = new RegExp(`^(?:${FORMAL_GREETINGS}|${GREETINGS})(?: [\\p{L}.’'-]+){0,3}[,.!]?$`, 'u')
+/** "Hi Anna", "Bom dia, João," */
+const GREETING_LINE = new RegExp(
+  `^(?:${FORMAL_GREETINGS}|${GREETINGS})(?:,(?=.*,$))?(?: [\\p{L}.’'-]+){0,3}[,.!]?$`,
+  'u',
+)
 const FAREWELL_LINE = new RegExp(
   `^(?:${REGARDS}|${THANKS})(?: (?:again|so much|very much|in advance|all))?(?:,? \\p{Lu}[\\p{L}’'-]+)?[,.!]?$`,
   'u',

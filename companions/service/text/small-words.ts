@@ -14,6 +14,9 @@ const BEGINNERS = new Set(
 
 /** Whether an English word is written small within a sentence. "Priya" isn't, and "Mark" and "Rose" may be people. */
 export function isSmall(word: string): boolean {
-  const first = word.toLowerCase().replace(/['’-].*/, '')
+  const first = word
+    .toLowerCase()
+    .replace(/^e-/, 'e')
+    .replace(/['’-].*/, '')
   return SMALL_WORDS.has(first) || BEGINNERS.has(first)
 }
