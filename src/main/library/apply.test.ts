@@ -59,6 +59,7 @@ test.each<[StyleOptions, string, string]>([
   [{ emoji: 'leftOut' }, 'Ça va 👍 ? Oui', 'Ça va ? Oui'],
   [{ emoji: 'leftOut' }, '👍', '👍'],
   [{ capitals: 'off' }, 'Thanks. See you', 'thanks. see you'],
+  [{ capitals: 'off' }, 'Hola. ¿Vienes?', 'hola. ¿vienes?'],
   [{ capitals: 'off' }, "I'm here. OK then. I think L'été", "I'm here. OK then. I think L'été"],
   [{ capitals: 'off' }, "• Élan\n• L'été\n\n1. A dog", "• élan\n• l'été\n\n1. a dog"],
   [{ capitals: 'off' }, 'Ask Dr. Smith. On 3. Mai', 'ask Dr. Smith. on 3. Mai'],

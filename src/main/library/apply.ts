@@ -138,7 +138,7 @@ function withoutEmoji(text: string): string {
 }
 
 /** Where a sentence begins: the start of a text, a line or a list's point, and after the end of another sentence. */
-const START = '(?<=(?:^|\\n)\\s*(?:• |- \\[ \\] |\\d+\\. )?|[.!?]\\s+)'
+const START = '(?<=(?:(?:^|\\n)\\s*(?:• |- \\[ \\] |\\d+\\. )?|[.!?]\\s+)[¿¡]?)'
 const CAPITAL = new RegExp(`${START}(?!I[\\s'’])\\p{Lu}(?=['’]?\\p{Ll}|\\s)`, 'gu')
 /** "iPhone" begins small everywhere. */
 const SMALL = new RegExp(`${START}\\p{Ll}(?!\\p{Ll}*\\p{Lu})`, 'gu')
