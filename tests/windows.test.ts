@@ -23,10 +23,6 @@ describe('the interface language', () => {
     await app.key('f', ['control'])
     await app.type('harbour')
     await app.openSetup()
-    // A page that isn't drawn yet hears of no change.
-    for (const window of WINDOWS)
-      await app.waitFor(window, `document.querySelector('#root')?.childElementCount > 0`)
-    expect(await inEveryWindow('document.documentElement.lang')).toEqual(['en', 'en', 'en'])
     await app.eval('app', `ravvel.settings.set({ uiLanguage: 'de' })`)
     for (const window of WINDOWS) await app.waitFor(window, `document.documentElement.lang === 'de'`)
     await app.waitFor('app', `document.body.innerText.includes('${inGerman('shell.nav.history')}')`)

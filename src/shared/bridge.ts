@@ -66,6 +66,7 @@ export const BRIDGE = {
     status: invoke('appStatus'),
     getTheme: invoke('themeChanged'),
     onTheme: on('themeChanged'),
+    getLocale: invoke('uiLocale'),
     onLocale: on('uiLocale'),
     openLegal: invoke('appOpenLegal'),
     relaunch: send('appRelaunch'),

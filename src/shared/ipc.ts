@@ -373,6 +373,7 @@ export interface Invokes {
   appStatus(): AppStatus
   appOpenLegal(doc: 'privacy' | 'terms'): void
   themeChanged(): Theme
+  uiLocale(): string
 
   historyList(): HistoryItem[]
   historyPage(request: HistoryPageRequest): HistoryPage

@@ -1,4 +1,5 @@
 import { WEB_DOMAIN } from '../../shared/build'
+import { getLocale } from '../../shared/i18n'
 import type { AnalyticsBoot, AppStatus } from '../../shared/records/app'
 import type { Outside } from '../launch/outside'
 import { resolvedTheme } from '../windows/open-windows'
@@ -31,6 +32,7 @@ export const appAnswers = ({ status, analytics, outside }: AppChannelDeps) =>
 
     appStatus: status,
     themeChanged: resolvedTheme,
+    uiLocale: getLocale,
     analyticsBoot: () => analytics,
     async appOpenLegal(_asker, doc) {
       if (LEGAL_PAGES.includes(doc)) await outside.open(`https://${WEB_DOMAIN}/${doc}`)

@@ -155,10 +155,12 @@ export function madeUpHistory(count: number, hoursApart = 5, now = Date.now()): 
 
 function createWorld(): FakeBridge {
   const theme = wish.get('theme') === 'light' ? 'light' : 'dark'
+  const shownLocale = wish.get('locale') ?? 'en'
   const dictations = madeUpHistory(Number(wish.get('dictations') ?? 60))
   const world = createFakeBridge(
     {
       themeChanged: () => theme,
+      uiLocale: () => shownLocale,
       settingsGet: () => settings,
       settingsSet: (patch) => {
         Object.assign(settings, patch)
@@ -208,7 +210,7 @@ function createWorld(): FakeBridge {
       ...listenAnswers(wish, () => world.push('listenChanged')),
       ...libraryAnswers(wish, current, () => world.push('libraryChanged')),
     },
-    { platform, locale: wish.get('locale') ?? 'en', appStore: wish.get('edition') === 'store' },
+    { platform, locale: shownLocale, appStore: wish.get('edition') === 'store' },
   )
   // `?notes=none`, `recording` and `offer` show the Notes page in those states; `&trouble=quiet`, `lid`, `ending`,
   // `away` and `lane` are what can befall a recording, `&lines=4000` what was said in it.

@@ -9,9 +9,12 @@ declare global {
 }
 
 let shown = Promise.resolve()
+let wanted: UiLocale | undefined
 
 /** Resolves when the page speaks the language. Changes wait for one another, so the last one stays. */
 export function showLanguage(locale: UiLocale): Promise<void> {
+  if (locale === wanted) return shown
+  wanted = locale
   shown = shown.then(async () => setLocale(locale, await textsOf(locale)))
   return shown
 }
