@@ -1,9 +1,10 @@
+import { writeSync } from 'node:fs'
 import { Store } from '../index'
 
-/** Writes without end, and tells of each write once it was answered, of deletions also before. The test kills this process in the middle. */
+/** Writes for as long as somebody reads, and tells of each write once it was answered, of deletions also before. The test kills this process in the middle. */
 const handle = Store.open(process.argv[2]!)
 const scope = handle.localScope()
-const tell = (line: object) => process.stdout.write(`${JSON.stringify(line)}\n`)
+const tell = (line: object) => writeSync(1, `${JSON.stringify(line)}\n`)
 
 const note = handle.addNote(scope, { kind: 'voice', title: 'n', bodyText: '', transcript: '' })
 for (let n = 0; ; n++) {

@@ -48,7 +48,10 @@ test('in a team workspace the person’s own words and snippets come before shar
 })
 
 test('of more words than a dictation takes, the newest stay', async () => {
-  for (let n = 0; n < 2000; n++) store.addWord(`Aa${n}`, 'private')
+  store.addWord('Aa0', 'private')
+  // Of two that came in the same millisecond, either one is the older.
+  for (const then = Date.now(); Date.now() === then; );
+  for (let n = 1; n < 2000; n++) store.addWord(`Aa${n}`, 'private')
   store.addWord('Zulu', 'private')
   const words = await store.words()
   expect(words).toHaveLength(2000)
