@@ -58,7 +58,7 @@ it.each([
   ['Could you call Jo today? | Yes, I’ll call her tomorrow.', 'Call Jo tomorrow (Tom)'],
   ['Can you call Jo? | Yes. | And Ben? | I’ll call him tonight.', 'Call Jo (Tom)', 'Call him tonight (Tom)'],
   [
-    'Could you buy the flowers? I can’t, I’m working. | I’ll get them.',
+    'Could you buy the flowers? I can’t, I’m working that day. | I’ll get them.',
     'Buy the flowers (Tom)',
     'Get them: “Could you buy the flowers?” (Tom)',
   ],
