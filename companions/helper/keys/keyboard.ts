@@ -170,7 +170,10 @@ export class Keyboard {
     }
     if (!state.press) clearTimeout(this.holdTimer)
     else if (!before) {
-      this.holdTimer = setTimeout(() => this.apply({ type: 'holding' }), HOLD_MS)
+      const { press } = state
+      // Held up, we may find the key's release waiting, and have to hear of it first.
+      const look = () => this.state.press === press && this.apply({ type: 'holding' })
+      this.holdTimer = setTimeout(() => setImmediate(look), HOLD_MS)
       if (state.press.by === 'keys' && state.held.some((key) => OPENS_MENU.includes(key)))
         void this.keys.keepMenuClosed()
     }
