@@ -194,7 +194,7 @@ test('who asks to join sees that they have asked, wherever they asked', async ()
   // A meeting is recorded from the prompt: no card may lie over its note.
   await page.evaluate(() => window.fake.push('appNavigate', 'notes', 'new-meeting'))
   await page.locator('[data-test="note-live"]').waitFor()
-  expect(await page.locator('[role="dialog"]').count()).toBe(0)
+  await expect.poll(() => page.locator('[role="dialog"]').count()).toBe(0)
   await page.evaluate(() => {
     const preview = { workspaceName: 'Harbour Radio', inviterName: null, memberCount: 14 }
     window.fake.push('wsJoinCard', { kind: 'invite', token: 't', signedIn: true, preview } as never)
