@@ -88,6 +88,8 @@ test('a quick note keeps what is typed, whatever else happens to it', async () =
   await page.keyboard.type(' and chairs')
   const stored = () => page.evaluate(async () => (await window.fake.bridge.notes.get('n-7'))?.typed)
   await expect.poll(stored).toBe('Lamps and chairs\n\nAnd a rug.')
+  await test$(page, 'quick-speak').click()
+  expect(await page.locator('.ProseMirror:focus').count()).toBe(1)
 
   await page.evaluate(() => {
     window.fake.answers.notesType = () => ({ ok: false, message: 'Too long.' })

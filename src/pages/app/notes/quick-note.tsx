@@ -158,6 +158,8 @@ function SpeakButton({ phase, toggle }: Dictation) {
       icon={isListening ? undefined : 'mic'}
       aria-pressed={isListening}
       test="quick-speak"
+      // The cursor stays in the text, where the dictation key writes next.
+      onMouseDown={(event) => event.preventDefault()}
       onClick={toggle}
     >
       {isListening && (
