@@ -144,6 +144,11 @@ test('a pressed word is played, the place is kept, and an item that was only loo
   expect((await calls(page, 'listenPlayback')).at(-1)).toEqual([
     { id: 'l-0', title: 'Why rivers bend', status: 'paused' },
   ])
+
+  await page.locator('[data-word]').last().click()
+  await test$(page, 'listen-play').and(page.locator('[aria-busy="false"]')).click()
+  await hear(page, 30)
+  await test$(page, 'listen-dock').getByText('0 min left of').waitFor()
 })
 
 test('each press goes 15 seconds forward, also where the next chunk begins, and to the start of a word', async () => {

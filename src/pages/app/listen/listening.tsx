@@ -116,7 +116,10 @@ function clocks({ book }: OpenedListenItem, { played, total }: Heard, place: num
     const left = durationWord((book.minutes * (1 - share)) / speed, true)
     return { elapsed: formatClock(book.minutes * 60 * share), left }
   }
-  const minutes = (seconds: number) => Math.max(1, Math.round(Math.max(0, seconds) / speed / 60))
-  const left = t('listen.reader.timeLeftOf', { left: minutes(total - played), total: minutes(total) })
-  return { elapsed: formatClock(played), left }
+  const minutes = (seconds: number) => Math.max(1, Math.round(seconds / speed / 60))
+  const left = played < total ? minutes(total - played) : 0
+  return {
+    elapsed: formatClock(played),
+    left: t('listen.reader.timeLeftOf', { left, total: minutes(total) }),
+  }
 }
