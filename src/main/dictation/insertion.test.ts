@@ -113,6 +113,32 @@ it.each([
   expect(rig.helper.asked('watchPostPaste')).toHaveLength(1 - returns)
 })
 
+it.each([['doubleTap, release, tap'], ['doubleTap, release'], ['pressStart, release, doubleTap']])(
+  'sends the text, or begins the next one, whichever way a helper tells of a second tap: %s',
+  async (second) => {
+    rig = createRig()
+    const hear = (kinds: string) => {
+      for (const kind of kinds.split(', ')) rig.helper.emit('gesture', { kind })
+    }
+    hear('pressStart, release, tap')
+    hear('pressStart, release, tap')
+    hear(second)
+    await until(() => {
+      rig.clock.pass(25)
+      return outcome()
+    })
+    expect([
+      ...rig.helper.asked('pressReturn'),
+      ...rig.helper.asked('insert').filter((it) => it.submit),
+    ]).toHaveLength(1)
+    rig.controller.act('dictate')
+    hear('pressStart, release, tap')
+    rig.helper.emit('escape')
+    hear(second)
+    expect(rig.controller.current).toMatchObject({ kind: 'listening', mode: 'handsFree' })
+  },
+)
+
 it.each([
   ['of a character that is typed with the dictation key', {}, { field: 'Hello.', clipboard: '' }],
   ['that go to another window', { app: { pid: 99 } }, { field: '', clipboard: 'Hello.' }],

@@ -13,6 +13,8 @@ export class Keys {
   private pressedAt = 0
   /** Whose the key's press is: a dictation's, or that of the text before, which a second tap sends. */
   private pressOf: 'dictation' | 'text' | null = null
+  /** It came right after a tap, and isn't known to be a hold. */
+  private isSecond = false
   private readonly downAt = new Map<string, number>()
 
   constructor(
@@ -29,20 +31,24 @@ export class Keys {
         this.press()
         break
       case 'holdStart':
+        this.isSecond = false
         if (this.takeBackReturn()) this.press()
         if (this.pressOf) desk.dispatch({ type: 'holdStart' })
         break
       case 'tap':
-        if (this.pressOf) desk.dispatch({ type: 'tap', at: this.pressedAt })
-        this.pressOf = null
+        this.tap()
         break
       case 'holdEnd':
         if (this.pressOf) desk.dispatch({ type: 'holdEnd' })
         break
       case 'doubleTap':
-        // Some begin with two taps: the second one ends nothing, however long it lasts.
-        if (desk.state.kind === 'listening') this.pressOf = null
-        else this.press()
+        // Some helpers say this in place of the second tap.
+        if (this.pressOf) this.tap()
+        // Some people begin with two taps: the second one ends nothing, however long it lasts.
+        else if (desk.state.kind !== 'listening') {
+          this.press()
+          this.isSecond = true
+        }
         break
       case 'cancel':
         this.takeBackReturn()
@@ -50,7 +56,15 @@ export class Keys {
         break
       case 'release':
         this.live.show()
+        // Others say nothing more of a second press than that it is over.
+        if (this.isSecond) this.tap()
     }
+  }
+
+  private tap(): void {
+    this.isSecond = false
+    if (this.pressOf) this.desk.dispatch({ type: 'tap', at: this.pressedAt })
+    this.pressOf = null
   }
 
   private press(): void {
