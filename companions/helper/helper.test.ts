@@ -345,7 +345,16 @@ describe.skipIf(missing.length > 0)('the helper on X11', () => {
     )
     const root = process.getuid?.() === 0 ? ['--no-sandbox'] : []
     const quiet = ['--no-first-run', '--disable-background-networking', '--disable-component-update']
-    const browser = desktop.spawn('chromium', [...root, ...quiet, `--app=file://${page}`])
+    const open = (path: string) => desktop.spawn('chromium', [...root, ...quiet, `--app=file://${path}`])
+    // It goes on telling of its own focus from behind.
+    const behind = join(desktop.folder, 'behind.html')
+    writeFileSync(
+      behind,
+      '<title>News</title><p>Now</p><script>setTimeout(() => location.reload(), 300)</script>',
+    )
+    const browser = open(behind)
+    await desktop.windowInFront('News')
+    open(page)
     await desktop.windowInFront('Mail')
     onTestFinished(() => void browser.kill())
     const endOf = (before: string) => ({ textField: true, text: { before, after: '', selected: '' } })

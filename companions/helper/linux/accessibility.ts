@@ -91,7 +91,12 @@ export class Accessibility {
    */
   async focused(pid: number, patienceMs = 0): Promise<DescribedField | null> {
     const { bus, focus: known } = this
-    const isCurrent = known && (await this.isOf(pid, known)) && (await bus.hasState(known, 'focused'))
+    const isCurrent =
+      known &&
+      (await this.isOf(pid, known)) &&
+      (await bus.hasState(known, 'focused')) &&
+      // A page behind the window in front tells of its focus, too, whenever it loads.
+      (await bus.roleOf(known)) !== ROLES.webPage
     const focus = isCurrent ? known : await this.findFocus(pid)
     if (!focus) return null
     this.focus = focus
@@ -192,7 +197,11 @@ export class Accessibility {
     const areOwn = await Promise.all(applications.map((application) => this.isOf(pid, application)))
     const own = applications.filter((_, index) => areOwn[index])
     await Promise.all(own.map((application) => bus.wake(application)))
-    let level = (await Promise.all(own.map((application) => bus.childrenOf(application)))).flat()
+    const windows = (await Promise.all(own.map((application) => bus.childrenOf(application)))).flat()
+    const areActive = await Promise.all(windows.map((window) => bus.hasState(window, 'active')))
+    // Pages keep their focus while their windows are behind.
+    const active = windows.filter((_, index) => areActive[index])
+    let level = active.length > 0 ? active : windows
     while (level.length > 0 && level.length < MOST_OBJECTS && performance.now() < end) {
       const inLevel = async (state: 'focused' | 'showing' | 'visible') => {
         const answers = await Promise.all(level.map((object) => bus.hasState(object, state)))
