@@ -256,6 +256,16 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     await app.waitFor('app', '!document.querySelector("[data-test=ask-window]")')
   })
 
+  it('is copied where Ravvel itself is in front, and no field in it has the cursor', async () => {
+    await app.openApp('home')
+    await app.waitFor('app', 'document.hasFocus()')
+    await app.eval('app', 'document.activeElement.blur()')
+    await say(LATE)
+    await tap(RIGHT_ALT)
+    await noticed('Copied · press Ctrl+V to paste')
+    expect(await desktop.run('xclip', '-o', '-selection', 'clipboard')).toBe(LATE)
+  })
+
   it('changes the selected text', async () => {
     const field = await openField('Draft', '--entry-text=I think that we really should leave.')
     await say('make it shorter', 'e')

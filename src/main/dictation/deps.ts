@@ -51,6 +51,8 @@ export interface DictationDeps {
   /** The computer's preferred language. */
   deviceLocale(): string
   selfPid: number
+  /** Our own window has the keyboard, and no field in it does: whatever is pasted there is gone. */
+  isNowhere(): Promise<boolean>
   /** False while this copy of the application must not press keys. */
   canSendKeys(): boolean
   /** Whether an update replaced the application on disk, which costs it its permissions. */

@@ -85,7 +85,9 @@ export class Inserter {
     const front = await this.frontOf(context)
     if (!this.isCurrent(context)) return
     const moved =
-      (insertion.anywhere ? null : movedFrom(context, front)) ?? (await this.otherSelection(context))
+      (insertion.anywhere ? null : movedFrom(context, front)) ??
+      (await this.otherSelection(context)) ??
+      ((await this.desk.deps.isNowhere()) ? 'no field' : null)
     if (!this.isCurrent(context)) return
     if (moved && !this.desk.tuning.insertRoute) {
       this.desk.deps.log(`dictation ${id}: the cursor is no longer where it was dictated (${moved}); copied`)

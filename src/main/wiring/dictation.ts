@@ -1,6 +1,7 @@
 import { appendFile } from 'node:fs/promises'
 import { join } from 'node:path'
-import { app } from 'electron'
+import { setTimeout as pause } from 'node:timers/promises'
+import { app, BrowserWindow } from 'electron'
 import { practiceProblem } from '../../shared/setup-practice'
 import { hotkeyLabel } from '../../shared/shortcuts'
 import { DictationController } from '../dictation/controller'
@@ -21,6 +22,9 @@ import { learnFromEdits, libraryForDictation } from './library'
 import { historyChanged, isSignedIn, type Parts } from './parts'
 import { cycleReadSpeed } from './settings'
 import { recordingsFolder } from './store'
+
+/** A page that takes longer hangs. */
+const PAGE_MS = 500
 
 export const wireBar = (parts: Parts): Bar =>
   new Bar({
@@ -82,6 +86,11 @@ export function wireDictation(parts: Parts): DictationController {
     altGrTypes: () => helper.keys.altGrTypes,
     deviceLocale: () => app.getPreferredSystemLanguages()[0] ?? app.getLocale(),
     selfPid: process.pid,
+    async isNowhere() {
+      const page = BrowserWindow.getFocusedWindow()?.webContents
+      const isInField = page?.executeJavaScript(`document.activeElement.matches(':read-write')`)
+      return (await Promise.race([isInField, pause(PAGE_MS)]).catch(() => true)) === false
+    },
     canSendKeys: () => maySendKeys(parts),
     bundleChanged: () => parts.updates.bundle.check('dictation permission failure'),
     onView(view) {

@@ -62,6 +62,7 @@ export function createRig(change: (deps: DictationDeps) => Partial<DictationDeps
     altGrTypes: () => false,
     deviceLocale: () => 'en-GB',
     selfPid: 1,
+    isNowhere: async () => false,
     canSendKeys: () => true,
     bundleChanged: () => false,
     onView: (view) => views.push(view),
