@@ -30,7 +30,8 @@ export function createEditor({ value, readOnly, autoFocus, placeholder, label, o
     editable: !readOnly,
     // Pasted addresses become links. Any other sign in a pasted text belongs to it.
     enablePasteRules: ['link'],
-    autofocus: autoFocus && 'end',
+    // Whoever has opened a dialog over the page meanwhile goes on there.
+    autofocus: autoFocus && !document.querySelector('[role="dialog"]') && 'end',
     // Pages take styles from their own files only: `markdown.css` has these.
     injectCSS: false,
     onBlur,
