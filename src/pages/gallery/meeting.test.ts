@@ -119,6 +119,8 @@ test('the newest words stay in view, unless somebody reads further up', async ()
   await expect(at(page, 'transcript-listening').isVisible()).resolves.toBe(true)
   await page.evaluate(() => window.fake.answers.notesPause!())
   await at(page, 'transcript-listening').waitFor({ state: 'detached' })
+  // Nobody pauses for less than a frame.
+  await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => requestAnimationFrame(drawn))))
   await page.evaluate(() => window.fake.answers.notesResume!())
   await at(page, 'transcript-listening').waitFor()
   const fromEnd = () =>
