@@ -158,7 +158,13 @@ export const anyDisplay = () => `:${randomInt(100, 30_000)}`
 
 async function openPulseAudio(desktop: VirtualDesktop): Promise<void> {
   const forUs = '--load=module-native-protocol-unix auth-anonymous=1'
-  desktop.spawn('pulseaudio', ['-n', forUs, '--daemonize=no', '--exit-idle-time=-1', '--use-pid-file=no'])
+  const how = ['-n', forUs, '--daemonize=no', '--exit-idle-time=-1', '--use-pid-file=no']
+  let server = desktop.spawn('pulseaudio', how)
+  await until('PulseAudio', () => {
+    // Now and then, one gives up as it starts.
+    if (server.exitCode !== null || server.signalCode !== null) server = desktop.spawn('pulseaudio', how)
+    return desktop.run('pactl', 'get-default-source')
+  })
 }
 
 /** What most desktops have in its place. */
