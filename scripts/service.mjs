@@ -1,8 +1,8 @@
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
+import { startsModels } from '../companions/service/models/folders.mjs'
 import { root, say } from './install.mjs'
 import { start } from './run.mjs'
-import { speechModelFolder } from './speech-model.mjs'
 
 const ADDRESS = 'http://127.0.0.1:8790'
 
@@ -19,7 +19,7 @@ export async function startService() {
   // Over the channel, the service notices when this process is gone.
   const child = start(process.execPath, [join(root, 'out/service/index.cjs')], {
     stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
-    env: { ...process.env, RAVVEL_SPEECH_MODEL: speechModelFolder() },
+    env: { ...process.env, RAVVEL_MODELS: startsModels() },
   })
   createInterface({ input: child.stdout }).on('line', (line) => {
     if (line.startsWith('Mail to')) say(line)

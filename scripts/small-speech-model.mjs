@@ -13,7 +13,7 @@ import {
 import { writeFile } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { smallModelFolder } from '../companions/service/speech/folders.mjs'
+import { smallModelFolder } from '../companions/service/models/folders.mjs'
 import { say } from './install.mjs'
 
 /** English, from an npm package, so that it takes no other address than the packages do. */

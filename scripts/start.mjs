@@ -39,8 +39,8 @@ const service = await startService()
 say(
   `Opening Ravvel${electron ? '' : ' in Chromium, since Electron’s own program isn’t here'}; Ctrl+C ends it`,
 )
-const { fetchSpeechModel } = await import('./speech-model.mjs')
-void fetchSpeechModel()
+const { fetchModels } = await import('./models.mjs')
+void fetchModels()
 const [program, ...first] = runtime(electron)
 // Google and Apple don't know this computer's service, so it plays their pages itself.
 const env = { ...process.env, RAVVEL_SIGN_IN_PAGES: service.address }

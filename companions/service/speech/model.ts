@@ -1,7 +1,7 @@
 import { closeSync, existsSync, fstatSync, openSync, readdirSync, readSync } from 'node:fs'
 import { join } from 'node:path'
 import { DICTATION_LANGUAGES } from '@ravvel/i18n/spoken'
-import { smallModelFolder } from './folders.mjs'
+import { smallModelFolder } from '../models/folders.mjs'
 
 /** A speech model on this computer's disk, in ONNX files. */
 interface Files {

@@ -1,4 +1,6 @@
 import { dirname } from 'node:path'
+import { fetchedFolder } from '../models/folders.mjs'
+import { MODELS } from '../models/table.mjs'
 import { Refusal, refuse } from '../refusal'
 import { Engine } from './engine'
 import type { Speaker } from './language'
@@ -18,7 +20,7 @@ export class Recogniser {
   private readonly small = new Hearer(smallModel, 'so that nothing is understood')
   private closed = false
 
-  constructor(folder = process.env.RAVVEL_SPEECH_MODEL) {
+  constructor(folder = process.env.RAVVEL_SPEECH_MODEL ?? fetchedFolder(MODELS.speech)) {
     this.large = new Hearer(
       () => (folder ? modelIn(folder) : null),
       'so that only English is understood',

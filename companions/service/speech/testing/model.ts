@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { onnx } from './onnx'
+import { onnx } from '../../models/testing/onnx'
 
 const BANDS = 8
 /** Frames of the sound that make one step. */

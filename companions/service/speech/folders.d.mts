@@ -1,2 +1,0 @@
-export function speechFolder(name: string): string
-export function smallModelFolder(): string
