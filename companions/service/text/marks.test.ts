@@ -19,6 +19,15 @@ it.each([
   'Wait.. is that true?',
   'My quote unquote friend was late. She missed her period.',
   'Send comma-separated lists to https://example.org/url.',
+  'There is no notice period. In which waiting period?',
+  'There was no cooling-off period, no trial period, and no warranty period.',
+  'Is there a minimum rental period? Payments are due after the grace period.',
+  'She is on probation period. I have maths in second period, and he in third period.',
+  'Nike’s new line looks great. Chapter two’s next paragraph is long.',
+  'We are hiring new line managers. Please add new line items to the invoice.',
+  'How many open quotes do we have?',
+  'We close quotes after a month.',
+  'The train came to a sudden full stop.',
 ])('leaves "%s" as it was said', (said) => {
   expect(written(said)).toBe(said)
 })
@@ -31,6 +40,7 @@ it.each([
   ['First of all,, thank you.. Wait...', 'First of all, thank you. Wait...'],
   ['Dear Tom comma new line', 'Dear Tom,'],
   ['Comma.', ','],
+  ['Thanks for your help full stop.', 'Thanks for your help.'],
   [
     'Thanks for the mail period new paragraph milk next bullet point eggs',
     'Thanks for the mail.\n\nMilk\n• Eggs',

@@ -3,29 +3,38 @@ import { capital, DETERMINERS, notNamed } from './rules'
 
 /** "The last bullet point", "a big question mark", "a brand new line of shoes" */
 const NOT_DESCRIBED = '(?<!\\b(?:last|first|second|third|big|brand)[ -])'
-/** "This bullet point", but "Who said that question mark" */
-const NOT_SHOWN = '(?<!\\b(?:this|that|each|which) )'
+/** "This bullet point", "Nike's new line", but "Who said that question mark" */
+const NOT_SHOWN = "(?<!(?:\\b(?:this|that|each|which)|['’]s) )"
+/** "She missed her period", "no notice period", "maths in second period": there it is a time. */
+const PERIOD =
+  '(?<!\\b(?:her|notice|waiting|grace|trial|rental|probation|warranty|cooling.off|second|third) )period'
+/** No quote is longer than this. */
+const QUOTE = '[^“”]{1,500}'
 
 /** Marks that people say. The rarer meanings of these words lose. */
 const SAID: [words: string, mark: string][] = [
   [`${NOT_SHOWN}${NOT_DESCRIBED}(?:new|next) paragraph`, '\n\n'],
-  [`${NOT_SHOWN}${NOT_DESCRIBED}(?:new|next) line(?! of (?!course))`, '\n'],
+  [`${NOT_SHOWN}${NOT_DESCRIBED}(?:new|next) line(?! of (?!course)| (?:items?|managers?)\\b)`, '\n'],
   [`${NOT_SHOWN}${NOT_DESCRIBED}(?:(?:new|next) |(?<!(?:new|next) ))bullet point`, '\n• '],
   [`${NOT_DESCRIBED}question mark`, '?'],
   [`${NOT_DESCRIBED}exclamation (?:mark|point)`, '!'],
   ['comma(?![ -]separated)', ','],
   ['semi ?colon(?![ -]separated)', ';'],
   ['colon(?![ -]separated| (?:cancer|disease|health|polyps?|screening|surgery)\\b)', ':'],
-  ['open quotes?', ' “'],
-  ['close quotes?', '”'],
-  // "A difficult period." is no mark, "See you then period." is.
-  [`(?<!\\b(?:${DETERMINERS}|this|that) (?:[\\w-]+ ){0,2})(?:full stop|(?<!\\bher )period)(?=[,.?!]|$)`, '.'],
-  ['(?:full stop|period)(?=\\n)', '.'],
+  // "How many open quotes do we have?" has no other half.
+  [`open quotes?(?=${QUOTE}\\bclose quotes?\\b)`, ' “'],
+  [`close quotes?(?<=“${QUOTE})`, '”'],
+  // "It came to a sudden full stop."
+  ['(?<!\\ba \\w+ )full stop(?=[,.!\\n]|$)', '.'],
+  // "A difficult period." and "In which period?" are no marks, "See you then period." is.
+  [`(?<!\\b(?:${DETERMINERS}|this|that) (?:[\\w-]+ ){0,2})${PERIOD}(?=[,.!]|$)`, '.'],
+  [`${PERIOD}(?=\\n)`, '.'],
 ]
 
 /** The mark that has this name: "question mark". */
 export const markNamed = (name: string): string | undefined =>
-  SAID.find(([words]) => new RegExp(`^${words}$`, 'i').test(name))?.[1]
+  // What closes a quote is only known after one.
+  SAID.find(([words]) => new RegExp(`^“ ${words}$`, 'i').test(`“ ${name}`))?.[1]
 
 /** Models join words that they take for one: "milk-bullet-point". */
 const MARKS = ' ,.;:?!-'
