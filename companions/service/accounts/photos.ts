@@ -7,7 +7,7 @@ import { run } from '../reading/programs'
 import { refuse } from '../refusal'
 import { bytes } from '../router'
 import type { Area, Service } from '../service'
-import { pictureIn, withoutNotes } from './pictures'
+import { isTooLarge, pictureIn, withoutNotes } from './pictures'
 
 const MAX_BYTES = 10 * 1024 * 1024
 const MIN_PIXELS = 64
@@ -57,7 +57,7 @@ export async function changePhoto(
   )
   const { type, size } =
     pictureIn(file) ?? refuse('unsupported_format', 'That is no photo', { reason: 'photo_type' })
-  if (!size) return refuseDamaged()
+  if (!size || isTooLarge(size)) return refuseDamaged()
   if (Math.min(size.width, size.height) < MIN_PIXELS)
     refuse('bad_request', 'The photo is too small', { reason: 'photo_too_small' })
   const photo =

@@ -20,6 +20,11 @@ const FORMATS: Format[] = [
   { type: 'image/heic', begins: /^.{4}ftyp(heic|heix|heim|mif1|msf1)/s, size: heicSize },
 ]
 
+/** Phones take less, and a small file can claim to be any size. */
+const MOST_PIXELS = 120_000_000
+
+export const isTooLarge = ({ width, height }: Size): boolean => width * height > MOST_PIXELS
+
 /** Tells a picture by its first bytes, whatever its sender calls it. Its size is missing when it is damaged. */
 export function pictureIn(file: Buffer): { type: string; size?: Size } | undefined {
   const beginning = file.toString('latin1', 0, 16)
@@ -103,5 +108,5 @@ function heicSize(file: Buffer): Size | undefined {
   const sizes: Size[] = []
   for (let at = file.indexOf('ispe'); at >= 0; at = file.indexOf('ispe', at + 4))
     sizes.push({ width: file.readUInt32BE(at + 8), height: file.readUInt32BE(at + 12) })
-  return sizes.sort((a, b) => b.width - a.width)[0]
+  return sizes.sort((a, b) => b.width * b.height - a.width * a.height)[0]
 }

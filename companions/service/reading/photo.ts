@@ -1,16 +1,13 @@
-import { pictureIn } from '../accounts/pictures'
+import { isTooLarge, pictureIn } from '../accounts/pictures'
 import { refuse } from '../refusal'
 import { type Found, Manuscript } from './manuscript'
 import { run } from './programs'
-
-/** Phones take less, and a small file can claim to be any size. */
-const MOST_PIXELS = 120_000_000
 
 /** A photo of a page. */
 export async function readPhoto(file: Buffer, path: string): Promise<Found> {
   const { type, size } = pictureIn(file)!
   if (!size) refuse('unsupported_format', 'This picture is damaged.', { reason: 'not_readable' })
-  if (size!.width * size!.height > MOST_PIXELS)
+  if (isTooLarge(size!))
     refuse('payload_too_large', 'This picture is too large to be read.', { reason: 'not_readable' })
   const upright = `${path}.png`
   const { code } =
