@@ -9,7 +9,7 @@ import { WorkspaceSummary } from '@ravvel/contract/workspaces'
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { pictureIn } from './pictures'
 import { codeFor } from './providers'
-import { TestService } from './testing'
+import { type Someone, TestService } from './testing'
 
 const MINUTE = 60_000
 
@@ -132,20 +132,27 @@ test('photos are checked, served by address and removed', async () => {
     expect((await shown()).includes('At home')).toBe(false)
   }
   expect(await put(heic.subarray(0, heic.length >> 1))).toBe('400 photo_invalid')
+  const size = heic.indexOf('ispe') + 8
+  heic.writeUInt32BE(12_000, size)
+  heic.writeUInt32BE(12_000, size + 4)
+  expect(await put(heic)).toBe('400 photo_invalid')
   expect(await anna.call('DELETE /v1/me/photo')).toEqual({ photoUrl: null, photo: null })
 })
 
 test('an account waits two days before it goes; shared workspaces hold it back', async () => {
   const anna = await service.signIn('anna@example.com')
   const bob = await service.signIn('bob@example.com')
-  const { id } = WorkspaceSummary.parse(await anna.call('POST /v1/workspaces', { name: 'Team' }))
-  const answer = await anna.call<{ invitations: { token: string }[] }>(
-    `POST /v1/workspaces/${id}/invitations`,
-    {
-      emails: ['bob@example.com'],
-    },
-  )
-  await bob.call(`POST /v1/invitations/${answer.invitations[0]!.token}/accept`)
+  const teamOf = async (owner: Someone, guest: Someone) => {
+    const { id } = WorkspaceSummary.parse(await owner.call('POST /v1/workspaces', { name: 'Team' }))
+    const { invitations } = await owner.call<{ invitations: { token: string }[] }>(
+      `POST /v1/workspaces/${id}/invitations`,
+      { emails: [guest.session.person.email] },
+    )
+    await guest.call(`POST /v1/invitations/${invitations[0]!.token}/accept`)
+    return id
+  }
+  const id = await teamOf(anna, bob)
+  await teamOf(bob, anna)
   const confirm = 'ANNA@example.com'
   expect(await anna.call('GET /v1/me/deletion')).toMatchObject({ blockers: [{ name: 'Team', members: 2 }] })
   expect(await anna.refusal('POST /v1/me/deletion', { confirm })).toBe('409 owner_must_transfer')
@@ -161,10 +168,13 @@ test('an account waits two days before it goes; shared workspaces hold it back',
   service.pass(60 * MINUTE)
   expect(await anna.refusal('GET /v1/me')).toBe('401 session_expired')
   expect(await service.refusal('POST /v1/auth/refresh', anna.session)).toBe('401 account_deleted')
+  await service.restart()
+  expect(readFileSync(service.dataFile, 'latin1')).not.toContain('anna@example.com')
   const again = await service.signIn('anna@example.com')
   expect(again.session).toMatchObject({ created: true })
   expect((await (await service.signIn('bob@example.com')).me()).workspaces).toMatchObject([
     {},
+    { memberCount: 1 },
     { memberCount: 1 },
   ])
 })

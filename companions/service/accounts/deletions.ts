@@ -108,6 +108,11 @@ function deleteAccount(service: Service, id: string): void {
     }
     db.run('DELETE FROM photo WHERE owner_id = ?', id)
     rememberTokens(service, id)
+    // One that waits is the team's own wish, and may lead to a new account.
+    db.run(
+      "DELETE FROM invitation WHERE status <> 'pending' AND email = (SELECT email FROM person WHERE id = ?)",
+      id,
+    )
     db.run('DELETE FROM person WHERE id = ?', id)
   })
 }

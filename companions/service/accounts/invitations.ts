@@ -57,6 +57,8 @@ export const invitations: Area = (service) => {
     );
     CREATE INDEX invitation_to ON invitation (email);
     CREATE INDEX invitation_into ON invitation (workspace_id);`,
+    `-- Those of accounts that are deleted by now.
+    DELETE FROM invitation WHERE status = 'accepted' AND email NOT IN (SELECT email FROM person);`,
   ])
 
   route(
