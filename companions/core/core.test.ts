@@ -60,15 +60,20 @@ describe('search', () => {
 test('only its owner reads the file, and nobody what was deleted', () => {
   for (const name of readdirSync(folder)) expect(statSync(join(folder, name)).mode & 0o777).toBe(0o600)
   // SQLite keeps a text of this length apart from its row.
-  const secret = 'The safe opens with 4711. '.repeat(1000)
+  const hint = 'It opens with sesame.'
+  const secret = `${hint} `.repeat(1000)
   const input = { kind: 'voice' as const, title: secret, bodyText: secret, transcript: secret }
   const written = () =>
-    readdirSync(folder).filter((name) => readFileSync(join(folder, name), 'latin1').includes('4711'))
+    readdirSync(folder).filter((name) => /sesame/i.test(readFileSync(join(folder, name), 'latin1')))
   for (const remove of [
     () => core.deleteDictation(String(say(secret).id)),
     () => core.deleteDictations([String(say(secret).id)]),
     () => core.deleteNote(core.addNote(scope, input).id),
-    () => core.deleteListenItem(String(core.addListenItem(scope, secret, secret, null).id)),
+    () =>
+      core.deleteListenItem(String(core.addListenItem(scope, secret, secret, 'https://sesame.example/').id)),
+    () => core.deleteWord(String(core.addWord(scope, hint, 'private').id)),
+    () => core.deleteSnippet(String(core.addSnippet(scope, hint, hint, 'private').id)),
+    () => core.deleteFolder(String(core.addFolder(scope, hint, 'private').id)),
   ]) {
     remove()
     expect(written()).toEqual([])

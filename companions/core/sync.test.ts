@@ -1,6 +1,8 @@
 import { mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { Database } from '@ravvel/database/sqlite'
+import { outgoing } from '@ravvel/database/wire'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { type Handle, Store, SyncClient } from './index'
 import { type FakeService, startFakeService } from './testing/service'
@@ -212,6 +214,43 @@ test('history from another application stays on its computer, also when the work
   expect(handle.homeSummary(scope, now).dictationCount).toBe(2)
   expect(service.rows.map(({ row }) => row?.raw_text)).toEqual(['Said here'])
 })
+
+test.each([
+  ['', ['Never sent', 'Sent to the service']],
+  // The version after it kept such deletions to itself.
+  [
+    `UPDATE dictation SET deleted_at = 1, hlc = replace(hlc, '-0000-', '-0001-'), raw_text = '', formatted_text = ''
+     WHERE raw_text LIKE 'Sent%'`,
+    ['Never sent'],
+  ],
+])(
+  'a file of the version that sent imports: what has left is deleted everywhere, and nothing more leaves',
+  async (since, kept) => {
+    const path = join(mkdtempSync(join(tmpdir(), 'ravvel-sync-')), 'a.db')
+    const old = new Database(path)
+    old.script(
+      readFileSync(join(import.meta.dirname, '../../packages/database/src/testing/version-7.sql'), 'utf8'),
+    )
+    const sent = old.get("SELECT * FROM dictation WHERE raw_text = 'Sent to the service'")!
+    old.script(since)
+    old.close()
+    const [id, hlc] = [String(sent.id), String(sent.hlc)]
+    const place = { workspaceId: ANNA.workspaceId, ownerId: ANNA.personId }
+    service.rows = [
+      { seq: 1, entity: 'dictation', id, hlc, ...place, deleted: false, row: outgoing('dictation', sent) },
+    ]
+    const mac = computer(ANNA, Store.open(path))
+    const pc = computer()
+    for (const { client } of [mac, pc]) await client.syncNow()
+    expect([history(mac.handle), history(pc.handle)]).toEqual([kept, kept.slice(1)])
+    expect(readFileSync(path, 'latin1')).not.toMatch(/deleted (word|phrase|expansion|folder)/i)
+
+    mac.handle.deleteDictations(mac.handle.listDictations(mac.scope, { limit: 9 }).items.map((it) => it.id))
+    for (const { client } of [mac, pc]) await client.syncNow()
+    expect(history(pc.handle)).toEqual([])
+    expect(service.rows).toMatchObject([{ id, deleted: true, row: { raw_text: '', formatted_text: '' } }])
+  },
+)
 
 test('a dictation that is deleted on one computer leaves no recording on the other', async () => {
   const [a, b] = [computer(), computer()]

@@ -125,6 +125,7 @@ export class SyncClient implements SyncClientHandle {
       this.waitAfter(error)
       throw error
     } finally {
+      this.replica.emptyLog()
       this.tellNews()
     }
   }

@@ -79,6 +79,8 @@ export async function startService({
     onClose: (close) => closing.unshift(close),
   }
   for (const area of AREAS) area(service)
+  // What a new version takes out of older data still stands in the file until then.
+  db.emptyLog()
   if (testing) faults.area(service)
   if (warm) recogniser.warm()
 

@@ -1,4 +1,5 @@
 import { type NoteVisibility, SyncEntity, type SyncRow } from '@ravvel/contract/sync'
+import { withoutDeleted } from '@ravvel/database/tables'
 import type { Area, Service } from '../service'
 
 /**
@@ -40,6 +41,13 @@ export const rows: Area = ({ migrate }) => {
     CREATE TABLE sync_forgotten (space TEXT PRIMARY KEY, seq INTEGER NOT NULL);`,
     `-- Who saw them: of a private row, its owner alone.
     ALTER TABLE sync_gone ADD COLUMN visibility TEXT NOT NULL DEFAULT 'shared';`,
+    `-- What was deleted kept its text.
+    UPDATE sync_row SET row = json_set(row, '$.text', '-') WHERE entity = 'word' AND deleted_at IS NOT NULL;
+    UPDATE sync_row SET row = json_set(row, '$.phrase', '-', '$.expansion', '-')
+      WHERE entity = 'snippet' AND deleted_at IS NOT NULL;
+    UPDATE sync_row SET row = json_set(row, '$.name', '-') WHERE entity = 'folder' AND deleted_at IS NOT NULL;
+    UPDATE sync_row SET row = json_remove(row, '$.original_title', '$.source_url', '$.favicon_url', '$.email')
+      WHERE entity = 'listen_item' AND deleted_at IS NOT NULL;`,
   ])
 }
 
@@ -86,7 +94,9 @@ export function keep(service: Service, entity: SyncEntity, space: string, column
     visibility: (columns.visibility as Held['visibility']) ?? 'private',
     shared_with: shared_with ? JSON.stringify(shared_with) : null,
     deleted_at: deleted_at === null ? null : now(),
-    row: JSON.stringify(entity === 'setting' ? columns : { ...columns, workspace_id: space }),
+    row: JSON.stringify(
+      withoutDeleted(entity, entity === 'setting' ? columns : { ...columns, workspace_id: space }),
+    ),
   }
   db.write(() => {
     db.run('UPDATE sync_order SET last_seq = ?', next.seq)

@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import type { PhotoChanged } from '@ravvel/contract/account'
 import type { HomeSummaryResponse } from '@ravvel/contract/home'
 import type { PullResponse, PushResponse } from '@ravvel/contract/sync'
+import { Database } from '@ravvel/database/sqlite'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { randomRuns } from '../../../scripts/random-runs'
 import { type Handle, Store, SyncClient } from '../../core/index'
@@ -68,15 +69,31 @@ test('two computers of one person keep the same rows, and nobody else sees them'
 })
 
 test('what was deleted can’t be read on any disk, even while everything runs', async () => {
-  const { handle, client, path } = computer(await service.signIn('anna@example.com'))
+  const { handle, client, path, scope } = computer(await service.signIn('anna@example.com'))
+  const other = computer(await service.signIn('anna@example.com'))
   const rows = Array.from({ length: 40 }, (_, n) => dictate(handle, `Secret ${n} of many words`))
-  await client.syncNow()
+  const snippet = handle.addSnippet(scope, 'my account', 'Secret 41', 'private')
+  for (const it of [client, other.client]) await it.syncNow()
+  expect(history(other.handle)).toHaveLength(40)
   handle.deleteDictations(rows.map(({ id }) => id))
-  await client.syncNow()
-  for (const file of [path, service.dataFile]) {
+  handle.deleteSnippet(String(snippet.id))
+  for (const it of [client, other.client]) await it.syncNow()
+  for (const file of [path, service.dataFile, other.path]) {
     const written = [file, `${file}-wal`].map((it) => readFileSync(it, 'latin1')).join('')
     expect(written.match(/secret \d+/gi)).toBeNull()
   }
+})
+
+test('what an earlier version kept of deleted words is gone when the service starts', async () => {
+  const { handle, client, scope } = computer(await service.signIn('anna@example.com'))
+  handle.deleteWord(String(handle.addWord(scope, 'Ravvel', 'private').id))
+  await client.syncNow()
+  const db = new Database(service.dataFile)
+  db.run("UPDATE sync_row SET row = json_set(row, '$.text', 'Secret') WHERE entity = 'word'")
+  db.run("UPDATE migration SET steps = 2 WHERE area = 'sync'")
+  db.close()
+  await service.restart()
+  expect(readFileSync(service.dataFile, 'latin1')).not.toContain('Secret')
 })
 
 test('a change is heard of at once on the other computer', async () => {

@@ -7,7 +7,7 @@ import { mend, presentPath, withFormerLength } from './mending'
 import { refuse } from './refusal'
 import { PLACES_PER_MS, prepareSchema } from './schema'
 import { Database, isDamage, type Row, type Value } from './sqlite'
-import { columnsOf, ENTITIES, isImported, TABLES } from './tables'
+import { columnsOf, ENTITIES, isImported, withoutDeleted } from './tables'
 import { outgoing } from './wire'
 
 /** One database file: its owner, its rows, and the changes that wait for the service. */
@@ -79,16 +79,15 @@ export class DataFile {
 
   remove(entity: SyncEntity, id: string): void {
     this.change(() => {
-      const row = this.get(entity, id)
-      const emptied = (TABLES[entity].emptied ?? []).map((column) => [column, ''])
       const now = this.now()
-      this.save(entity, { ...row, ...Object.fromEntries(emptied), updated_at: now, deleted_at: now })
+      this.save(entity, { ...this.get(entity, id), audio_path: '', updated_at: now, deleted_at: now })
     })
     this.db.emptyLog()
   }
 
   /** Writes a row as it stands, whoever made it. */
-  put(entity: SyncEntity, row: Row): Row {
+  put(entity: SyncEntity, given: Row): Row {
+    const row = withoutDeleted(entity, given)
     const full: Row = { ...row, ...DERIVED[entity]?.(row) }
     const id = String(row.id)
     const columns = [...COLUMNS[entity]]
@@ -130,8 +129,10 @@ export class DataFile {
   private save(entity: SyncEntity, row: Row): Row {
     const id = String(row.id)
     const before = this.stored(entity, id)
+    // Imports stay here and have no stamp. Earlier versions sent theirs: of one with a stamp, others hear that it goes.
+    if (isImported(row) && (row.deleted_at === null || !before?.hlc))
+      return this.put(entity, { ...row, hlc: before?.hlc ?? '' })
     const hlc = this.clock.next(String(before?.hlc ?? ''))
-    if (isImported(row)) return this.put(entity, { ...row, hlc })
     const waiting = this.db.get<{ origin: string | null; sent: string }>(
       'SELECT origin, sent FROM outbox WHERE entity = ? AND id = ?',
       entity,

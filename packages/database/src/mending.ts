@@ -69,8 +69,9 @@ function copyReadable(from: Database, to: DataFile): void {
       const id = String(row.id)
       if (!isWhole(row) || to.stored(entity, id)) continue
       const waits = !waiting || waiting.has(`${entity} ${id}`)
-      to.put(entity, waits ? row : { ...row, hlc: '' })
-      if (!waits || isImported(row)) continue
+      // Of an import, the stamp tells whether the service has it.
+      to.put(entity, waits || isImported(row) ? row : { ...row, hlc: '' })
+      if (!waits || !row.hlc || (isImported(row) && row.deleted_at === null)) continue
       to.db.run('INSERT INTO outbox (entity, id, hlc) VALUES (?, ?, ?)', entity, id, String(row.hlc))
     }
   }
@@ -78,9 +79,10 @@ function copyReadable(from: Database, to: DataFile): void {
 
 /** What stands in damaged places may look like a row. */
 function isWhole(row: Row): boolean {
-  const texts = [row.id, row.owner_id, row.hlc, row.workspace_id ?? 'none']
+  const texts = [row.id, row.owner_id, row.workspace_id ?? 'none']
   const numbers = [row.created_at, row.duration_ms ?? 0, row.word_count ?? 0, row.saved_ms ?? 0]
-  return texts.every((value) => value && typeof value === 'string') && numbers.every(Number.isSafeInteger)
+  const areTexts = texts.every((value) => value && typeof value === 'string') && typeof row.hlc === 'string'
+  return areTexts && numbers.every(Number.isSafeInteger)
 }
 
 /**

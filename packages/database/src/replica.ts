@@ -53,7 +53,16 @@ export class Replica {
   /** Moves whenever the service changed rows here. */
   changes = 0
 
+  /** Whether something went from here that still stands in the log beside the file. */
+  private isInLog = false
+
   constructor(private readonly file: DataFile) {}
+
+  /** Makes what was deleted elsewhere unreadable here, too. */
+  emptyLog(): void {
+    if (this.isInLog) this.db.emptyLog()
+    this.isInLog = false
+  }
 
   /** Changes that the service won't read wait for the next run, or for a further change of their row. */
   private readonly aside = new Set<string>()
@@ -247,7 +256,7 @@ export class Replica {
           this.drop(entity, id)
           this.bringHome(entity, row, origin !== undefined && !origin.hlc)
         }
-        this.changes += this.db.run(`DELETE FROM ${entity} WHERE workspace_id = ?`, workspaceId)
+        this.erase(entity, 'workspace_id = ?', workspaceId)
       }
       this.db.run('DELETE FROM space WHERE id = ?', workspaceId)
     })
@@ -278,9 +287,8 @@ export class Replica {
     const next = this.file.put(entity, { ...row, id, hlc, owner_id: incoming.ownerId })
     this.changes += 1
     this.mergeTwins(entity, next)
-    if (entity === 'dictation' && next.deleted_at === null && this.isDropped(incoming)) {
-      this.file.remove(entity, id)
-    }
+    if (next.deleted_at !== null) this.isInLog = true
+    else if (entity === 'dictation' && this.isDropped(incoming)) this.remove(entity, id)
   }
 
   /** The row was changed here, too, and the service doesn't know of it. */
@@ -391,7 +399,7 @@ export class Replica {
 
   private drop(entity: SyncEntity, id: string): void {
     this.db.run('DELETE FROM outbox WHERE entity = ? AND id = ?', entity, id)
-    this.changes += this.db.run(`DELETE FROM ${entity} WHERE id = ?`, id)
+    this.erase(entity, 'id = ?', id)
   }
 
   /** The service's row may come from another clock that runs ahead, and the change is later than that all the same. */
@@ -411,13 +419,18 @@ export class Replica {
        ORDER BY hlc DESC`,
       ...same.map((name) => row[name] as Value),
     )
-    for (const { id } of rows.slice(1)) this.file.remove(entity, id)
+    for (const { id } of rows.slice(1)) this.remove(entity, id)
+  }
+
+  private remove(entity: SyncEntity, id: string): void {
+    this.file.remove(entity, id)
+    this.isInLog = true
   }
 
   private forgetStamps(space: string): void {
     for (const entity of ENTITIES) {
       this.db.run(
-        `UPDATE ${entity} SET hlc = '' WHERE ${inSpace(space)}
+        `UPDATE ${entity} SET hlc = '' WHERE ${inSpace(space)} ${withoutImports(entity)}
          AND NOT EXISTS (SELECT 1 FROM outbox WHERE outbox.entity = ? AND outbox.id = ${entity}.id)`,
         ...spaceValue(space),
         entity,
@@ -425,21 +438,28 @@ export class Replica {
     }
   }
 
-  /**
-   * Deleted dictations stay: the service has forgotten them, but not the time that they saved. Of imported ones, it never
-   * heard.
-   */
+  /** Deleted dictations stay: the service has forgotten them, but not the time that they saved. */
   private dropUnstamped(space: string): void {
     for (const entity of ENTITIES) {
-      const kept =
-        entity === 'dictation' ? `AND deleted_at IS NULL AND NOT ifnull(${IS_IMPORTED}, false)` : ''
-      this.changes += this.db.run(
-        `DELETE FROM ${entity} WHERE hlc = '' AND ${inSpace(space)} ${kept}`,
+      const kept = entity === 'dictation' ? 'AND deleted_at IS NULL' : ''
+      this.erase(
+        entity,
+        `hlc = '' AND ${inSpace(space)} ${kept} ${withoutImports(entity)}`,
         ...spaceValue(space),
       )
     }
   }
+
+  private erase(entity: SyncEntity, which: string, ...values: string[]): void {
+    const erased = this.db.run(`DELETE FROM ${entity} WHERE ${which}`, ...values)
+    this.changes += erased
+    if (erased > 0) this.isInLog = true
+  }
 }
+
+/** Imports are only here, or have a stamp that tells that an earlier version has sent them. */
+const withoutImports = (entity: SyncEntity): string =>
+  entity === 'dictation' ? `AND NOT ifnull(${IS_IMPORTED}, false)` : ''
 
 /** Whether the service has never confirmed a row. */
 const isNewRow = ({ row }: SyncChange): boolean =>

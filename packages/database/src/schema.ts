@@ -14,17 +14,20 @@ const QUARTERS_PER_DAY = 96
 
 /** Brings a new or older file to the present form; it ends in one of the two, whatever happens on the way. */
 export function prepareSchema(db: Database): void {
-  db.write(() => {
+  const hasChanged = db.write(() => {
     const version = db.get<{ user_version: number }>('PRAGMA user_version')?.user_version ?? 0
     if (version > STEPS.length) refuseNewer()
     if (version > 0) for (const entity of ENTITIES) addMissingColumns(db, entity, version === STEPS.length)
-    if (version === STEPS.length) return
+    if (version === STEPS.length) return false
     for (const step of STEPS.slice(version)) {
       if (typeof step === 'string') db.script(step)
       else step(db)
     }
     db.script(`PRAGMA user_version = ${STEPS.length}`)
+    return version > 0
   })
+  // What a step has taken out still stands in the file until then.
+  if (hasChanged) db.emptyLog()
 }
 
 /** Columns come without a step, so a file in the present form that has further ones is newer, too. */
@@ -155,8 +158,36 @@ CREATE INDEX listen_item_figures ON listen_item (
 );
 `
 
+/**
+ * Imported history stays where it is. What waited to be sent no longer does, and loses its stamp unless the service may
+ * have it; of what it has, deletions follow that were kept from it.
+ */
+const IMPORTS_STAY = `
+UPDATE dictation SET hlc = '' WHERE device_id LIKE 'imported:%' AND deleted_at IS NULL AND id IN (
+  SELECT id FROM outbox WHERE entity = 'dictation' AND sent = '' AND coalesce(origin ->> 'hlc', '') = ''
+);
+DELETE FROM outbox WHERE entity = 'dictation' AND id IN (
+  SELECT id FROM dictation WHERE device_id LIKE 'imported:%' AND deleted_at IS NULL
+);
+INSERT OR IGNORE INTO outbox (entity, id, hlc)
+  SELECT 'dictation', id, hlc FROM dictation
+  WHERE device_id LIKE 'imported:%' AND deleted_at IS NOT NULL AND hlc <> '';
+`
+
+/** Of what was deleted, only dictations, notes and texts to listen to were emptied. */
+const EMPTY_DELETED = `
+UPDATE word SET text = '-', folded = '-' WHERE deleted_at IS NOT NULL;
+UPDATE snippet SET phrase = '-', expansion = '-', folded = '-' WHERE deleted_at IS NOT NULL;
+UPDATE folder SET name = '-' WHERE deleted_at IS NOT NULL;
+UPDATE listen_item SET original_title = NULL, source_url = NULL, favicon_url = NULL, email = NULL, search_text = ''
+  WHERE deleted_at IS NOT NULL;
+`
+
 /** Each step runs once in every file, in order, and is never changed afterwards. The first makes a new file. */
-const STEPS = [SCHEMA, FIGURES, ORIGINS, refillNoteSearch, IMPOSSIBLE_TIMES, SENT_STAMPS, BOOK_FIGURES]
+const STEPS = [
+  ...[SCHEMA, FIGURES, ORIGINS, refillNoteSearch, IMPOSSIBLE_TIMES, SENT_STAMPS, BOOK_FIGURES],
+  ...[IMPORTS_STAY, EMPTY_DELETED],
+]
 
 function tableOf(entity: SyncEntity): string {
   const columns = Object.entries(columnsOf(entity)).map(([name, type]) => {

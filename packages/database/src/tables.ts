@@ -8,11 +8,14 @@ interface Table {
   synced: Columns
   /** What stays in this file. */
   local?: Columns
-  /** Emptied when the row is deleted. The rest of it stays, so that other devices hear of the deletion. */
-  emptied?: string[]
+  /** What stands in these columns once the row is deleted. The rest of it stays, so that other devices hear of it. */
+  emptied?: Record<string, string | null>
   /** Two rows that agree in these columns are one thing, written on two devices: the later one stays. */
   twins?: string[]
 }
+
+/** For columns that must hold a character. */
+const NOTHING = '-'
 
 /** Begins the `device_id` of what was said to another application: the person is told that this history stays here. */
 export const IMPORTED = 'imported:'
@@ -38,16 +41,18 @@ const tables = {
       formatted_text: 'text',
     },
     local: { audio_path: 'text', search_text: 'text' },
-    emptied: ['raw_text', 'formatted_text', 'audio_path'],
+    emptied: { raw_text: '', formatted_text: '' },
   },
   word: {
     synced: { visibility: 'text', text: 'text' },
     local: { folded: 'text' },
+    emptied: { text: NOTHING },
     twins: ['visibility', 'text'],
   },
   snippet: {
     synced: { visibility: 'text', phrase: 'text', expansion: 'text' },
     local: { folded: 'text' },
+    emptied: { phrase: NOTHING, expansion: NOTHING },
     twins: ['visibility', 'phrase', 'expansion'],
   },
   style: {
@@ -58,7 +63,7 @@ const tables = {
     synced: { device_id: 'text', key: 'text', value: 'text' },
     twins: ['key', 'device_id'],
   },
-  folder: { synced: { visibility: 'text', name: 'text' } },
+  folder: { synced: { visibility: 'text', name: 'text' }, emptied: { name: NOTHING } },
   note: {
     synced: {
       kind: 'text',
@@ -72,7 +77,7 @@ const tables = {
       transcript: 'text',
     },
     local: { written_words: 'integer', search_text: 'text' },
-    emptied: ['title', 'body_text', 'transcript'],
+    emptied: { title: '', body_text: '', transcript: '' },
   },
   listen_item: {
     synced: {
@@ -90,11 +95,22 @@ const tables = {
       body_text: 'text',
     },
     local: { body_length: 'integer', search_text: 'text' },
-    emptied: ['title', 'body_text'],
+    emptied: {
+      title: '',
+      original_title: null,
+      source_url: null,
+      favicon_url: null,
+      email: null,
+      body_text: '',
+    },
   },
 } satisfies Record<SyncEntity, Table>
 
 export const TABLES: Record<SyncEntity, Table> = tables
+
+/** A deleted row without what somebody wrote in it, whoever deleted it; any other as it is. */
+export const withoutDeleted = <Row extends { deleted_at?: unknown }>(entity: SyncEntity, row: Row): Row =>
+  row.deleted_at == null ? row : { ...row, ...TABLES[entity].emptied }
 
 export type DictationColumn = keyof (typeof tables.dictation.synced & typeof tables.dictation.local)
 
