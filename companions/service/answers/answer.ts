@@ -1,9 +1,10 @@
 import { capital } from '../text/rules'
 import { isSmall } from '../text/small-words'
-import { type Decision, decisionsIn, questionsIn, type Task, tasksIn } from './findings'
+import { beside, type Decision, decisionsIn, questionsIn, type Task, tasksIn, toldBy } from './findings'
 import { lookUp, WHEN } from './lookup'
 import { inEnglish } from './offered'
 import { plain, quoted } from './quoted'
+import { refusedIn } from './replies'
 import { retold, THEIR_WORDS_IN_NOTES, THEIR_WORDS_TO_THEM, WORDS_AMONG_OTHERS } from './retold'
 import { isQuestion, isSmallTalk, mostTelling, type Sentence, subjectsOf } from './sentences'
 import { UNTITLED } from './topic'
@@ -131,6 +132,10 @@ const tasksOf = <S extends Sentence>(readings: Reading<S>[]): Task<S>[] =>
 const decisionsOf = <S extends Sentence>(readings: Reading<S>[]): Decision<S>[] =>
   readings.flatMap(({ sentences, published }) => (published ? [] : decisionsIn(sentences)))
 
+/** The decisions to which nobody said more than yes. */
+const settledIn = <S extends Sentence>(readings: Reading<S>[]): Decision<S>[] =>
+  decisionsOf(readings).filter(({ answer }) => !answer)
+
 const sentencesOf = <S extends Sentence>(readings: Reading<S>[]): S[] =>
   readings.flatMap(({ sentences }) => sentences)
 
@@ -139,8 +144,9 @@ function telling<S extends Sentence>(readings: Reading<S>[], count: number): Poi
   const most = Math.max(1, Math.ceil(count / readings.length))
   return readings.flatMap(({ sentences }) => {
     const found = new Set([
-      ...tasksIn(sentences).flatMap(({ said, promised = said }) => [said, promised]),
-      ...decisionsIn(sentences).map(({ said }) => said),
+      ...refusedIn(sentences),
+      ...tasksIn(sentences).flatMap(toldBy),
+      ...decisionsIn(sentences).flatMap(toldBy),
     ])
     const rest = sentences.filter((it) => !found.has(it) && !isQuestion(it))
     return mostTelling(rest, most).map((said) => ({ text: quoted(said), said }))
@@ -296,12 +302,12 @@ function simply<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
 
 /** What nobody has settled yet makes the best questions. */
 function questionsToAsk<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
-  const undated = tasksOf(readings).filter(({ text }) => !WHEN.test(text))
+  const undated = tasksOf(readings).filter(({ text, answer }) => !answer && !WHEN.test(text))
   const points = [
     ...undated
       .slice(-2)
       .map((task) => ({ text: `By when ${whoCan(task)} ${lower(toOthers(task))}?`, said: task.said })),
-    ...decisionsOf(readings)
+    ...settledIn(readings)
       .slice(-2)
       .map(({ text, said }) => ({ text: `What still has to happen before we ${lower(text)}?`, said })),
     ...telling(readings, 2).map(({ said }) => ({
@@ -327,7 +333,7 @@ function clever<S extends Sentence>(readings: Reading<S>[]): Draft<S> {
     text: `Come back to this: “${plain(said!.text)}”`,
     said,
   }))
-  const decisions = decisionsOf(readings)
+  const decisions = settledIn(readings)
     .slice(-1)
     .map(({ text, said }) => ({
       text: `Sum it up: “So we ${lower(text)}. Does anything speak against it?”`,
@@ -387,11 +393,11 @@ export function followUp<S extends Sentence>(readings: Reading<S>[], from = ''):
       ),
       ...block(
         'Decided:',
-        decisions.map((decision) => capital(toOthers(decision, readers))),
+        decisions.map((decision) => capital(toOthers(decision, readers)) + beside(decision.answer)),
       ),
       ...block(
         'Next steps:',
-        tasks.map((task) => stepFor(task, toOthers(task, readers), isToSeveral)),
+        tasks.map((task) => stepFor(task, toOthers(task, readers), isToSeveral) + beside(task.answer)),
       ),
       'Please tell me if I missed anything.',
       `Best regards${from && `\n${from}`}`,

@@ -1,3 +1,5 @@
+import { sentencesIn } from './sentences'
+
 const DAY = '(?:mon|tues|wednes|thurs|fri|satur|sun)day'
 const MONTH = '(?:january|february|march|april|may|june|july|august|september|october|november|december)'
 
@@ -52,17 +54,21 @@ export interface Claim {
 }
 
 /**
- * The clauses of a sentence that its speaker stands for: nothing that hangs on an "if", and
- * nothing that others are told to have said.
+ * The clauses that their speaker stands for: nothing that hangs on an "if", and nothing that others are told to have
+ * said. What follows a sentence may correct its end, and stays with it.
  */
-export function claimsIn(sentence: string): Claim[] {
+export const claimsIn = (text: string): Claim[] =>
+  sentencesIn(text).flatMap((sentence, at, all) => claimsOf(sentence, all.slice(at + 1)))
+
+function claimsOf(sentence: string, rest: string[]): Claim[] {
   let isClaimed = true
   return sentence.split(BREAK).flatMap((clause, at, clauses) => {
     const stands = isClaimed || OWN_CONCLUSION.test(clause)
     isClaimed = stands && !IN_DOUBT.test(clause.replace(MEANS_NOTHING, ''))
-    return stands && !TAKEN_BACK.test(clauses[at + 1] ?? '')
-      ? [{ words: withTimeLast(clause.replace(OPENING, '')), isDated: DATED.test(clause) }]
-      : []
+    if (!stands || TAKEN_BACK.test(clauses[at + 1] ?? '')) return []
+    const words = withTimeLast(clause.replace(OPENING, ''))
+    const more = at === clauses.length - 1 ? rest : []
+    return [{ words: [words, ...more].join(' '), isDated: DATED.test(clause) }]
   })
 }
 

@@ -70,8 +70,9 @@ it.each([
     'Take two days off (You)',
     'Give them a quick call (You)',
   ],
-  ['Can you fix the door? | Yes, it’s on my list.', 'Fix the door (Tom)'],
-  ['Can you fix the door? | I did some research, it’s easy.', 'Fix the door (Tom)'],
+  // What an answer means is for the reader to say, unless it is a plain yes or no.
+  ['Can you fix the door? | Yes, it’s on my list.', 'Fix the door – “Yes, it’s on my list” (Tom)'],
+  ['Could you write the report? | I did that yesterday.', 'Write the report – “I did that yesterday” (Tom)'],
   ['Can you call the hotel? | Yes, and I’ll call Anna.', 'Call the hotel (Tom)', 'Call Anna (Tom)'],
   ['The door is broken. True. | I’ll ask them.', 'Ask them: “The door is broken” (Tom)'],
   ['Hi. | Could you send us the contract, please? | Sure.', 'Send them the contract (You)'],
@@ -84,8 +85,7 @@ it.each([
   ],
   ['Hi. | Ben, can you ask your printer?', 'Ask their printer (Ben)'],
   ['Hi. | Ben, can you ask your printer? | Sure.', 'Ask my printer (You)'],
-  ['Please check the contract. | I don’t think I will buy the piano.', 'Check the contract (Tom)'],
-  ['Please send me the list. | No, that’s perfect.', 'Send me the list (Tom)'],
+  ['Please send me the list. | No, that’s perfect.', 'Send me the list – “No, that’s perfect” (Tom)'],
   [
     'I’ll tell the kitchen, and could you order the cake? | Okay.',
     'Tell the kitchen (You)',
@@ -141,14 +141,11 @@ it.each([
   'Anna, could you book the room? | I can’t, sorry.',
   'Hi. | Could you book the room? No, I’m away.',
   'Hi. | Ruth, could you bring your camera? I’d love to, but it’s broken.',
-  'Could you write the report? | I am afraid I’m on holiday.',
   'Could you tell him? | I could, but he never listens.',
   'Could you write the report? | Already done.',
-  'Could you write the report? | I did that yesterday.',
   'Hi. | Ben, could you write the report? It’s done.',
   'Just give me a second. Can you give me your address? | Sure. Could you introduce yourself?',
   'I’ll give you a quick overview. Phase Two will take three weeks.',
-  'Can you sort the list? | Yes, it’s in the menu.',
 ])('makes no task of %s', (said) => expect(tasks(said)).toEqual([]))
 
 it.each([

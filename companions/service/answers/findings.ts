@@ -2,6 +2,15 @@ import { capital } from '../text/rules'
 import { SMALL_WORDS } from '../text/small-words'
 import { type Claim, claimsIn, timeIn } from './clauses'
 import { AT_ONCE, ERRAND, FAVOUR, ONCE, ONE_THING, READY, WORK } from './errands'
+import {
+  answerTo,
+  goesFurther,
+  isAgreed,
+  isAgreedByEcho,
+  isRefused,
+  isRefusedByEcho,
+  saysNo,
+} from './replies'
 import { OWN_WORDS_IN_NOTES, retold, THEIR_WORDS_IN_NOTES, WORDS_AMONG_OTHERS } from './retold'
 import { isQuestion, type Sentence, subjectsOf, wordsIn } from './sentences'
 
@@ -10,6 +19,10 @@ interface Finding<S extends Sentence> {
   /** In the speaker's own words, without what led to it. */
   words: string
   said: S
+  /** Somebody has to agree to it. */
+  asks?: boolean
+  /** What came back, where it settles nothing. Its text has it, its words don't. */
+  answer?: S
   /** Said to somebody else than the reader: its "you" are others, too. */
   amongOthers: boolean
 }
@@ -103,46 +116,6 @@ const REGRETTED = /^(?:and |but |which |yes,? |yeah,? )*(?:that|it|this|which) (
 /** "We agreed to close for a week, and I cried." What broke may well lead to a decision. */
 const STORY = /\b(?:broke(?! down)|cried|died)\b/i
 
-const LEAD = '^(?:(?:oh|well|um|uh|hm+|sorry|actually)\\b[,.]? *)*'
-/** "No, that's perfect" refuses nothing, nor does "No rush". */
-const NO = `(?:nope\\b|no(?:[.!…]*$| (?:way|need|time|thanks|I|we)\\b|,(?!(?:,? (?!not\\b)[\\w'’]+){0,3}? (?:perfect|great|fine|(?<!no )good|problem|rush)\\b)))`
-/** Only who was asked says so, or that it's done. "I can't find it" may be why another one asks. */
-const SAID_NO = new RegExp(
-  `${LEAD}(?:${NO}|(?:(?:that|it)['’]s )?(?:already |all )?done[.!]*$|I(?:['’]m| am) afraid\\b|I(?:['’]d| would| could)(?: (?:like|love) to)?,? but|I (?:really )?(?:can['’]?t|cannot)(?: today)?(?:[.,!]|$))`,
-  'i',
-)
-const REFUSED = new RegExp(
-  `${LEAD}(?:${NO}|never\\b|I (?:really )?don['’]t (?:want|agree|think (?:so|that|it|we|I can))\\b|not (?:really|now|this)\\b)`,
-  'i',
-)
-/** Means no to a request, and nothing to what somebody else will do. */
-const UNABLE = new RegExp(
-  `${LEAD}(?:I(?:['’]ve| have)? (?:already\\b|(?:just )?(?:did|done)(?: (?:it|that|this)\\b|[.,!]))|unfortunately|I (?:really )?(?:can['’]?t|cannot|won['’]t|don['’]t have time)|not (?:today|me|I)\\b)`,
-  'i',
-)
-/** "Can you sort the list?" – "Yes, it's in the menu": that was a question, and nobody has to do it. */
-const IS_SO =
-  /^(?:yes|yeah|sure)[,.]? (?:it(?:['’]s| is) (?:in|under) (?:the|your)\b|there(?:['’]s| is) an?\b|we do[.,!]|you can (?!count|get|have|rely)\w)/i
-const AGREED =
-  /^(?:(?:oh|well|um|uh)\b[,.]? *)*(?:yes|yeah|yep|okay|ok|sure|agreed|exactly|absolutely|definitely|right|good (?:idea|point)|great|perfect|fine|all right|alright|sounds good|I agree|deal|let['’]s)\b(?!.*\bbut\b)/i
-const SURE = 'yes|yeah|yep|sure|of course|no problem|will do|gladly'
-const SAID_YES = new RegExp(`${LEAD}(?:${SURE})\\b(?!\\?)`, 'i')
-const TAKEN_ON = new RegExp(`${LEAD}(?:${SURE}|okay|ok|all right|I (?:will|can)|I['’]ll)\\b`, 'i')
-
-/** What another person answered at once. */
-function replyTo(sentences: Sentence[], at: number): string {
-  const { speaker } = sentences[at]!
-  const next = sentences[at + 1]
-  return speaker && next && next.speaker !== speaker ? next.text : ''
-}
-
-/** What the same voice said next, if that may be another person: all others of a call are one voice. */
-function echoOf(sentences: Sentence[], at: number): string {
-  const { speaker } = sentences[at]!
-  const next = sentences[at + 1]
-  return speaker && speaker !== 'You' && next?.speaker === speaker ? next.text : ''
-}
-
 const speakersIn = (sentences: Sentence[]): string[] => [
   ...new Set(sentences.flatMap(({ speaker }) => speaker ?? [])),
 ]
@@ -153,38 +126,49 @@ export function tasksIn<S extends Sentence>(sentences: S[]): Task<S>[] {
   const saysAll = sentences.some(({ text }) => TODO.test(text)) && isSpanish(sentences)
   const tasks = sentences.flatMap((said, at): Task<S>[] => {
     if (said.sorted) return said.sorted === 'task' ? [listedTask(said)] : []
-    const reply = replyTo(sentences, at)
-    if (REFUSED.test(reply) || (saysAll && TODO.test(said.text))) return []
-    const isAgreed = said.speaker === undefined || AGREED.test(reply)
+    if (isRefused(sentences, at) || (saysAll && TODO.test(said.text))) return []
     return claimsIn(said.text).flatMap((claim): Task<S>[] => {
-      const found = taskIn(claim, said.text, isAgreed, names)
+      const found = taskIn(claim, said.text, !said.speaker || isAgreed(sentences, at), names)
       if (!found) return []
       const { owner, name } = found
-      if (owner === 'listener' && isDeclined(sentences, at)) return []
+      const asks = owner === 'listener'
+      if (asks && isRefusedByEcho(sentences, at)) return []
       const owners = {
         speaker: said.speaker ?? 'You',
         listener: askedOf(sentences, at, name, speakers),
         named: name,
         nobody: null,
       }
-      const isMine = owner === 'listener' && owners.listener === 'You'
+      const isMine = asks && owners.listener === 'You'
       const task = bare(found.task)
       // Whoever is asked is none of "us".
       const words = isMine ? task.replace(/^(\p{L}+) us\b/u, '$1 me') : task
-      const amongOthers = !speakers.includes('You') || (owner === 'listener' && !isMine)
+      const amongOthers = !speakers.includes('You') || (asks && !isMine)
       const text =
         asNote(words, said.speaker, amongOthers) + contextOf(words, sentences.slice(Math.max(0, at - 3), at))
-      return [{ text, words, owner: owners[owner], said, amongOthers }]
+      return [{ text, words, owner: owners[owner], said, asks, amongOthers }]
     })
   })
-  return withoutRepeats(withoutPromises(tasks, sentences))
+  return withoutRepeats(withoutPromises(tasks, sentences)).map((task) =>
+    task.promised ? task : withAnswer(task, sentences),
+  )
 }
 
-/** Whether a request led to nothing. */
-function isDeclined(sentences: Sentence[], at: number): boolean {
-  const reply = replyTo(sentences, at)
-  return [SAID_NO, UNABLE, IS_SO].some((it) => it.test(reply)) || SAID_NO.test(echoOf(sentences, at))
+function withAnswer<S extends Sentence, F extends Finding<S>>(found: F, sentences: S[]): F {
+  const answer = answerTo(sentences, found)
+  return answer ? { ...found, text: found.text + beside(answer), answer } : found
 }
+
+/** An answer as it stands beside what it answers. */
+export const beside = (answer: Sentence | undefined): string =>
+  answer ? ` – “${answer.text.replace(/[.]$/, '')}”` : ''
+
+/** Every sentence that a finding tells. */
+export const toldBy = <S extends Sentence>({
+  said,
+  promised,
+  answer,
+}: Finding<S> & Pick<Task<S>, 'promised'>): S[] => [said, promised, answer].filter((it) => it !== undefined)
 
 /** So soon after a request somebody takes it on. */
 const SOON = 6
@@ -197,9 +181,7 @@ function withoutPromises<S extends Sentence>(tasks: Task<S>[], sentences: S[]): 
     const since = asked
       ? sentences.slice(sentences.indexOf(asked.said) + 1, sentences.indexOf(task.said))
       : []
-    // "Can you call Anna?" – "Yes." – "And Ben?" – "I'll call him tonight."
-    const goesFurther = since.some(({ text }) => /^(?:and|(?:what|how) about)\b.*\?$/i.test(text))
-    if (asked && isPromiseOf(asked, task) && !goesFurther && since.length < SOON)
+    if (asked && isPromiseOf(asked, task) && !goesFurther(since) && since.length < SOON)
       kept.splice(-1, 1, promised(asked, task))
     else kept.push(task)
   }
@@ -239,9 +221,9 @@ function isSpanish(sentences: Sentence[]): boolean {
 /** Whoever takes a request on, or was called by name, or else the only one who can be meant. */
 function askedOf(sentences: Sentence[], at: number, name: string | null, speakers: string[]): string | null {
   const { speaker } = sentences[at]!
-  if (sentences[at + 1]?.speaker === 'You' && TAKEN_ON.test(replyTo(sentences, at))) return 'You'
+  if (sentences[at + 1]?.speaker === 'You' && isAgreed(sentences, at)) return 'You'
   if (name || !speaker) return name
-  if (SAID_YES.test(echoOf(sentences, at))) return speaker
+  if (isAgreedByEcho(sentences, at)) return speaker
   const others = speakers.filter((it) => it !== speaker)
   return others.length === 1 ? others[0]! : null
 }
@@ -285,7 +267,7 @@ const isWord = (word: string): boolean =>
 function contextOf(task: string, before: Sentence[]): string {
   const about =
     subjectsOf(task).length === 0 &&
-    before.findLast(({ text }) => subjectsOf(text).length > 1 && !SAID_NO.test(text))
+    before.findLast(({ text }) => subjectsOf(text).length > 1 && !saysNo(text))
   return about ? `: “${about.text.replace(/[.]$/, '')}”` : ''
 }
 
@@ -296,16 +278,18 @@ export function decisionsIn<S extends Sentence>(sentences: S[]): Decision<S>[] {
     if (sorted) return sorted === 'decision' ? [{ text, words: text, said, amongOthers: false }] : []
     if (STORY.test(`${sentences[at - 1]?.text} ${said.text}`)) return []
     if (LONG_AGO.test(said.text) || REGRETTED.test(sentences[at + 1]?.text ?? '')) return []
-    if (REFUSED.test(replyTo(sentences, at))) return []
+    if (isRefused(sentences, at)) return []
     return claimsIn(said.text).flatMap((claim): Decision<S>[] => {
       const words = bare(decisionIn(claim) ?? '')
-      return words && !isAsked(claim.words)
-        ? [{ text: asNote(words, said.speaker, amongOthers), words, said, amongOthers }]
-        : []
+      if (!words || isAsked(claim.words)) return []
+      const asks = PROPOSED.test(claim.words)
+      return [{ text: asNote(words, said.speaker, amongOthers), words, said, asks, amongOthers }]
     })
   })
-  return withoutRepeats(decisions)
+  return withoutRepeats(decisions).map((decision) => withAnswer(decision, sentences))
 }
+
+const PROPOSED = /^(?:let['’]?s|let us|we(?:['’]| will| are))\b/i
 
 function decisionIn({ words, isDated }: Claim): string | null {
   const clause = capital(words)

@@ -176,7 +176,10 @@ describe('a write-up', () => {
     expect(writeup).toMatchObject({
       decisions: ['Launch on the fourth of March'],
       actionItems: [
-        { text: 'Book the room for Friday', owner: 'Speaker 2' },
+        {
+          text: 'Book the room for Friday – “We decided to launch on the fourth of March”',
+          owner: 'Speaker 2',
+        },
         { text: 'Send the budget to Anna', owner: 'Speaker 2' },
       ],
     })
@@ -240,6 +243,34 @@ describe('a write-up', () => {
   ])('keeps what was said in other languages: %s', (...talk) => {
     const texts = upOf(talk).lines.map(({ text }) => text)
     expect(texts).toEqual(['Key points', ...talk.map((said) => said.replace('> ', ''))])
+  })
+
+  it.each([
+    [
+      'I’ll send you the contract on Tuesday. | No, sorry, Wednesday.',
+      /Tuesday\. No, sorry, Wednesday \(You\)$/,
+    ],
+    ['We’ll go with the red one. | No wait, the blue one.', /red one\. No wait, the blue one$/],
+    ['> We’ll ship on the third of May. | Okay. | > Sorry, the fourth.', /third of May\. Sorry, the fourth$/],
+    ['Let’s move it to room four. | No. | Room five.', /four\. No\. Room five$/],
+    ['> I’ll call you at one. | > At two, I mean.', /^Call them at one\. At two, I mean \(Tom\)$/],
+    ['The rent is nine hundred euros. | Nineteen hundred, I mean.', /hundred euros\. Nineteen hundred/],
+    ['Let’s meet on Friday. | No, wait, I’m in Rome on Friday.', /^Meet on Friday – “No, wait, I’m in Rome/],
+    [
+      'Let’s meet on Friday. | > Friday doesn’t work for me.',
+      /^Meet on Friday – “Friday doesn’t work for me”$/,
+    ],
+    [
+      'Let’s cancel the fair. | Are you all right with that? | > Hm. | > People love it.',
+      / – “People love it”$/,
+    ],
+    ['Could you book the train? | > Ask Ben.', /^Book the train – “Ask Ben” \(Tom\)$/],
+    ['I’ll bring the lamp on Friday. | > Friday is too late.', / – “Friday is too late” \(You\)$/],
+    ['I’ll bring the lamp on Friday. | > How was your trip?', /^Bring the lamp on Friday \(You\)$/],
+    ['Could you book the train? | > Yes, I’ll do that.', /^Book the train \(Tom\)$/],
+  ])('tells no half of what was said: %s', (talk, found) => {
+    const texts = upOf(talk.split(' | ')).lines.flatMap(({ kind, text }) => (kind === 'bullet' ? text : []))
+    expect(texts).toEqual([expect.stringMatching(found)])
   })
 
   it('says who spoke of themselves', () => {

@@ -5,6 +5,7 @@ import { personOf } from '../accounts/me'
 import type { Reading } from '../answers/answer'
 import { retold, wordsOf } from '../answers/retold'
 import { type Sentence, sentencesIn } from '../answers/sentences'
+import { spokenIn } from '../answers/spoken'
 import type { Service } from '../service'
 import { type Held, held, seenIn } from '../sync/rows'
 import { type MeetingRow, startOf, transcriptOf, writeupOf } from './meetings'
@@ -51,13 +52,7 @@ export function readingOf({
     others,
     sentences: [
       ...written.map((text) => ({ text, source: { note } })),
-      ...transcript.flatMap((line) =>
-        sentencesIn(line.text).map((text) => ({
-          text,
-          speaker: line.label ?? line.speaker,
-          source: { note, line },
-        })),
-      ),
+      ...spokenIn(transcript, (line): Place => ({ note, line })),
     ],
   }
 }
@@ -139,7 +134,8 @@ function linesFor(lines: EnhancedLine[], owner: string): EnhancedLine[] {
 /** "Send me the list (Speaker 2)" as "Send Anna the list": whoever reads it may be that speaker. */
 function findingFor(text: string, owner: string): string {
   if (text.endsWith(' (You)')) return text
-  const [, found = '', context = ''] = /^(.*?)(: “.*”)?(?: \((?:Them|Speaker \d+)\))?$/s.exec(text) ?? []
+  const [, found = '', context = ''] =
+    /^(.*?)((?::| –) “.*”)?(?: \((?:Them|Speaker \d+)\))?$/s.exec(text) ?? []
   return retold(found, wordsOf(owner)) + context
 }
 

@@ -25,7 +25,7 @@ afterAll(() => meetings.service.close())
 
 const TALK = [
   'Can you book the room for Friday?',
-  '> We decided to launch on the fourth of March. My name is Tom.',
+  '> Sure. We decided to launch on the fourth of March. My name is Tom.',
   'The <b>customers</b> want a lower price than last year. <script>alert(1)</script>',
 ]
 

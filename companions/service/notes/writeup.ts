@@ -1,16 +1,11 @@
 import { goesOn } from '@ravvel/contract/abbreviations'
 import type { EnhancedLine, EnhanceTemplateId, TranscriptLine, Writeup } from '@ravvel/contract/notes'
 import { lineText } from '@ravvel/markdown'
-import { decisionsIn, questionsIn, tasksIn } from '../answers/findings'
+import { decisionsIn, questionsIn, tasksIn, toldBy } from '../answers/findings'
 import { plain, quoted } from '../answers/quoted'
-import {
-  isQuestion,
-  isSmallTalk,
-  mostTelling,
-  type Sentence,
-  sentencesIn,
-  subjectsOf,
-} from '../answers/sentences'
+import { refusedIn } from '../answers/replies'
+import { isQuestion, isSmallTalk, mostTelling, type Sentence, subjectsOf } from '../answers/sentences'
+import { spokenIn } from '../answers/spoken'
 import { topicOf, UNTITLED } from '../answers/topic'
 import { capital } from '../text/rules'
 
@@ -29,11 +24,6 @@ export interface WrittenUp {
 }
 
 type Said = Sentence<TranscriptLine>
-
-const spokenIn = (transcript: TranscriptLine[]): Said[] =>
-  transcript.flatMap((line) =>
-    sentencesIn(line.text).map((text) => ({ text, speaker: line.label ?? line.speaker, source: line })),
-  )
 
 type Template = Exclude<EnhanceTemplateId, 'auto'>
 
@@ -175,7 +165,7 @@ function kindOf(sentences: string[]): Template {
 
 /** Writes a meeting up: first what the person typed, with what was said about it, and then the rest. */
 export function writeUp({ transcript, typed, title, template, attendees }: Material): WrittenUp {
-  const said = spokenIn(transcript)
+  const said = spokenIn(transcript, (line) => line)
   const kind = template === 'auto' ? kindOf([title ?? '', ...said.map(({ text }) => text)]) : template
   const notes = typedIn(typed)
   const written = notes
@@ -186,7 +176,11 @@ export function writeUp({ transcript, typed, title, template, attendees }: Mater
 
   const takenOn = tasks.flatMap(({ said, promised = said }): Sentence[] => [said, promised])
   const typedLines = withWhatWasSaid(notes, said, new Set(takenOn))
-  const used = new Set([...takenOn, ...decisions.map(({ said }) => said), ...typedLines.about])
+  const used = new Set([
+    ...refusedIn(said),
+    ...[...tasks, ...decisions].flatMap((it): Sentence[] => toldBy<Sentence>(it)),
+    ...typedLines.about,
+  ])
   const sections = sectionsFor(kind, said, used)
   const found: Record<Finding, EnhancedLine[]> = {
     decisions: under(
