@@ -19,6 +19,8 @@ export interface Span {
 /** Blanks after a word, and the full-width marks that need none. */
 const GAP = /(?<!\s)\s+|[。？！]+["”’）」』]*\s*/gu
 const ENDED = /(?:^|[^.])[.?!…]["”’)]*$|\.\.["”’)]*$/u
+/** The number before a list's point */
+const POINT = /(?:^|\n)\s*\d{1,2}\.$/
 const BEGINS = /^["“‘„«¿¡(]*[\p{Lu}\p{Lo}\p{N}]/u
 const BEGINS_SMALL = /^["“‘(]*\p{Ll}/u
 
@@ -48,7 +50,7 @@ export function spansIn(text: string): Span[] {
 
 function endsAt(before: string, gap: string, after: string, isSmall: boolean): boolean {
   if (/[\n。？！]/.test(gap)) return true
-  if (!ENDED.test(before) || goesOn(before, after)) return false
+  if (!ENDED.test(before) || POINT.test(before) || goesOn(before, after)) return false
   return BEGINS.test(after) || (isSmall && BEGINS_SMALL.test(after) && !/(?:\.\.|…)["”’)]*$/.test(before))
 }
 

@@ -1,6 +1,7 @@
 import { withoutLastStops } from '@ravvel/contract/abbreviations'
 import { numbered, withoutStops } from './layout'
 import { isGreeting } from './letter'
+import { ADDRESS } from './rules'
 import { casual, formal, shorter, withLongForms, withShortForms } from './tones'
 
 /** One thing that is done to a text. */
@@ -106,7 +107,7 @@ export function inOrder(wished: Change[]): Change[] {
 
 /** Addresses lead elsewhere with other letters. */
 const exceptAddresses = (text: string, change: (word: string) => string): string =>
-  text.replace(/\S+/g, (word) => (/:\/\/|^www\.|@/.test(word) ? word : change(word)))
+  text.replace(/\S+/g, (word) => (ADDRESS.test(word) ? word : change(word)))
 
 function withoutExclamations(said: string): string {
   const text = said.replaceAll('¡', '')

@@ -1,10 +1,10 @@
 import { withDigits } from '@ravvel/contract/numbers'
-import { literally } from '@ravvel/contract/patterns'
 import { asking, CHANGES, type Change, inOrder, type KnownChange, POLITELY, plain } from './changes'
 import { inOneParagraph, inParagraphs, listed, withCapitalStarts, withoutSentence } from './layout'
 import { BEGINS_TASK } from './lists'
 import { markNamed } from './marks'
 import { properNames } from './names'
+import { isCapital, isFirst, placesOf } from './places'
 import { capital } from './rules'
 import { spelledToday } from './spellings'
 
@@ -166,32 +166,39 @@ function markIn(asked: string): Wording {
   return (text, reading) => marked(text, mark, reading(word))
 }
 
-/** "20" stands neither in "2024" nor in "$20.50". */
-const standing = (words: string): string =>
-  `(?<![\\p{L}\\p{N}]|\\d[.,:])${literally(words)}(?![\\p{L}\\p{N}]|[.,:]\\d)`
-
-const BEGINNING = /(?:^|[.?!]["”’)]*\s+|\n\s*(?:[•*-] |\d+\. )?)$/
-const isFirst = (text: string, at: number): boolean => BEGINNING.test(text.slice(Math.max(0, at - 8), at))
-
+/** "Replace mark with Tom" means a person, too. */
 const replaced = (text: string, old: string, other: string): string =>
-  text.replace(new RegExp(standing(old), 'giu'), (found, at: number) =>
-    /^\p{Lu}/u.test(found) && isFirst(text, at) ? capital(other) : other,
-  )
+  placesOf(text, old, isCapital(old) || isCapital(other)).reduceRight((result, { start, end }) => {
+    const word = isCapital(text.slice(start, end)) && isFirst(text, start) ? capital(other) : other
+    return withArticle(result.slice(0, start), word + result.slice(end))
+  }, text)
 
 /** Closes the gap; a sentence begins with the next word. */
 const without = (text: string, old: string): string =>
-  text
-    .replace(new RegExp(`${standing(old)} +(\\S+)`, 'giu'), (found, next: string, at: number) =>
-      isFirst(text, at) ? capital(next) : found,
-    )
-    .replace(new RegExp(`,? ${standing(old)}(?=[,.?!\\n]|$)| ${standing(old)}`, 'giu'), '')
+  placesOf(text, old).reduceRight((result, { start, end }) => {
+    const [before, after] = [result.slice(0, start), result.slice(end)]
+    if (isFirst(text, start) && /^ +\S/.test(after)) return before + capital(after.trimStart())
+    if (!before.endsWith(' ')) return result
+    if (after.startsWith(' ')) return withArticle(before, after.slice(1))
+    return before.replace(/^(?:[,.?!\n]|$)/.test(after) ? /,? $/ : / $/, '') + after
+  }, text)
+
+/** "An hour", but "a university". */
+const WITH_AN = /^(?:(?!uni(?![mn])|us[eu]|U[A-Z]|[Ee]u|one\b)[AEIOUaeiou]|hour|honest|honou?r)/
+/** Other languages have an "a" and an "an", too, and mostly before names: "Voy a Madrid". */
+const IS_ENGLISH = /\b(?:the|and|of|is|are|you|we|with)\b/i
+
+/** Puts the rest of a text behind what may end with an article. */
+function withArticle(before: string, rest: string): string {
+  const isSure = /^\p{Ll}/u.test(rest) || IS_ENGLISH.test(before) || IS_ENGLISH.test(rest)
+  return (isSure ? before.replace(/(?<=\b[Aa])n? $/, WITH_AN.test(rest) ? 'n ' : ' ') : before) + rest
+}
 
 /** Only where there is one such place. What ends a sentence takes the place of another mark. */
 function marked(text: string, mark: string, word: string): string {
-  const [place, another] = text.matchAll(new RegExp(standing(word), 'giu'))
+  const [place, another] = placesOf(text, word)
   if (!place || another) return text
-  const end = place.index + place[0].length
-  const [before, after] = [text.slice(0, end), text.slice(end)]
+  const [before, after] = [text.slice(0, place.end), text.slice(place.end)]
   if (!/[.?!]/.test(mark)) return /^[.,;:?!]/.test(after) ? text : before + mark + after
   return (
     before +

@@ -65,9 +65,20 @@ export function withoutSentence(text: string, which: number): string {
   const sentence = body.at(which)
   if (body.length < 2 || !sentence) return text
   const before = body[body.indexOf(sentence) - 1]
-  return before
-    ? text.slice(0, before.end) + text.slice(sentence.end)
-    : text.slice(0, sentence.start) + text.slice(body[1]!.start)
+  const [start, end] = before ? [before.end, sentence.end] : [sentence.start, body[1]!.start]
+  const [number] = POINT_NUMBER.exec(text.slice(sentence.start, sentence.end)) ?? []
+  return text.slice(0, start) + (number ? movedUp(text.slice(end), Number(number)) : text.slice(end))
+}
+
+const POINT_NUMBER = /^\d{1,2}(?=[.)] )/
+
+/** The numbers of the points that followed a deleted one. */
+function movedUp(text: string, deleted: number): string {
+  let next = deleted + 1
+  return text.replace(new RegExp(POINT_NUMBER, 'gm'), (number) => {
+    next = Number(number) === next ? next + 1 : Number.NaN
+    return next ? `${next - 2}` : number
+  })
 }
 
 const HAS_POINTS = /^[^\S\n]*(?:[•*-]|\d{1,2}[.)]) \S/m

@@ -9,6 +9,9 @@ export const DETERMINERS = 'a|an|the|another|every|my|your|his|its|our|their'
 export const notNamed = (said: RegExp): RegExp =>
   new RegExp(`(?<!\\b(?:${DETERMINERS}) ?)${said.source}`, said.flags)
 
+/** "anna@example.com", "https://example.com/anna", "report.pdf" */
+export const ADDRESS = /@|:\/\/|\p{L}\.\p{Ll}{2}/u
+
 /** "iPhone" and "github.com" begin small everywhere. */
 export const capital = (text: string): string =>
   /^\p{Ll}+(?:\p{Lu}|[\w.-]*@|\.\p{L}{2}|:\/)/u.test(text)
