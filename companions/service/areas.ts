@@ -37,6 +37,7 @@ import { enhance } from './notes/enhance'
 import { guests } from './notes/guests'
 import { meetings } from './notes/meetings'
 import { pages } from './notes/pages'
+import { prints } from './notes/prints'
 import { share } from './notes/share'
 import { speakers } from './notes/speakers'
 import { word } from './notes/word'
@@ -72,6 +73,7 @@ const ACCOUNTS = [
 
 const NOTES = [
   meetings,
+  prints,
   chunks,
   enhance,
   ask,

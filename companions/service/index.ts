@@ -12,6 +12,8 @@ import { speak } from './speaking/mouth'
 import { SPEAK } from './speaking/speaker'
 import { HEAR } from './speech/engine'
 import { hear } from './speech/hearing'
+import { printVoices } from './speech/voice-printer'
+import { PRINT_VOICES } from './speech/voice-prints'
 
 /** Where the application looks for the service unless its settings say otherwise. */
 const PORT = '8790'
@@ -45,6 +47,7 @@ async function main(): Promise<void> {
 }
 
 if (process.argv.includes(HEAR)) hear()
+else if (process.argv.includes(PRINT_VOICES)) printVoices()
 else if (process.argv.includes(SPEAK)) speak()
 else if (process.argv.includes(READ)) read()
 else if (process.argv.includes(READ_CALENDAR)) readCalendar()

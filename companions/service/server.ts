@@ -24,6 +24,7 @@ import {
 } from './router'
 import type { Service } from './service'
 import { Recogniser } from './speech/recogniser'
+import { VoicePrints } from './speech/voice-prints'
 
 export interface ServiceOptions {
   /** The SQLite file; it is made when it isn't there. */
@@ -41,6 +42,8 @@ export interface ServiceOptions {
   now?: () => number
   /** Another way to understand speech, for a test. */
   recogniser?: Recogniser
+  /** Another way to tell voices apart, for a test. */
+  voicePrints?: VoicePrints
 }
 
 export interface RunningService {
@@ -57,11 +60,12 @@ export async function startService({
   post = () => {},
   now = Date.now,
   recogniser = new Recogniser(),
+  voicePrints = new VoicePrints(),
 }: ServiceOptions): Promise<RunningService> {
   const db = new Database(dataFile)
   const router = new Router()
   const faults = new Faults()
-  const closing: (() => void)[] = [() => recogniser.close(), () => db.close()]
+  const closing: (() => void)[] = [() => recogniser.close(), () => voicePrints.close(), () => db.close()]
   let address = ''
 
   const service: Service = {
@@ -75,6 +79,7 @@ export async function startService({
     mail,
     post,
     recogniser,
+    voicePrints,
     address: () => address,
     onClose: (close) => closing.unshift(close),
   }

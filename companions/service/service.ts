@@ -2,6 +2,7 @@ import type { Database } from '@ravvel/database/sqlite'
 import type { Migrate } from './migrations'
 import type { Router } from './router'
 import type { Recogniser } from './speech/recogniser'
+import type { VoicePrints } from './speech/voice-prints'
 
 /** What each area is given to register its routes and keep its data. */
 export interface Service {
@@ -17,6 +18,7 @@ export interface Service {
   post: (place: string, text: string) => void
   /** Shared by all, for each of its processes holds a model in its memory. */
   recogniser: Recogniser
+  voicePrints: VoicePrints
   /** This service's own address, for links and photos. */
   address: () => string
   /** Called when the service stops. */

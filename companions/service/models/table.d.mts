@@ -7,4 +7,4 @@ export interface FetchedModel extends Model {
   what: string
 }
 
-export const MODELS: Record<'speech', FetchedModel>
+export const MODELS: Record<'speech' | 'voicePrints', FetchedModel>

@@ -3,6 +3,19 @@
  * from where their makers put them, under their licences.
  */
 export const MODELS = {
+  /** Tells who says what in a meeting. NVIDIA made it, and asks to be named. */
+  voicePrints: {
+    name: 'nemo-en-titanet-small',
+    what: 'speakers told apart in meetings',
+    address: 'https://huggingface.co/csukuangfj/speaker-embedding-models/resolve/main',
+    files: [
+      {
+        name: 'nemo_en_titanet_small.onnx',
+        bytes: 40_257_283,
+        sha256: 'ad4a1802485d8b34c722d2a9d04249662f2ece5d28a7a039063ca22f515a789e',
+      },
+    ],
+  },
   /** Hears forty languages while somebody speaks. */
   speech: {
     name: 'sherpa-onnx-nemotron-3.5-asr-streaming-0.6b-560ms-int8-2026-06-11',

@@ -6,6 +6,7 @@ import type { Area, Service } from '../service'
 import { durationOf } from '../speech/audio'
 import { hasSpeech, joined, type Listener, linesIn, NOTHING, type Sound, untilLastPause } from './hearing'
 import { type MeetingRow, meetingOf, transcriptOf } from './meetings'
+import { keepPrints } from './prints'
 
 /** Some minutes of both channels; the application sends 12 seconds at a time. */
 const CHUNK_BYTES = 16 * 1024 * 1024
@@ -71,7 +72,9 @@ export const chunks: Area = (service) => {
         const { complete, rest } = isLatest
           ? untilLastPause(parts.pop()!)
           : { complete: parts.pop()!, rest: NOTHING }
-        const lines = await Promise.all([...parts, complete].map((part) => linesIn(part, listener)))
+        const lines = await Promise.all(
+          [...parts, complete].map((part) => heardIn(service, meeting, part, listener)),
+        )
         return { speaker, rest, silent: !hasSpeech(sound), lines: lines.flat() }
       }),
     )
@@ -108,6 +111,13 @@ const listenerFor = (service: Service, meeting: MeetingRow, speaker: Speaker, ch
   locale: localeOf(service, meeting.person_id, meeting.language),
   chunk,
 })
+
+/** The lines of a sound. What their voices sound like is kept, too. */
+async function heardIn(service: Service, { id }: MeetingRow, sound: Sound, listener: Listener) {
+  const lines = await linesIn(sound, listener)
+  await keepPrints(service, id, sound, lines)
+  return lines
+}
 
 function lanesIn(file: Buffer): Buffer[] {
   try {
@@ -161,7 +171,12 @@ export async function hearTheRest(service: Service, meeting: MeetingRow): Promis
   if (!last) return
   const more = await Promise.all(
     LANES.map((speaker) =>
-      linesIn(restOf(service, meeting.id, speaker), listenerFor(service, meeting, speaker, last.number)),
+      heardIn(
+        service,
+        meeting,
+        restOf(service, meeting.id, speaker),
+        listenerFor(service, meeting, speaker, last.number),
+      ),
     ),
   )
   db.write(() => {

@@ -6,6 +6,7 @@ import type { Area, Service } from '../service'
 import { hearTheRest, inOrder } from './chunks'
 import { mailLater } from './guests'
 import { described, type MeetingRow, meetingOf, shareUrl, transcriptOf } from './meetings'
+import { forgetSoon } from './prints'
 import { labelled } from './voices'
 import { type WrittenUp, writeUp } from './writeup'
 
@@ -97,5 +98,6 @@ async function written(service: Service, meeting: MeetingRow, wanted: Wanted): P
     wanted.endedAt,
     meeting.id,
   )
+  forgetSoon(service, meeting.id)
   return result
 }

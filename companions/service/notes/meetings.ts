@@ -100,6 +100,7 @@ export const meetings: Area = (service) => {
     const { id: personId } = caller.person
     const gone = db.run('DELETE FROM meeting WHERE id = ? AND person_id = ?', params.id, personId)
     if (gone === 0) meetingOf(service, params.id, personId)
+    db.emptyLog()
   })
 }
 

@@ -3,6 +3,7 @@ import { CHUNK_START_HEADER, type ChunkResult, type Meeting, type Speaker } from
 import { type PushResponse, SYNC_PATHS } from '@ravvel/contract/sync'
 import { Clock } from '@ravvel/database/clock'
 import { type Someone, TestService } from '../accounts/testing'
+import type { ServiceOptions } from '../server'
 import { PAUSE_MS } from '../speech/pauses'
 import type { Phrase } from '../speech/phrases'
 import type { Recogniser } from '../speech/recogniser'
@@ -67,7 +68,7 @@ export class Meetings {
     readonly locales: (string | undefined)[],
   ) {}
 
-  static async start(): Promise<Meetings> {
+  static async start(more: Partial<ServiceOptions> = {}): Promise<Meetings> {
     const next: string[] = []
     const mails: [string, string][] = []
     const locales: (string | undefined)[] = []
@@ -85,7 +86,8 @@ export class Meetings {
     const mail = (address: string, text: string) => void mails.push([address, text])
     const posts: [string, string][] = []
     const post = (place: string, text: string) => void posts.push([place, text])
-    return new Meetings(await TestService.start({ recogniser, mail, post }), mails, posts, next, locales)
+    const service = await TestService.start({ recogniser, mail, post, ...more })
+    return new Meetings(service, mails, posts, next, locales)
   }
 
   /** Records a talk; "> " begins what the other side says. Answers the note's id. */

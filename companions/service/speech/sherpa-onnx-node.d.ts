@@ -36,7 +36,18 @@ declare module 'sherpa-onnx-node' {
     decodeAsync(stream: Stream): Promise<{ text: string }>
   }
 
+  export class SpeakerEmbeddingExtractor {
+    constructor(config: { model: string; numThreads: number })
+    createStream(): OnlineStream
+    /** False: the numbers lie in memory of our own. */
+    compute(stream: OnlineStream, enableExternalBuffer: false): Float32Array
+  }
+
   /** Node finds only some of these by their names. */
-  const engine: { OnlineRecognizer: typeof OnlineRecognizer; OfflineRecognizer: typeof OfflineRecognizer }
+  const engine: {
+    OnlineRecognizer: typeof OnlineRecognizer
+    OfflineRecognizer: typeof OfflineRecognizer
+    SpeakerEmbeddingExtractor: typeof SpeakerEmbeddingExtractor
+  }
   export default engine
 }
