@@ -2,9 +2,10 @@ import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import * as core from '../../companions/core'
-import { Home, type HomeDeps } from '../../src/main/home/home'
+import { accountView } from '../../src/main/account/view'
+import { Home } from '../../src/main/home/home'
+import { SettingsFile } from '../../src/main/settings'
 import { StoreHub } from '../../src/main/store/hub'
-import type { AccountView } from '../../src/shared/records/account'
 import { ROOT, startApp } from '../control'
 import { atMost, type Figure, median } from './figure'
 
@@ -48,23 +49,30 @@ function fill(folder: string): void {
 }
 
 async function computing(dataDir: string): Promise<Figure[]> {
-  const store = new StoreHub({
-    dataDir,
-    mod: core as never,
-    workspace: () => null,
-    recordingsDir: dataDir,
-    deleteRecording: async () => {},
-    onHistoryReturned() {},
-    log() {},
-  } as never)
+  const store = new StoreHub({ dataDir, mod: core, workspace: () => null })
+  const nobody = accountView({
+    status: 'none',
+    person: null,
+    me: null,
+    activeWorkspaceId: null,
+    ownWorkspaceId: null,
+    offline: false,
+    notice: null,
+    deleted: false,
+    providers: { google: 'unavailable', apple: 'unavailable' },
+    syncFailing: false,
+    syncFairUseNotice: null,
+  })
   const home = new Home({
     store,
-    settings: { get: () => ({ readRate: 1, milestoneSeen: 0, notesSeenAt: 0 }), set() {} },
-    account: () => ({ status: 'none', workspace: null }) as unknown as AccountView,
+    settings: new SettingsFile(join(dataDir, 'settings.json')),
+    account: () => nobody,
+    service: { json: async () => Promise.reject(new Error('Nobody is signed in')) },
     hotkey: () => 'right Alt',
-    notes: () => [],
+    notes: async () => [],
+    begun: async () => [],
     pokeSync() {},
-  } as unknown as HomeDeps)
+  })
   const figures = [
     atMost('home:get', await time(() => home.view()), 'ms of the main process', 20),
     atMost('insights:get', await time(() => home.insights()), 'ms of the main process', 20),
