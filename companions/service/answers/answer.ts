@@ -88,11 +88,18 @@ const WAYS: [asked: RegExp, way: Way][] = [
   [/\b(?:summar\w+|tl;?dr|recap|overview|what (?:was|is) (?:this|it) about)\b/i, inShort],
 ]
 
-/** Answers a question from the readings alone. */
-export function answer<S extends Sentence>(question: string, readings: Reading<S>[]): Answer<S> {
+/** Answers a question from the readings alone. `said` is how the person put it, where that was not in English. */
+export function answer<S extends Sentence>(
+  question: string,
+  readings: Reading<S>[],
+  said = question,
+): Answer<S> {
   const asked = inEnglish(question)
   const way = WAYS.find(([way]) => way.test(asked))?.[1] ?? lookedUp
-  return written(way(readings, asked), readings)
+  const draft = way(readings, asked)
+  // What the ways know of decisions and tasks is English.
+  const more = draft.points.length === 0 && inEnglish(said) !== said && lookedUp(readings, said)
+  return written(more && more.points.length > 0 ? more : draft, readings)
 }
 
 /** The few sentences that say most about a text. */
@@ -449,7 +456,7 @@ const lower = (text: string): string =>
 function lookedUp<S extends Sentence>(readings: Reading<S>[], question: string): Draft<S> {
   const found = lookUp(
     question,
-    readings.map(({ sentences }) => sentences),
+    readings.map(({ title, sentences, published }) => ({ title: published ? null : title, sentences })),
   )
   return {
     points: found.map((said) => ({ text: spoken(said), said: said.at(-1)! })),
@@ -461,7 +468,8 @@ function lookedUp<S extends Sentence>(readings: Reading<S>[], question: string):
 /** Sentences with who said them, once for each turn. */
 const spoken = (said: Sentence[]): string =>
   said
-    .map(({ speaker, text }, at) => {
+    .map(({ speaker, text, sorted }, at) => {
+      if (sorted === 'heading') return `${text}:`
       if (!speaker || speaker === said[at - 1]?.speaker) return text
       return `${at > 0 ? '– ' : ''}${speaker}: ${text}`
     })

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { answer, followUp } from './answer'
+import { answer, followUp, type Reading } from './answer'
 import { periodIn } from './period'
 import type { Sentence } from './sentences'
 import { askText } from './text'
@@ -88,6 +88,33 @@ describe('a question about a talk', () => {
       ...said('Tom', '价格定在三百元。'),
     ]
     expect(answer(question, [{ title: null, sentences }]).answer).toBe(found)
+  })
+
+  const FAIR = [
+    ...said('Tom', 'Hello everybody.', 'Third, the printer.', 'It breaks on every Monday.'),
+    ...said(
+      'Tom',
+      'Fourth, the fair in spring.',
+      'Most of us want to go.',
+      'The twelfth of May suits everybody.',
+    ),
+    ...said('You', 'Now to the spring menu.', 'It costs ten euros.'),
+  ]
+  const [DATE, TITLE] = ['The twelfth of May suits everybody.', 'Fair in spring']
+  it.each<[string, string, Reading[]]>([
+    ['what was announced', `Tom: Fourth, the fair in spring. ${DATE}`, [{ title: null, sentences: FAIR }]],
+    ['the title of a note', `Tom: ${DATE}`, [{ title: TITLE, sentences: said('Tom', 'Hello.', DATE) }, TALK]],
+  ])('is answered by what stands under %s', (_what, found, readings) =>
+    expect(answer('When is the fair in spring?', readings).answer).toBe(found),
+  )
+
+  it.each([
+    ['Was haben wir entschieden?', 'Wir haben entschieden, am vierten März zu starten.'],
+    ['¿Qué queda pendiente?', 'Queda pendiente el presupuesto.'],
+    ['何が決まりましたか？', '三月に公開することが決まりました。'],
+  ])('that is offered in other languages is looked up in its own words: %s', (question, found) => {
+    const sentences = said('Tom', 'Guten Morgen.', 'Hace buen tiempo.', 'おはようございます。', found)
+    expect(answer(question, [{ title: null, sentences }]).answer).toBe(`Tom: ${found}`)
   })
 
   it('is drafted as a mail that puts nobody’s words into another’s mouth', () => {

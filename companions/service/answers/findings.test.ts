@@ -35,6 +35,7 @@ it.each([
   ['Later Thomas will call the bank.', 'Call the bank (Thomas)'],
   ['Yes. And Mr. Brown will cook on the first evening.', 'Cook on the first evening (Mr. Brown)'],
   ['By next week you’ll make a list of who pays late. | Okay.', 'Make a list of who pays late (Tom)'],
+  ['The fair is in May. I’ll clean the car until then.', 'Clean the car until then (You)'],
   ['We still need to book a hotel.', 'Book a hotel (null)'],
   ['We should ask the neighbours first. | Good idea.', 'Ask the neighbours first (null)'],
   ['Okay. | I’ll send you my report when I’m back.', 'Send me their report when they are back (Tom)'],

@@ -326,7 +326,10 @@ function withoutRepeats<T extends { text: string }>(found: T[]): T[] {
 const bare = (text: string): string =>
   text
     .replace(/^(?:please|also|then|just|maybe) /i, '')
-    .replace(/(?:[,;]? (?:please|okay|right|then|if that['’]s okay)|, you know)(?=[.?!]*$)/i, '')
+    .replace(
+      /(?:[,;]? (?:please|okay|right|(?<!\b(?:by|from|since|till|until) )then|if that['’]s okay)|, you know)(?=[.?!]*$)/i,
+      '',
+    )
     .replace(/[.?!]+$/, '')
 
 /** As its reader would write it down. */

@@ -34,10 +34,28 @@ const WANTED: Wanted[] = [
 const wantedBy = (question: string): Wanted | undefined => WANTED.find(({ asked }) => asked.test(question))
 
 const GOES_ON = /^(?:It|They|He|She)\b/
+/** "Fourth, the summer party." */
+const ANNOUNCED =
+  /^(?:(?:and|so|okay|now|then),? )*(?:(?:first|second|third|\w+th|next|finally|lastly)(?:,|:| up| point| topic)|let['’]s (?:talk about|(?:come|go on|move on|turn) to)|(?:now|back) to)(?!.*\b(?:I|you|he|she|we|they|is|are|was|were|has|have|had|will|can)\b)/i
 
-/** Each sentence; a question only with its reply; and what goes on about "it" once more with what it is about. */
+const isHeading = ({ text, sorted }: Sentence): boolean =>
+  sorted === 'heading' || (ANNOUNCED.test(text) && !text.endsWith('?'))
+/** So many sentences after a heading are surely about it. */
+const UNDER_HEADING = 5
+
+/**
+ * Each sentence; a question only with its reply, and a heading with what stands under it; and what goes on about "it"
+ * once more with what it is about.
+ */
 const passagesIn = <S extends Sentence>(sentences: S[]): S[][] =>
   sentences.flatMap((it, at) => {
+    if (isHeading(it)) {
+      const after = sentences.slice(at + 1, at + 1 + UNDER_HEADING)
+      // What was typed stands before what was said.
+      const end = after.findIndex((next) => isHeading(next) || !next.speaker !== !it.speaker)
+      const under = after.slice(0, end < 0 ? UNDER_HEADING : end).filter((next) => !isQuestion(next))
+      return under.length > 0 ? under.map((said) => [it, said]) : [[it]]
+    }
     const next = sentences[at + 1]
     const isAnswered = !it.speaker || next?.speaker !== it.speaker
     const belongs = next && !isQuestion(next) && (isQuestion(it) ? isAnswered : GOES_ON.test(next.text))
@@ -70,14 +88,26 @@ const ENOUGH_WORDS = 0.75
 const NEARLY_BEST = 0.6
 const MOST = 4
 
+/** What a title says counts for all that stands under it, but less than a sentence's own words. */
+const IN_TITLE = 0.5
+
+interface Talk<S extends Sentence> {
+  title: string | null
+  sentences: S[]
+}
+
 /** Finds the passages that are about what a question is about; a rare word tells more than a frequent one. */
-export function lookUp<S extends Sentence>(question: string, talks: S[][]): S[][] {
+export function lookUp<S extends Sentence>(question: string, talks: Talk<S>[]): S[][] {
   const bySubject = subjectsOf(question).length > 0
   const read = bySubject ? subjectsOf : wordsAlike
   const asked = [...new Set(read(question))].filter((word) => !ASKING.has(word))
-  const passages = talks
-    .flatMap(passagesIn)
-    .map((said) => ({ said, about: new Set(said.flatMap(({ text }) => read(text))) }))
+  const passages = talks.flatMap(({ title, sentences }) => {
+    const titled = read(title ?? '')
+    return passagesIn(sentences).map((said) => {
+      const about = new Set(said.flatMap(({ text }) => read(text)))
+      return { said, about, titled: titled.filter((it) => !about.has(it)) }
+    })
+  })
   const weights = new Map(
     asked.map((it) => {
       const count = passages.filter(({ about }) => about.has(it)).length
@@ -87,7 +117,12 @@ export function lookUp<S extends Sentence>(question: string, talks: S[][]): S[][
   const weigh = (words: string[]) => words.reduce((sum, it) => sum + weights.get(it)!, 0)
   const enough = weigh(asked) * (bySubject ? ENOUGH : ENOUGH_WORDS)
   const found = passages
-    .map(({ said, about }) => ({ said, weight: weigh(asked.filter((it) => about.has(it))) }))
+    .map(({ said, about, titled }) => ({
+      said,
+      weight:
+        weigh(asked.filter((it) => about.has(it))) +
+        IN_TITLE * weigh(asked.filter((it) => titled.includes(it))),
+    }))
     .filter(({ weight }) => weight > 0 && weight >= enough)
     .sort((a, b) => b.weight - a.weight || a.said.length - b.said.length)
   const wanted = wantedBy(question)

@@ -5,8 +5,8 @@ export interface Sentence<Source = unknown> {
   text: string
   /** As the transcript names the speaker; "You" is the reader. Absent in a written text. */
   speaker?: string
-  /** What a write-up took it for. Absent: as somebody said or typed it. */
-  sorted?: 'decision' | 'task' | 'point'
+  /** What a write-up took it for, or its writer meant it for. Absent: as somebody said or typed it. */
+  sorted?: 'decision' | 'task' | 'point' | 'heading'
   source: Source
 }
 

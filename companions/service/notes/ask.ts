@@ -58,7 +58,7 @@ export const ask: Area = (service) => {
         const where = `${period ? ` from ${period.name.replace(/^(?:on|in) /i, '')}` : ''}${folderId ? ' in this folder' : ''}`
         return { answer: `You have no notes${where}.`, sources: [], ...counts }
       }
-      const found = answer(period ? question.replace(period.name, '') : question, readings)
+      const found = answer(period ? question.replace(period.name, '') : question, readings, body.question)
       return { answer: found.answer, sources: found.sources.map(acrossSource), ...counts }
     },
   )

@@ -44,16 +44,17 @@ export function readingOf({
   writer,
   others,
 }: Omit<Note, 'folderId' | 'lines'>): NoteReading {
-  const written = text.split('\n').flatMap((line) => sentencesIn(lineText(line.slice(marksOf(line).length))))
+  const written = text.split('\n').flatMap((line) => {
+    const marks = marksOf(line)
+    const sorted = marks.trimStart().startsWith('#') ? ('heading' as const) : undefined
+    return sentencesIn(lineText(line.slice(marks.length))).map((text) => ({ text, sorted, source: { note } }))
+  })
   return {
     title: note.title,
     done,
     writer,
     others,
-    sentences: [
-      ...written.map((text) => ({ text, source: { note } })),
-      ...spokenIn(transcript, (line): Place => ({ note, line })),
-    ],
+    sentences: [...written, ...spokenIn(transcript, (line): Place => ({ note, line }))],
   }
 }
 

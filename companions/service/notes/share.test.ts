@@ -113,10 +113,14 @@ describe('a shared note', () => {
 })
 
 it('answers from what was typed, too', async () => {
-  const { id } = await meetings.written(anna, TALK, { typedNotes: '- The budget is forty thousand' })
-  const question = { question: 'What is the budget?' }
-  const answer = { answer: 'The budget is forty thousand', sources: [] }
-  expect(await anna.call(`POST /v1/notes/${id}/ask`, question)).toEqual(answer)
+  const typedNotes = '- The budget is forty thousand\n## Party\n- At the lake'
+  const { id } = await meetings.written(anna, TALK, { typedNotes })
+  const answers = {
+    'What is the budget?': 'The budget is forty thousand',
+    'Where is the party?': 'Party: At the lake',
+  }
+  for (const [question, answer] of Object.entries(answers))
+    expect(await anna.call(`POST /v1/notes/${id}/ask`, { question })).toEqual({ answer, sources: [] })
 })
 
 it('calls a voice by the name that the person gives it', async () => {
