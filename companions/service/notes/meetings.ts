@@ -12,7 +12,7 @@ import {
 import { roleIn } from '../accounts/workspaces'
 import { refuse } from '../refusal'
 import type { Area, Service } from '../service'
-import { held, mayRead } from '../sync/rows'
+import { type Held, held, mayRead } from '../sync/rows'
 import { withoutEcho } from './hearing'
 import { labelled, type Names, speakersOf } from './voices'
 
@@ -66,6 +66,17 @@ export const meetings: Area = (service) => {
     `-- A note that is gone for good takes its recording's words along.
     CREATE TRIGGER meeting_without_note AFTER DELETE ON sync_row WHEN OLD.entity = 'note'
     BEGIN DELETE FROM meeting WHERE id = OLD.id; END;`,
+    `-- Who has left a workspace can't close the public links to what stays there, nor can anybody else.
+    CREATE TRIGGER meeting_of_former_member AFTER DELETE ON member
+    BEGIN
+      UPDATE meeting SET visibility = 'workspace'
+      WHERE person_id = OLD.person_id AND visibility = 'public' AND OLD.workspace_id =
+        coalesce((SELECT space FROM sync_row WHERE entity = 'note' AND id = meeting.id), workspace_id);
+    END;
+    UPDATE meeting SET visibility = 'workspace' WHERE visibility = 'public' AND NOT EXISTS (
+      SELECT 1 FROM member WHERE member.person_id = meeting.person_id AND member.workspace_id =
+        coalesce((SELECT space FROM sync_row WHERE entity = 'note' AND id = meeting.id), meeting.workspace_id)
+    );`,
   ])
 
   route('POST /v1/notes', { body: CreateMeeting, answer: Meeting }, ({ body, caller }) => {
@@ -158,17 +169,42 @@ export function anyMeeting(service: Service, id: string): MeetingRow | undefined
   if (!row) return known
   // A note may have left the workspace in which it was recorded.
   if (known) return { ...known, workspace_id: row.space }
+  const { person_id, workspace_id, started_at, words, token } = unrecorded(row)
   db.run(
     `INSERT INTO meeting (id, person_id, workspace_id, status, started_at, words, token)
-     SELECT ?, id, ?, 'done', ?, '[]', ? FROM person WHERE id = ?`,
+     SELECT ?, id, ?, 'done', ?, ?, ? FROM person WHERE id = ?`,
     id,
-    row.space,
-    startOf(JSON.parse(row.row)),
-    newToken(),
-    row.owner_id,
+    workspace_id,
+    started_at,
+    words,
+    token,
+    person_id,
   )
-  return find()
+  // Colleagues keep what was shared with them when its owner's account is gone.
+  return find() ?? unrecorded(row)
 }
+
+const unrecorded = ({ id, owner_id, space, row }: Held): MeetingRow => ({
+  id,
+  person_id: owner_id,
+  workspace_id: space,
+  status: 'done',
+  title: null,
+  started_at: startOf(JSON.parse(row)),
+  ended_at: null,
+  language: null,
+  words: '[]',
+  typed: '',
+  template: null,
+  writeup: null,
+  lines: null,
+  names: '{}',
+  asked_for: null,
+  token: newToken(),
+  visibility: 'private',
+  allow_chat: 1,
+  show_transcript: 1,
+})
 
 const LAST_DATE = 8.64e15
 

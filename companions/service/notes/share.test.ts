@@ -187,6 +187,28 @@ it('keeps from a team what somebody made there, and shares only after they took 
   expect((await seen(url, cookie)).status).toBe(404)
 })
 
+it('closes to strangers what somebody leaves behind in a team', async () => {
+  const { service } = meetings
+  const [finn, gwen] = [await service.signIn('finn@example.com'), await service.signIn('gwen@example.com')]
+  const team = await gwen.call<{ id: string }>('POST /v1/workspaces', { name: 'Team' })
+  const emails = ['finn@example.com']
+  const { invitations } = await gwen.call<InvitationsCreated>(`POST /v1/workspaces/${team.id}/invitations`, {
+    emails,
+  })
+  await finn.call(`POST /v1/invitations/${invitations[0]!.token}/accept`)
+  const [left, taken] = [randomUUID(), randomUUID()]
+  const note = { kind: 'meeting', title: 'Plan', body_text: 'The fair costs forty euros.' }
+  await meetings.push(finn, 'note', left, { ...note, visibility: 'shared' }, team.id)
+  await meetings.push(finn, 'note', taken, note, team.id)
+  const share = { visibility: 'public' }
+  const links = [left, taken].map((id) => finn.call<NoteShareState>(`PUT /v1/notes/${id}/share`, share))
+  const [ofTeam, own] = await Promise.all(links)
+  await gwen.call(`DELETE /v1/workspaces/${team.id}/members/${finn.id}`, { confirm: 'finn@example.com' })
+  expect((await seen(ofTeam!.url)).html).toContain('Sign in to see this note')
+  expect((await seen(own!.url)).html).toContain('forty euros')
+  expect(await gwen.call(`GET /v1/notes/${left}/share`)).toMatchObject({ visibility: 'workspace' })
+})
+
 it('tells colleagues in their own words what is shared with them', async () => {
   const { service } = meetings
   const team = await anna.call<{ id: string }>('POST /v1/workspaces', { name: 'Team' })
@@ -373,4 +395,32 @@ it('is in the account’s export, and goes with its note and its owner', async (
   await eve.call('POST /v1/me/deletion', { confirm: 'eve@example.com' })
   service.pass(40 * 24 * 60 * 60_000)
   expect((await seen(shareUrl!)).status).toBe(404)
+})
+
+it('still answers colleagues when the account of who shared it is gone', async () => {
+  const { service } = meetings
+  const carl = await service.signIn('carl@example.com')
+  const team = await carl.call<{ id: string }>('POST /v1/workspaces', { name: 'Team' })
+  const hugo = await service.signIn('hugo@example.com')
+  const emails = ['hugo@example.com']
+  const { invitations } = await carl.call<InvitationsCreated>(`POST /v1/workspaces/${team.id}/invitations`, {
+    emails,
+  })
+  await hugo.call(`POST /v1/invitations/${invitations[0]!.token}/accept`)
+  const id = randomUUID()
+  const note = {
+    kind: 'meeting',
+    title: 'Plan',
+    body_text: 'The fair costs forty euros.',
+    visibility: 'shared',
+  }
+  await meetings.push(hugo, 'note', id, note, team.id)
+  await hugo.call('POST /v1/me/deletion', { confirm: 'hugo@example.com' })
+  service.pass(48 * 60 * 60_000)
+  const colleague = await service.signIn('carl@example.com')
+  const question = { question: 'What does the fair cost?' }
+  for (const call of ['', `/${id}`])
+    expect(
+      await colleague.call(`POST /v1/notes${call}/ask`, question, { 'X-Workspace-Id': team.id }),
+    ).toMatchObject({ answer: 'The fair costs forty euros.' })
 })
