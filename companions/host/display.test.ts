@@ -51,7 +51,7 @@ const helpers = `
   const { client, screen } = await new Promise((resolve) => x11.createClient((_error, display) => resolve(display)))
   const pointer = await new Promise((resolve) => client.require('xtest', (_error, extension) => resolve(extension)))
   const root = screen[0].root
-  const pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms))
+  globalThis.pause = (ms) => new Promise((resolve) => setTimeout(resolve, ms))
   globalThis.until = async (done) => { while (!(await done())) await pause(20) }
   globalThis.colour = (x, y) => new Promise((resolve) =>
     client.GetImage(2, root, x, y, 1, 1, 0xffffffff, (_error, { data }) => resolve(data.subarray(0, 3).toString('hex'))))
@@ -62,6 +62,7 @@ const helpers = `
   }
   globalThis.press = () => pointer.FakeInput(pointer.ButtonPress, 1, 0, root, 0, 0)
   globalThis.release = () => pointer.FakeInput(pointer.ButtonRelease, 1, 0, root, 0, 0)
+  globalThis.lendKeyboard = () => client.SetInputFocus(1, 1)
   globalThis.window = electron.BrowserWindow.getAllWindows()[0]
   const asked = (request, id) => new Promise((resolve) => client[request](id, (_error, answer) => resolve(answer ?? {})))
   /** How many windows of a person's size stand on the display. */
@@ -113,6 +114,24 @@ test('a floating window shows only what it draws, above all others, and a click 
     await until(async () => await colour(250, 280) === '008000')
     return { beside, focused }`)
   expect(answer).toEqual({ beside: '008000', focused: true })
+})
+
+test('a window under the pointer isn’t in front, though X lends it the keyboard while no other has that', async () => {
+  const focused = await app.run<number>(`
+    const bar = new electron.BrowserWindow({ x: 200, y: 200, width: 200, height: 100, frame: false, focusable: false })
+    let focused = 0
+    bar.on('focus', () => focused++)
+    await until(async () => await colour(250, 280) === 'ffffff')
+    move(250, 280)
+    const left = new Promise((resolve) => window.once('blur', resolve))
+    lendKeyboard()
+    await left
+    await pause(200)
+    bar.destroy()
+    window.focus()
+    await until(() => window.isFocused())
+    return focused`)
+  expect(focused).toBe(0)
 })
 
 test('a person moves a window without a frame by its title area', async () => {

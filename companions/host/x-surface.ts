@@ -16,6 +16,8 @@ const NEVER_FOCUSED = 0
 const FROM_PAGER = 2
 const ICONIC = 3
 const ALL_DESKTOPS = 0xffffffff
+const BY_GRAB = [1, 2]
+const BY_POINTER = 5
 
 const ON_WAYLAND = Boolean(process.env.WAYLAND_DISPLAY)
 /** After a window comes up on Wayland: when its shape changes, and for how long. */
@@ -256,9 +258,8 @@ export class XSurface extends Surface {
       this.bounds = { x: place.destX, y: place.destY, width: event.width, height: event.height }
       this.report({ bounds: this.bounds })
     }
-    // Focus that a grab takes away for a moment comes back by itself.
-    if (event.name === 'FocusIn' && event.mode !== 1) this.report({ focused: true })
-    if (event.name === 'FocusOut' && event.mode !== 1) this.report({ focused: false })
+    if (event.name === 'FocusIn' && isOwnFocus(event)) this.report({ focused: true })
+    if (event.name === 'FocusOut' && isOwnFocus(event)) this.report({ focused: false })
     if (event.name === 'PropertyNotify' && event.atom === (await display.atom('_NET_WM_STATE')))
       await this.#readState(id)
   }
@@ -344,6 +345,12 @@ export class XSurface extends Surface {
     this.#window.catch(() => {})
   }
 }
+
+/**
+ * What a grab takes comes back by itself. And where no window has the focus, X lends it to whatever lies under the
+ * pointer, and doesn't tell a window that the pointer has left when that ends.
+ */
+const isOwnFocus = ({ mode, detail }: XEvent): boolean => !BY_GRAB.includes(mode) && detail !== BY_POINTER
 
 /** Where both lists cover the window. */
 function common(drawn: Electron.Rectangle[], allowed: Electron.Rectangle[]): Electron.Rectangle[] {

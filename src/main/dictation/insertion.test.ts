@@ -72,6 +72,17 @@ it.each([
   expect(rig.views.at(-1)?.toast?.text).toMatch(/^Copied/)
 })
 
+it.each([
+  ['is typed into the field that the helper names', 7, 'pasted'],
+  ['is copied where nobody knows of a field', undefined, 'copied: moved'],
+])('while our own window seems to be in front, %s', async (_, element, landing) => {
+  rig = createRig(() => ({ isNowhere: async () => true }))
+  rig.helper.front = { ...rig.helper.front, element, textField: element !== undefined }
+  rig.speak()
+  await until(outcome)
+  expect(outcome()).toBe(landing)
+})
+
 it('brings the application back that a click on the bar sent behind', async () => {
   rig = createRig()
   rig.helper.emit('gesture', { kind: 'pressStart' })

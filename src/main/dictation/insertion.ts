@@ -84,10 +84,11 @@ export class Inserter {
     await this.untilPressed(context)
     const front = await this.frontOf(context)
     if (!this.isCurrent(context)) return
+    const isNowhere = front.element === undefined && (await this.desk.deps.isNowhere())
     const moved =
       (insertion.anywhere ? null : movedFrom(context, front)) ??
       (await this.otherSelection(context)) ??
-      ((await this.desk.deps.isNowhere()) ? 'no field' : null)
+      (isNowhere ? 'no field' : null)
     if (!this.isCurrent(context)) return
     if (moved && !this.desk.tuning.insertRoute) {
       this.desk.deps.log(`dictation ${id}: the cursor is no longer where it was dictated (${moved}); copied`)
