@@ -104,7 +104,7 @@ describe('no word is lost', () => {
 
   it('when the stream of a long dictation breaks: it is uploaded in pieces, and finished as one text', async () => {
     const finish = (text: string) => text.replace(/\.$/, '')
-    streaming({ library: async () => ({ words: [], style: null, finish }) })
+    streaming({ library: async () => ({ words: [], style: null, finish, endsSaved: () => false }) })
     stream.answer = failWith('timeout')
     const answer = ({ wavPath, durationMs }: DictationInput) => {
       const from = wavPath.match(/from-(\d+)/)?.[1]

@@ -103,6 +103,8 @@ export interface Library {
   style: Style | null
   /** `ownStyle`: the service has applied the person's style already. */
   finish(text: string, ownStyle: boolean): string
+  /** Whether a finished text ends with one that the person has saved: just as they wrote it. */
+  endsSaved(text: string): boolean
 }
 
 export interface Traffic {

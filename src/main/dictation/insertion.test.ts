@@ -178,18 +178,22 @@ it.each([
 })
 
 it.each([
-  ['at its end', 'See you', '', '. I am late'],
-  ['before more of the line', 'See you', ' soon', 'I am late'],
-  ['after something else', 'See you. Then', '', 'I am late'],
-])('makes up for the full stop that a casual text was left without, %s', async (_, before, after, second) => {
-  rig = createRig()
+  ['at its end', 'See you', '', {}, '. I am late'],
+  ['before more of the line', 'See you', ' soon', {}, 'I am late'],
+  ['after something else', 'See you. Then', '', {}, 'I am late'],
+  ['in another application', 'See you', '', { app: { pid: 43 } }, 'I am late'],
+  ['after a text that the person has saved', 'See you', '', {}, 'I am late', true],
+])('makes up for the full stop that a casual text was left without, %s', async (...row) => {
+  const [, before, after, elsewhere, second, isSaved = false] = row
+  const library = { words: [], style: null, finish: (text: string) => text, endsSaved: () => isSaved }
+  rig = createRig(() => ({ library: async () => library }))
   rig.service.next = [
     () => ({ formatted: 'See you', raw: 'See you.' }),
     () => ({ formatted: 'I am late', raw: 'I am late.' }),
   ]
   rig.speak()
   await until(() => rig.helper.field)
-  rig.helper.front.text = { before, after }
+  Object.assign(rig.helper.front, { text: { before, after } }, elsewhere)
   rig.clock.pass(1000)
   rig.speak()
   await until(() => rig.helper.asked('insert').length === 2)

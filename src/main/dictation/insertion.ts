@@ -40,6 +40,13 @@ interface Insertion {
   anywhere?: boolean
 }
 
+/** How the text ends that landed last, and in which application, where its full stop was left out. */
+interface OpenEnd {
+  ending: string
+  stop: string
+  pid?: number
+}
+
 /**
  * Puts a text where it was dictated, and believes only what can be proved. A text that may not have landed is
  * on the clipboard, and the person is told.
@@ -49,8 +56,7 @@ export class Inserter {
   testPaste: (() => unknown) | null = null
   /** The dictation whose text was copied last. */
   private copied: string | null = null
-  /** How the text ends that landed last, where its full stop was left out. */
-  private open: { ending: string; stop: string } | null = null
+  private open: OpenEnd | null = null
 
   constructor(private readonly desk: Desk) {}
 
@@ -100,7 +106,7 @@ export class Inserter {
     if (!this.isCurrent(context)) return
     let submitted = this.wantsReturn(context)
     const how = await this.put(context, { ...insertion, text, submit: submitted })
-    this.open = how === 'copied' ? null : openEnd(this.desk.stateOf(id))
+    this.open = how === 'copied' ? null : openEnd(this.desk.stateOf(id), front)
     if (how === 'copied') return this.landed(context, how, front)
     if (!submitted) await this.untilPressed(context)
     if (!submitted && this.wantsReturn(context)) {
@@ -148,6 +154,7 @@ export class Inserter {
     const { open } = this
     if (!open || feature === 'edit' || !/^[\p{L}\p{N}]/u.test(text)) return text
     const front = await readFocus(this.desk.deps, 200).catch(() => null)
+    if (front?.app?.pid !== open.pid) return text
     const { before = '', selected, after = '' } = front?.text ?? {}
     const follows = before.endsWith(open.ending) && !selected && /^\s*(?:\n|$)/.test(after)
     return follows ? `${open.stop}${text}` : text
@@ -243,11 +250,12 @@ export class Inserter {
   }
 }
 
-function openEnd(state: DictationState): { ending: string; stop: string } | null {
+function openEnd(state: DictationState, { app }: Focus): OpenEnd | null {
   if (state.kind !== 'inserting' || state.feature === 'edit') return null
   const stop = stopLeftOut(state.text)
   if (!stop) return null
-  return { ending: state.text.formatted.split('\n').at(-1)!.slice(-40), stop: stop === '.' ? '. ' : stop }
+  const ending = state.text.formatted.split('\n').at(-1)!.slice(-40)
+  return { ending, stop: stop === '.' ? '. ' : stop, pid: app?.pid }
 }
 
 /** How the cursor left the place of the press, if it did. */

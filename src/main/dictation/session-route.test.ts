@@ -10,13 +10,15 @@ afterEach(() => rig.dispose())
 
 const sentence = (number: number) => `This is sentence ${number} of the dictation.`
 
+const light = (text: string) => text.replace(/\.$/, '')
+
 /** Speaks three segments of 7 s each. */
 function speakSegments(fault: Partial<FakeSessionApi> = {}): void {
   api = Object.assign(new FakeSessionApi(0), fault)
   rig = createRig(() => ({
     sessions: () => api,
     tuning: { segmentFormat: 'wav' },
-    library: async () => ({ words: [], style: null, finish: (text) => text.replace(/\.$/, '') }),
+    library: async () => ({ words: [], style: null, finish: light, endsSaved: () => false }),
   }))
   rig.helper.emit('gesture', { kind: 'pressStart' })
   rig.helper.emit('gesture', { kind: 'holdStart' })

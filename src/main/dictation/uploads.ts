@@ -61,8 +61,8 @@ export function joined(parts: DictationText[]): DictationText {
 }
 
 /** The full stop that a casual text ends without. Where another one follows, it belongs between them. */
-export function stopLeftOut({ raw, formatted }: DictationText): string {
-  return /[\p{L}\p{N}]$/u.test(formatted) ? (/[.。]$/.exec(raw)?.[0] ?? '') : ''
+export function stopLeftOut({ raw, formatted, endsSaved }: DictationText): string {
+  return !endsSaved && /[\p{L}\p{N}]$/u.test(formatted) ? (/[.。]$/.exec(raw)?.[0] ?? '') : ''
 }
 
 /** Cuts a stretch into pieces that one upload can take, between words where it can. */
@@ -153,5 +153,7 @@ export async function finished(
   const { feature, practice } = context
   if (feature === 'translate' || (practice && !practice.capture)) return text
   const library = await libraryOf(deps, context)
-  return library ? { ...text, formatted: library.finish(text.formatted, text.ownStyle ?? false) } : text
+  if (!library) return text
+  const formatted = library.finish(text.formatted, text.ownStyle ?? false)
+  return { ...text, formatted, ...(library.endsSaved(formatted) && { endsSaved: true }) }
 }

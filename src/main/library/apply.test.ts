@@ -22,6 +22,8 @@ const SNIPPETS = [
   snippet('?!', 'never'),
   snippet('can you send', 'Can you send me the report?'),
   snippet('clause twelve', 'Rent is due.'),
+  snippet('kind regards', 'Kind regards,\nAna Ruiz'),
+  snippet('acme corp', 'ACME Corp'),
 ]
 
 test.each([
@@ -43,6 +45,10 @@ test.each([
   ['Use C++ (new) today', 'Use C++26 today'],
   ['…', '…'],
   ['As in clause 12, please', 'As in Rent is due., please'],
+  ['Thanks for your help. Kind regards.', 'Thanks for your help. Kind regards,\nAna Ruiz'],
+  ['Thanks for your help.\n\nKind regards,', 'Thanks for your help.\n\nKind regards,\nAna Ruiz'],
+  ['Thanks. Kind regards, Ana Ruiz.', 'Thanks. Kind regards, Ana Ruiz.'],
+  ['I work at acme corp.', 'I work at ACME Corp.'],
 ])('expands the snippets of "%s"', (text, expanded) => {
   expect(expandSnippets(text, SNIPPETS)).toBe(expanded)
 })
@@ -96,6 +102,7 @@ describe('a dictation', () => {
     words: ['Ravvel'],
     styles: [messaging],
     snippets: SNIPPETS,
+    proposed: new Set(['can you send', 'my address']),
     styleFormatting: { finalPeriod: true, lists: 'bullets' as const },
   }
   const slack = forDictation(library, { name: 'Slack' })
@@ -111,6 +118,11 @@ describe('a dictation', () => {
     const styles = [{ ...messaging, picked }]
     const { finish } = forDictation({ ...library, snippets, styles }, { name: 'Slack' })
     expect(finish('Use my title. 🎉', false)).toBe('use Ana Ruiz, Ph.D.\nAcme 🎉')
+  })
+
+  it('goes on in its own words where we had proposed its beginning as the phrase of a snippet', () => {
+    expect(slack.finish('Can you send me the bill?', false)).toBe('can you send me the bill?')
+    expect(slack.finish('Can you send?', false)).toBe('Can you send me the report?')
   })
 
   it('gets only its snippets when the service applied a style of the person', () => {

@@ -13,12 +13,14 @@ export interface PersonalLibrary {
   words: string[]
   styles: StyleRow[]
   snippets: Snippet[]
+  /** The phrases, in small letters, that we had proposed ourselves. */
+  proposed: ReadonlySet<string>
   styleFormatting: StyleFormatting
 }
 
 /** What one dictation takes from the person's library. */
 export function forDictation(library: PersonalLibrary, app: TargetApp | null): Library {
-  const { words, styles, snippets, styleFormatting } = library
+  const { words, styles, snippets, proposed, styleFormatting } = library
   const own = styleForApp(app, styles)
   const style = own?.style ?? null
   return {
@@ -27,8 +29,9 @@ export function forDictation(library: PersonalLibrary, app: TargetApp | null): L
     finish(text, ownStyle) {
       const styled = ownStyle ? text : applyPicked(text, own?.picked ?? {}, styleFormatting, style)
       // Last: a saved text stays as its person wrote it.
-      return expandSnippets(styled, snippets)
+      return expandSnippets(styled, snippets, proposed)
     },
+    endsSaved: (text) => snippets.some(({ expansion }) => expansion && text.endsWith(expansion)),
   }
 }
 
@@ -50,7 +53,11 @@ const spoken = (text: string): string =>
     .trim()
 
 /** Puts the expansion wherever a snippet's phrase was said. The longest phrase counts, then the person's own. */
-export function expandSnippets(text: string, snippets: readonly Snippet[]): string {
+export function expandSnippets(
+  text: string,
+  snippets: readonly Snippet[],
+  proposed: ReadonlySet<string> = new Set(),
+): string {
   const said = spoken(text)
   const isSaid = (phrase: string) => phrase !== '' && said.includes(phrase)
   const isShared = ({ visibility }: Snippet) => (visibility === 'shared' ? 1 : 0)
@@ -64,18 +71,22 @@ export function expandSnippets(text: string, snippets: readonly Snippet[]): stri
   const whole = ordered.find(({ phrase }) => spoken(phrase) === said)
   if (whole) return whole.expansion
 
-  const within = ordered.filter((it) => !beginsItself(it))
+  const within = ordered.filter((it) => !proposed.has(it.phrase.trim().toLowerCase()) || !beginsItself(it))
   if (within.length === 0) return text
   // Each phrase is a group of the pattern, which tells afterwards which of them was found.
   const phrases = within.map(({ phrase }) => `(${phrasePattern(phrase)})`).join('|')
   const pattern = new RegExp(
-    `(?<![\\p{L}\\p{N}]\\p{M}*)(?:${phrases})(?![\\p{L}\\p{N}\\p{M}])(\\.(?![\\p{L}\\p{N}.])|。)?`,
+    `(?<![\\p{L}\\p{N}]\\p{M}*)(?:${phrases})(?![\\p{L}\\p{N}\\p{M}])(\\.(?![\\p{L}\\p{N}.])|。)?(?:,(?=\\s*$))?`,
     'giu',
   )
-  return text.replace(pattern, (_, ...groups: string[]) => {
-    const { expansion } = within[groups.findIndex((group) => group !== undefined)]!
-    const stop = groups[within.length] ?? ''
-    return /[.?!…。？！]$/.test(expansion) ? expansion : expansion + stop
+  return text.replace(pattern, (match, ...groups) => {
+    const { phrase, expansion } = within[groups.findIndex((group) => group !== undefined)]!
+    const [stop = '', at] = groups.slice(within.length) as [string | undefined, number]
+    const saved = spoken(expansion)
+    // "Kind regards, Anna" has all of the letter's end that "kind regards" stands for.
+    if (saved !== spoken(phrase) && `${spoken(text.slice(at))} `.startsWith(`${saved} `)) return match
+    const isLetterEnd = expansion.includes('\n') && at + match.length === text.trimEnd().length
+    return isLetterEnd || /[.?!…。？！]$/.test(expansion) ? expansion : expansion + stop
   })
 }
 

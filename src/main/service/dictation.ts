@@ -44,6 +44,8 @@ export interface DictationText extends Partial<Omit<DictatedText, 'style' | 'dur
   styleKind?: string
   /** Why the service ended the dictation before the person stopped. */
   endedBy?: string
+  /** The person has saved its end, and no full stop is missing there. */
+  endsSaved?: true
   /** Edits only: what the bar says was done, or why nothing was. */
   summary?: string
   unchanged?: string
@@ -87,7 +89,7 @@ export class HttpDictationService implements DictationService {
 export function dictationText(
   answer: DictatedText & { preRewriteFallback?: boolean; endedBy?: string },
   isTranslation: boolean,
-): Whole<Omit<DictationText, 'summary' | 'unchanged'>> {
+): Whole<Omit<DictationText, 'summary' | 'unchanged' | 'endsSaved'>> {
   return {
     formatted: answer.formatted,
     raw: answer.raw,

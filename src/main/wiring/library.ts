@@ -9,12 +9,13 @@ import { isSignedIn, libraryChanged, type Parts, useFake } from './parts'
 
 /** What a dictation takes from the library, read anew for each one. */
 export const libraryForDictation =
-  ({ store }: Parts): DictationDeps['library'] =>
+  ({ store, storedSets }: Parts): DictationDeps['library'] =>
   async (app) => {
     const library = {
       words: await store.words(),
       styles: store.listStyles(),
       snippets: store.snippetsForDictation(),
+      proposed: await storedSets.read('learned_snippets_v1'),
       styleFormatting: store.getStyleFormatting(),
     }
     return forDictation(library, app)

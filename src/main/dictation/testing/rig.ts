@@ -53,7 +53,7 @@ export function createRig(change: (deps: DictationDeps) => Partial<DictationDeps
       },
       words: async () => [],
     },
-    library: async () => ({ words: ['Ravvel'], style: null, finish: (text) => text }),
+    library: async () => ({ words: ['Ravvel'], style: null, finish: (text) => text, endsSaved: () => false }),
     practiceProblem: () => null,
     addToNote: () => {},
     uploadRawAudio: () => {},
