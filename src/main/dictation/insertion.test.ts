@@ -1,6 +1,6 @@
 import { setImmediate as turn } from 'node:timers/promises'
 import { afterEach, expect, it } from 'vitest'
-import { createRig, FakeStream, type Rig } from './testing/rig'
+import { createRig, FakeStream, type Rig, refuse } from './testing/rig'
 import { until } from './testing/until'
 
 let rig: Rig
@@ -70,6 +70,18 @@ it.each([
   await until(outcome)
   expect(rig.helper).toMatchObject({ field: '', clipboard: 'Late.' })
   expect(rig.views.at(-1)?.toast?.text).toMatch(/^Copied/)
+})
+
+it('looks again while the person speaks, when the computer was too busy to tell where the cursor is', async () => {
+  rig = createRig()
+  rig.helper.answers.focus = refuse('timeout')
+  rig.helper.emit('gesture', { kind: 'pressStart' })
+  rig.helper.answers.focus = () => rig.helper.front
+  await until(() => rig.helper.asked('focus').length === 2)
+  rig.helper.front = { ...rig.helper.front, app: { name: 'Browser', pid: 99 } }
+  rig.speak()
+  await until(outcome)
+  expect(rig.helper).toMatchObject({ field: '', clipboard: 'Hello there.' })
 })
 
 it.each([

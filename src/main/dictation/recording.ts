@@ -75,7 +75,11 @@ export class Recorder {
   }
 
   private async noteFocus(context: DictationContext): Promise<Focus | null> {
-    const focus = await readFocus(this.desk.deps, 0).catch(() => null)
+    const focus = await readFocus(this.desk.deps, 0).catch((error) => {
+      // On a busy computer the next look may tell. Until it does, the text would land in any window.
+      if (codeOf(error) === 'timeout' && this.listensFor(context)) void this.noteFocus(context)
+      return null
+    })
     if (!focus) return null
     context.app = focus.app
     context.element = focus.element
