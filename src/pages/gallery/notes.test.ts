@@ -167,8 +167,10 @@ test('one press of the Ask shortcut counts once, and the other ⌥ types its let
     await page.keyboard.down(alt)
     await page.keyboard.press('a')
     await page.keyboard.up(alt)
-    // The helper has heard it, too.
-    if (alt === 'AltRight') await hears('toggle-ask')
+    if (alt === 'AltLeft') return
+    // The helper has heard it, too, and tells of it late.
+    await page.waitForTimeout(1000)
+    await hears('toggle-ask')
   }
   const hears = (link: string) =>
     page.evaluate((wanted) => window.fake.push('appNavigate', 'notes', wanted), link)
@@ -179,13 +181,11 @@ test('one press of the Ask shortcut counts once, and the other ⌥ types its let
   expect(await window$.count()).toBe(0)
   await askWith('AltRight')
   await isAsking()
-  await page.waitForTimeout(800)
   await askWith('AltRight')
   await window$.waitFor({ state: 'detached' })
 
   // From another application it only ever opens.
   for (let press = 0; press < 2; press++) {
-    await page.waitForTimeout(800)
     await hears('ask')
     await isAsking()
   }

@@ -5,8 +5,8 @@ import { comboMatchesEvent } from '../../kit/shortcut-keys'
 import { useSettings } from '../../kit/use-settings'
 import type { AskWish } from './place'
 
-/** The page and the helper both hear the shortcut, and each tells us: within this time it's the same press. */
-const SAME_PRESS_MS = 700
+/** A busy computer tells of a press this late. */
+const LATE_MS = 5000
 
 export function useAskShortcut(
   wish: AskWish | null,
@@ -14,15 +14,13 @@ export function useAskShortcut(
   onAsk: (how: AskWish | 'go-on-asking') => void,
 ): void {
   const keys = useSettings().value?.shortcuts.ask ?? defaultShortcutsForPlatform(ravvel.platform).ask
-  const ask = useEffectEvent((how: AskWish) => {
-    const now = performance.now()
-    // Being sent here took the focus from the question.
-    if (now - lastPress < SAME_PRESS_MS) return onAsk('go-on-asking')
-    lastPress = now
-    onAsk(how)
-  })
-
   const take = useEffectEvent(onTaken)
+  const ask = useEffectEvent((wish: AskWish) => {
+    // In front of another application, only the helper hears it.
+    const isNew = wish === 'ask' || isNewPress('helper')
+    // Being sent here took the focus from the question.
+    onAsk(isNew ? wish : 'go-on-asking')
+  })
   useEffect(() => {
     if (!wish) return
     take()
@@ -35,7 +33,7 @@ export function useAskShortcut(
     // The left one types a letter.
     if (wantsRight && !rightAltDown) return
     event.preventDefault()
-    ask('toggle-ask')
+    if (isNewPress('page')) onAsk('toggle-ask')
   })
   useEffect(() => {
     let rightAltDown = false
@@ -57,4 +55,19 @@ export function useAskShortcut(
   }, [])
 }
 
-let lastPress = Number.NEGATIVE_INFINITY
+type Hearer = 'page' | 'helper'
+
+/** Presses that one of them has told of, and the other not yet. */
+let ahead: { hearer: Hearer; presses: number; at: number } | null = null
+
+/** The page and the helper both hear each press in our window, and either may tell first. */
+function isNewPress(hearer: Hearer): boolean {
+  const now = performance.now()
+  if (ahead && now - ahead.at > LATE_MS) ahead = null
+  if (ahead && ahead.hearer !== hearer) {
+    ahead = ahead.presses > 1 ? { ...ahead, presses: ahead.presses - 1 } : null
+    return false
+  }
+  ahead = { hearer, presses: (ahead?.presses ?? 0) + 1, at: now }
+  return true
+}
