@@ -384,21 +384,20 @@ test('a book that is still being read gets its further chapters while it is open
     const { answers } = window.fake
     const whole = answers.listenOpen!
     answers.listenOpen = async (...args) => {
-      answers.listenOpen = whole
       const answer = await whole(...args)
       if (!answer.ok || !answer.book) return answer
-      return {
-        ...answer,
-        book: { ...answer.book, chapters: answer.book.chapters.slice(0, 2), processing: true },
-      }
+      const chapters = answer.book.chapters.slice(0, 2)
+      return { ...answer, book: { ...answer.book, chapters, processing: true } }
     }
+    Object.assign(window, { readOn: () => Object.assign(answers, { listenOpen: whole }) })
   })
   await open(page, 'l-1')
   await test$(page, 'listen-play').click()
   await test$(page, 'listen-contents').click()
   const chapters = test$(page, 'listen-chapters').locator('small')
   expect(await chapters.count()).toBe(2)
-  await expect.poll(() => chapters.count(), { timeout: 10_000 }).toBe(3)
+  await page.evaluate('readOn()')
+  await expect.poll(() => chapters.count()).toBe(3)
   await page.locator('[data-test="listen-play"][title="Pause"]').waitFor()
 })
 
