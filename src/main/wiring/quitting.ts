@@ -9,24 +9,23 @@ import type { Parts } from './parts'
 const SHUT_DOWN_MS = 8000
 const LAST_WORDS_MS = 5000
 
-/** Asks the app window for what somebody has typed in a note and how far they have listened, and waits until it is kept. */
+/** Asks the app window for what somebody has typed and how far they have listened, and waits until it is kept. */
 export async function keepLastWords(parts: Parts): Promise<void> {
   const window = parts.windows.app
   if (!window) return
-  await lastWordsSaved(window, parts).catch((error) => log(`the last words of a note: ${messageOf(error)}`))
+  await lastWordsSaved(window, parts).catch((error) =>
+    log(`the last words that were typed: ${messageOf(error)}`),
+  )
 }
 
-/** A page keeps what somebody types until they pause, and on a busy computer it tells of that late, too. */
-async function lastWordsSaved(window: BrowserWindow, { windows, updates, listen }: Parts): Promise<void> {
+/** The page saves what is typed in a field when somebody leaves that, and now nobody does. */
+async function lastWordsSaved(window: BrowserWindow, { listen: { library } }: Parts): Promise<void> {
   const until = performance.now() + LAST_WORDS_MS
   // By the time it answers, all that it has told is here.
-  await Promise.race([window.webContents.executeJavaScript('0'), pause(LAST_WORDS_MS)])
-  const { library } = listen
-  if (updates.host.activity().noteUnsaved) windows.broadcast('notesSave')
+  await Promise.race([window.webContents.executeJavaScript('window.saveFields?.()'), pause(LAST_WORDS_MS)])
   // It keeps its place first, and says then that it has paused.
   if (library.isPlaying) push(window, 'listenControl', 'pause')
-  const isBehind = () => library.isPlaying || updates.host.activity().noteUnsaved
-  while (isBehind() && performance.now() < until) await pause(10)
+  while (library.isPlaying && performance.now() < until) await pause(10)
 }
 
 /**

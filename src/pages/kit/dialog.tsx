@@ -3,7 +3,8 @@ import { type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
 import { createPortal } from 'react-dom'
 import { t } from '../../shared/i18n'
 import { Button, IconButton } from './controls'
-import { awaitedFocus, catchFocusIn } from './focus'
+import type { Draft } from './draft'
+import { awaitedFocus, catchFocusIn, goOnTyping } from './focus'
 import { useLayerKeys } from './layers'
 
 interface Props {
@@ -16,6 +17,8 @@ interface Props {
   cancel?: string
   /** Gives it a cross in its corner, with this test id, for a dialog that asks for nothing. */
   cross?: string
+  /** What is typed in it. Only `cancel` gives that up: whoever closes the dialog in another way finds it again. */
+  draft?: Pick<Draft<unknown>, 'old' | 'drop'>
   footer?: ReactNode
   onClose: () => void
   onSubmit?: () => void
@@ -25,11 +28,12 @@ interface Props {
 }
 
 export function Dialog(props: Props) {
-  const { title, lead, step, cancel, cross, footer, onClose, onSubmit, test, width = 480, children } = props
+  const { title, lead, step, cancel, cross, draft, footer } = props
+  const { onClose, onSubmit, test, width = 480, children } = props
   const box = useRef<HTMLDivElement>(null)
   const titleId = useId()
   useLayerKeys(onClose, onSubmit)
-  useFocusWithin(box)
+  useFocusWithin(box, draft?.old)
 
   return createPortal(
     <div className="dialog-layer">
@@ -53,7 +57,17 @@ export function Dialog(props: Props) {
         <div className="dialog-body">{children}</div>
         {footer && (
           <footer className="dialog-foot">
-            {cancel && <Button onClick={onClose}>{cancel}</Button>}
+            {cancel && (
+              <Button
+                test="dialog-cancel"
+                onClick={() => {
+                  draft?.drop()
+                  onClose()
+                }}
+              >
+                {cancel}
+              </Button>
+            )}
             {footer}
           </footer>
         )}
@@ -96,7 +110,7 @@ function giveFocusBack(to: HTMLElement): void {
 }
 
 /** The page behind can't be reached while the dialog is open, and gets the focus back afterwards. */
-function useFocusWithin(box: React.RefObject<HTMLElement | null>) {
+function useFocusWithin(box: React.RefObject<HTMLElement | null>, goesOn = false) {
   // A field that focuses itself does so before any effect runs.
   const [whenDrawn] = useState(() => document.activeElement)
   useLayoutEffect(() => {
@@ -115,6 +129,7 @@ function useFocusWithin(box: React.RefObject<HTMLElement | null>) {
       // A name that is there already is there to be replaced.
       field?.select()
     }
+    if (goesOn) goOnTyping(document.activeElement)
     const timer = setTimeout(() => {
       behindDialogs.add(behind)
       updateInert(behind)

@@ -60,6 +60,12 @@ export function useKeptFocus<Page extends HTMLElement>(): RefObject<Page | null>
   return page
 }
 
+/** For a field that opens with what somebody has begun to type in it: they go on at its end. */
+export function goOnTyping(field: Element | null): void {
+  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement)
+    field.setSelectionRange(field.value.length, field.value.length)
+}
+
 /** A field that is left by a press must move nothing under the pointer before the click has arrived. */
 export function afterPress(work: () => void): void {
   const isPressed = document.querySelector(':active') !== null

@@ -1,8 +1,8 @@
-import { useState } from 'react'
 import { t } from '../../../shared/i18n'
 import type { Result } from '../../../shared/records/result'
 import { Button, Field } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
+import { useDraft } from '../../kit/draft'
 import { addressesIn } from './addresses'
 import { DialogNote } from './dialog-note'
 import { useWorkspaceAction } from './use-workspace-action'
@@ -21,11 +21,14 @@ interface Props<Extra> {
 
 export function InviteDialog<Extra>(props: Props<Extra>) {
   const { workspace, step, allowed, send, failure, onSent, onClose } = props
-  const [text, setText] = useState('')
-  const emails = addressesIn(text)
+  const draft = useDraft(`invite to ${workspace}`, '')
+  const emails = addressesIn(draft.value)
   const { busy, error, clearError, run } = useWorkspaceAction(
     send,
-    (answer) => onSent(emails ?? [], answer),
+    (answer) => {
+      draft.drop()
+      onSent(emails ?? [], answer)
+    },
     failure,
   )
   const ready = allowed && emails !== null
@@ -39,11 +42,19 @@ export function InviteDialog<Extra>(props: Props<Extra>) {
       title={t('workspace.invite.title', { name: workspace })}
       step={step}
       test="ws-invite-dialog"
+      draft={draft}
       onClose={onClose}
       onSubmit={submit}
       footer={
         <>
-          <Button test="ws-skip" disabled={busy} onClick={onClose}>
+          <Button
+            test="ws-skip"
+            disabled={busy}
+            onClick={() => {
+              draft.drop()
+              onClose()
+            }}
+          >
             {t(step ? 'shell.switcher.skip' : 'common.cancel')}
           </Button>
           <Button look="primary" test="ws-send" disabled={!ready} busy={busy} onClick={submit}>
@@ -56,10 +67,10 @@ export function InviteDialog<Extra>(props: Props<Extra>) {
         multiline
         label={t('workspace.invite.emailsLabel')}
         placeholder={t('workspace.invite.emailsPlaceholder')}
-        value={text}
+        value={draft.value}
         disabled={!allowed || busy}
         onChange={(typed) => {
-          setText(typed)
+          draft.write(typed)
           clearError()
         }}
         test="ws-emails"

@@ -6,6 +6,7 @@ import type { JoinAnswer } from '../../../shared/records/workspace'
 import { ravvel } from '../../kit/bridge'
 import { Button, Field } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
+import { useDraft } from '../../kit/draft'
 import { Icon } from '../../kit/icons'
 import { formatCount } from '../../kit/numbers'
 import { DialogNote } from './dialog-note'
@@ -56,12 +57,15 @@ interface NewProps {
 }
 
 function NewWorkspaceDialog({ onClose, onCreated }: NewProps) {
-  const [text, setText] = useState('')
-  const name = text.trim()
+  const draft = useDraft('new workspace', '')
+  const name = draft.value.trim()
   const failure = t('shell.switcher.createFailed')
   const { busy, error, clearError, run } = useWorkspaceAction(
     create,
-    ({ id, name }) => onCreated(id, name),
+    ({ id, name }) => {
+      draft.drop()
+      onCreated(id, name)
+    },
     failure,
   )
   const submit = () => {
@@ -73,6 +77,7 @@ function NewWorkspaceDialog({ onClose, onCreated }: NewProps) {
       title={t('shell.switcher.newWorkspace')}
       step={t('shell.switcher.stepOf', { current: 1, total: STEPS })}
       test="ws-new-dialog"
+      draft={draft}
       onClose={onClose}
       onSubmit={submit}
       cancel={t('common.cancel')}
@@ -93,9 +98,9 @@ function NewWorkspaceDialog({ onClose, onCreated }: NewProps) {
         <Field
           label={t('shell.switcher.workspaceName')}
           maxLength={LONGEST_WORKSPACE_NAME}
-          value={text}
+          value={draft.value}
           onChange={(typed) => {
-            setText(typed)
+            draft.write(typed)
             clearError()
           }}
           test="ws-name"

@@ -5,6 +5,7 @@ import type { WorkspaceDetail } from '../../../shared/records/workspace'
 import { Avatar } from '../../kit/avatar'
 import { Button, Field } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
+import { useDraft } from '../../kit/draft'
 import { DialogNote } from './dialog-note'
 import { TypeToConfirmDialog } from './type-to-confirm'
 import type { Act } from './use-workspace'
@@ -26,9 +27,12 @@ interface Props {
 }
 
 export function RenameWorkspaceDialog({ detail, act, onClose, onDone }: Props) {
-  const [text, setText] = useState(detail.workspace.name)
-  const { busy, error, clearError, run } = useWorkspaceAction(act, onDone)
-  const name = text.trim()
+  const draft = useDraft(`workspace ${detail.workspace.id}`, detail.workspace.name)
+  const { busy, error, clearError, run } = useWorkspaceAction(act, () => {
+    draft.drop()
+    onDone()
+  })
+  const name = draft.value.trim()
   const ready = name !== '' && name !== detail.workspace.name
   const save = () => {
     if (ready && !busy) run({ op: 'rename', name })
@@ -37,6 +41,7 @@ export function RenameWorkspaceDialog({ detail, act, onClose, onDone }: Props) {
     <Dialog
       title={t('workspace.settings.name')}
       test="ws-name-dialog"
+      draft={draft}
       onClose={onClose}
       onSubmit={save}
       cancel={t('common.cancel')}
@@ -45,9 +50,9 @@ export function RenameWorkspaceDialog({ detail, act, onClose, onDone }: Props) {
       <Field
         label={t('workspace.settings.nameDialog.label')}
         maxLength={LONGEST_WORKSPACE_NAME}
-        value={text}
+        value={draft.value}
         onChange={(typed) => {
-          setText(typed)
+          draft.write(typed)
           clearError()
         }}
         test="ws-name-field"

@@ -5,6 +5,7 @@ import type { HistoryItem } from '../../../shared/records/history'
 import { ravvel } from '../../kit/bridge'
 import { Button, Field } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
+import { useDraft } from '../../kit/draft'
 import { CopyButton } from './dictation-detail'
 import { useCopy } from './use-copy'
 
@@ -101,7 +102,7 @@ export function RepolishDialog({ item, onClose }: Props) {
 const CLOSE_AFTER_MS = 900
 
 export function ReportDictationDialog({ item, onClose }: Props) {
-  const [what, setWhat] = useState('')
+  const what = useDraft(`report ${item.id}`, '')
   const [state, setState] = useState<'open' | 'busy' | 'copied' | 'failed'>('open')
   const close = useEffectEvent(onClose)
   useEffect(() => {
@@ -113,8 +114,11 @@ export function ReportDictationDialog({ item, onClose }: Props) {
   async function copy() {
     if (state === 'busy' || state === 'copied') return
     setState('busy')
-    await ravvel.history.copy(dictationReport(item, what)).then(
-      () => setState('copied'),
+    await ravvel.history.copy(dictationReport(item, what.value)).then(
+      () => {
+        what.drop()
+        setState('copied')
+      },
       () => setState('failed'),
     )
   }
@@ -125,6 +129,7 @@ export function ReportDictationDialog({ item, onClose }: Props) {
       test="report-dialog"
       onClose={onClose}
       onSubmit={copy}
+      draft={what}
       cancel={t('common.cancel')}
       footer={
         <Button
@@ -141,8 +146,8 @@ export function ReportDictationDialog({ item, onClose }: Props) {
         multiline
         label={t('library.dictation.report.whatLabel')}
         placeholder={t('library.dictation.report.whatPlaceholder')}
-        value={what}
-        onChange={setWhat}
+        value={what.value}
+        onChange={what.write}
         test="report-field"
       />
       <p className="dialog-help">{t('library.dictation.report.help')}</p>

@@ -6,6 +6,7 @@ import type { LibraryView, ListedEntry, ListOutcome } from '../../../shared/reco
 import { ravvel } from '../../kit/bridge'
 import { Button, Field } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
+import { useDraft } from '../../kit/draft'
 import { Icon } from '../../kit/icons'
 import { ShareWithTeamRow } from './share-row'
 import { isTeam } from './use-library'
@@ -56,7 +57,8 @@ export function ImportDialog<Item extends ListedEntry>({
   onClose,
 }: Props<Item>) {
   const [file, setFile] = useState<{ name: string; items: Item[] } | null>(null)
-  const [pasted, setPasted] = useState('')
+  const draft = useDraft(`import ${kind.what}`, '')
+  const pasted = draft.value
   const [shared, setShared] = useState(isTeam(view) && shareAtFirst)
   const [error, setError] = useState<string | null>(null)
   const [running, setRunning] = useState(false)
@@ -96,6 +98,7 @@ export function ImportDialog<Item extends ListedEntry>({
     const result = await ravvel.library.import(fresh, visibility).catch(() => lost)
     setRunning(false)
     setOutcome({ ...result, duplicates })
+    if (result.failed === 0) draft.drop()
   }
 
   const footer = outcome ? (
@@ -103,14 +106,9 @@ export function ImportDialog<Item extends ListedEntry>({
       {t('common.done')}
     </Button>
   ) : (
-    <>
-      <Button test="dialog-cancel" onClick={onClose}>
-        {t('common.cancel')}
-      </Button>
-      <Button look="primary" test="import-submit" disabled={fresh.length === 0} busy={running} onClick={run}>
-        {running ? t('library.import.importing') : texts.submit(fresh.length)}
-      </Button>
-    </>
+    <Button look="primary" test="import-submit" disabled={fresh.length === 0} busy={running} onClick={run}>
+      {running ? t('library.import.importing') : texts.submit(fresh.length)}
+    </Button>
   )
   return (
     <Dialog
@@ -119,6 +117,8 @@ export function ImportDialog<Item extends ListedEntry>({
       test={kind.test}
       onClose={onClose}
       onSubmit={outcome ? onClose : run}
+      draft={draft}
+      cancel={outcome ? undefined : t('common.cancel')}
       footer={footer}
     >
       {outcome ? (
@@ -140,7 +140,7 @@ export function ImportDialog<Item extends ListedEntry>({
             label={texts.pasteLabel}
             placeholder={texts.pastePlaceholder}
             value={pasted}
-            onChange={setPasted}
+            onChange={draft.write}
             test="import-paste"
           />
           {fresh.length + duplicates > 0 && (

@@ -4,6 +4,7 @@ import type { LibraryView, SnippetRow } from '../../../shared/records/library'
 import { ravvel } from '../../kit/bridge'
 import { Button, Field } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
+import { useDraft } from '../../kit/draft'
 import { ShareWithTeamRow } from './share-row'
 import { LONGEST_EXPANSION } from './snippet-import'
 
@@ -18,8 +19,11 @@ interface Props {
 
 export function SnippetDialog({ workspace, snippet, shareAtFirst, onInvite, onClose }: Props) {
   const team = (workspace?.memberCount ?? 1) > 1
-  const [phrase, setPhrase] = useState(snippet?.phrase ?? '')
-  const [expansion, setExpansion] = useState(snippet?.expansion ?? '')
+  const draft = useDraft(`snippet ${snippet?.id ?? ''}`, {
+    phrase: snippet?.phrase ?? '',
+    expansion: snippet?.expansion ?? '',
+  })
+  const { phrase, expansion } = draft.value
   const [shared, setShared] = useState(snippet ? snippet.visibility === 'shared' : team && shareAtFirst)
   const [error, setError] = useState<string | null>(null)
   const [saving, setSaving] = useState(false)
@@ -29,6 +33,10 @@ export function SnippetDialog({ workspace, snippet, shareAtFirst, onInvite, onCl
   const tooLong = text.length > LONGEST_EXPANSION
   const allowed = phrase.trim() !== '' && text !== '' && !tooLong && !saving
 
+  function type(change: Partial<typeof draft.value>) {
+    setError(null)
+    draft.write({ ...draft.value, ...change })
+  }
   async function save() {
     if (!allowed) return
     setSaving(true)
@@ -38,8 +46,9 @@ export function SnippetDialog({ workspace, snippet, shareAtFirst, onInvite, onCl
       : ravvel.library.addSnippet(...content)
     ).catch(() => ({ ok: false, message: t('library.snippets.error.save') }) as const)
     setSaving(false)
-    if (answer.ok) onClose()
-    else setError(answer.message)
+    if (!answer.ok) return setError(answer.message)
+    draft.drop()
+    onClose()
   }
 
   return (
@@ -48,25 +57,19 @@ export function SnippetDialog({ workspace, snippet, shareAtFirst, onInvite, onCl
       test="snippet-dialog"
       onClose={onClose}
       onSubmit={save}
+      draft={draft}
+      cancel={t('common.cancel')}
       footer={
-        <>
-          <Button test="dialog-cancel" onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button look="primary" test="dialog-save" disabled={!allowed} busy={saving} onClick={save}>
-            {snippet ? t('common.save') : t('library.snippets.addAction')}
-          </Button>
-        </>
+        <Button look="primary" test="dialog-save" disabled={!allowed} busy={saving} onClick={save}>
+          {snippet ? t('common.save') : t('library.snippets.addAction')}
+        </Button>
       }
     >
       <Field
         label={t('library.snippets.dialog.sayLabel')}
         placeholder={t('library.snippets.dialog.sayPlaceholder')}
         value={phrase}
-        onChange={(next) => {
-          setError(null)
-          setPhrase(next)
-        }}
+        onChange={(next) => type({ phrase: next })}
         autoFocus
         test="snippet-say"
       />
@@ -86,10 +89,7 @@ export function SnippetDialog({ workspace, snippet, shareAtFirst, onInvite, onCl
           placeholder={t('library.snippets.dialog.typePlaceholder')}
           value={expansion}
           data-test="snippet-type"
-          onChange={(event) => {
-            setError(null)
-            setExpansion(event.target.value)
-          }}
+          onChange={(event) => type({ expansion: event.target.value })}
         />
       </div>
       {error && (

@@ -1,10 +1,11 @@
 import { STYLE_INSTRUCTIONS_INPUT_MAX } from '@ravvel/contract/styles'
-import { useEffect, useEffectEvent, useId, useRef, useState, useSyncExternalStore } from 'react'
+import { useEffect, useId, useRef, useState, useSyncExternalStore } from 'react'
 import { localeTag, t } from '../../../shared/i18n'
 import type { StyleKind, StyleTone } from '../../../shared/records/library'
 import { ravvel } from '../../kit/bridge'
 import { Icon } from '../../kit/icons'
 import { LoadFailure, Skeleton } from '../../kit/loaded'
+import { useSavedField } from '../../kit/saved-field'
 
 interface Instructions {
   byKind: Partial<Record<StyleKind, string>>
@@ -92,9 +93,7 @@ function Editor({ kind, label, stored }: { kind: StyleKind; label: string; store
     }
     if (mine === saves.current) setStatus(answer?.ok ? 'saved' : 'failed')
   }
-  const leave = useEffectEvent(() => void save(text))
-  // Nothing that was typed is lost, neither by leaving nor by choosing another kind.
-  useEffect(() => () => leave(), [])
+  useSavedField(text.trim() !== stored.trim(), () => save(text))
 
   const isKept = status === 'idle' && text.trim() !== '' && text.trim() === saved.current.trim()
   return (

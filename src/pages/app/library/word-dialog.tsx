@@ -9,6 +9,7 @@ import type { LibraryAnswer, Visibility, WordRow } from '../../../shared/records
 import { ravvel } from '../../kit/bridge'
 import { Button, Field, Toggle } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
+import { useDraft } from '../../kit/draft'
 import { OptionRow, ShareWithTeamRow } from './share-row'
 
 interface Props {
@@ -25,10 +26,13 @@ interface Props {
 export function WordDialog({ workspace, word, shareAtFirst = false, onInvite, onSaved, onClose }: Props) {
   const team = (workspace?.memberCount ?? 1) > 1
   const before = parseDictionaryEntry(word?.text ?? '')
-  const [correcting, setCorrecting] = useState(before.isCorrection)
-  const [term, setTerm] = useState(before.isCorrection ? before.right : before.term)
-  const [wrong, setWrong] = useState(before.isCorrection ? before.wrong : '')
-  const [right, setRight] = useState(before.isCorrection ? before.right : '')
+  const draft = useDraft(`word ${word?.id ?? ''}`, {
+    correcting: before.isCorrection,
+    term: before.isCorrection ? before.right : before.term,
+    wrong: before.isCorrection ? before.wrong : '',
+    right: before.isCorrection ? before.right : '',
+  })
+  const { correcting, term, wrong, right } = draft.value
   const [shared, setShared] = useState(word ? word.visibility === 'shared' : team && shareAtFirst)
   const [error, setError] = useState<string | null>(null)
   const [saving, setSaving] = useState(false)
@@ -38,17 +42,16 @@ export function WordDialog({ workspace, word, shareAtFirst = false, onInvite, on
   const tooLong = entry.length > LONGEST_DICTIONARY_ENTRY
   const allowed = filled && !tooLong && !saving
 
-  const typing = (set: (text: string) => void) => (text: string) => {
+  function change(to: Partial<typeof draft.value>) {
     setError(null)
-    set(text)
+    draft.write({ ...draft.value, ...to })
   }
-
-  function correct(on: boolean) {
-    setError(null)
-    setCorrecting(on)
-    if (on && !right.trim()) setRight(term.trim())
-    if (!on && !term.trim()) setTerm(right.trim())
-  }
+  const correct = (on: boolean) =>
+    change({
+      correcting: on,
+      ...(on && !right.trim() && { right: term.trim() }),
+      ...(!on && !term.trim() && { term: right.trim() }),
+    })
 
   async function save() {
     if (!allowed) return
@@ -61,8 +64,9 @@ export function WordDialog({ workspace, word, shareAtFirst = false, onInvite, on
     ).catch(() => failed)
     setSaving(false)
     onSaved?.()
-    if (answer.ok) onClose()
-    else setError(answer.message)
+    if (!answer.ok) return setError(answer.message)
+    draft.drop()
+    onClose()
   }
 
   return (
@@ -71,15 +75,12 @@ export function WordDialog({ workspace, word, shareAtFirst = false, onInvite, on
       test="word-dialog"
       onClose={onClose}
       onSubmit={save}
+      draft={draft}
+      cancel={t('common.cancel')}
       footer={
-        <>
-          <Button test="dialog-cancel" onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button look="primary" test="dialog-save" disabled={!allowed} busy={saving} onClick={save}>
-            {t(word ? 'common.save' : 'library.dictionary.dialog.addAction')}
-          </Button>
-        </>
+        <Button look="primary" test="dialog-save" disabled={!allowed} busy={saving} onClick={save}>
+          {t(word ? 'common.save' : 'library.dictionary.dialog.addAction')}
+        </Button>
       }
     >
       {correcting ? (
@@ -89,7 +90,7 @@ export function WordDialog({ workspace, word, shareAtFirst = false, onInvite, on
             label={t('library.dictionary.dialog.misspellingLabel')}
             placeholder={t('library.dictionary.dialog.misspellingPlaceholder')}
             value={wrong}
-            onChange={typing(setWrong)}
+            onChange={(typed) => change({ wrong: typed })}
             autoFocus
             test="word-wrong"
           />
@@ -98,7 +99,7 @@ export function WordDialog({ workspace, word, shareAtFirst = false, onInvite, on
             label={t('library.dictionary.dialog.correctSpellingLabel')}
             placeholder={t('library.dictionary.dialog.correctSpellingPlaceholder')}
             value={right}
-            onChange={typing(setRight)}
+            onChange={(typed) => change({ right: typed })}
             test="word-right"
           />
         </div>
@@ -108,7 +109,7 @@ export function WordDialog({ workspace, word, shareAtFirst = false, onInvite, on
           label={t('library.dictionary.dialog.wordLabel')}
           placeholder={t('library.dictionary.dialog.wordPlaceholder')}
           value={term}
-          onChange={typing(setTerm)}
+          onChange={(typed) => change({ term: typed })}
           autoFocus
           test="word-field"
         />

@@ -7,6 +7,7 @@ import type { Result } from '../../../shared/records/result'
 import { ravvel } from '../../kit/bridge'
 import { Button, Field } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
+import { useDraft } from '../../kit/draft'
 import { Icon } from '../../kit/icons'
 import { useFading } from '../../kit/use-fading'
 import { ListenArt } from './art'
@@ -14,10 +15,8 @@ import { ListenArt } from './art'
 interface Props {
   onClose: () => void
   onAdded: () => void
-  /** What stands in the field at first. */
-  first: string
-  /** It wasn't added, and the dialog is gone by now. */
-  onLeft: (text: string, error: string) => void
+  /** Something wasn't added, and the dialog is gone by now. */
+  onLeft: (error: string) => void
   /** Where the person's mails go to be read aloud. */
   inbox: string | null
 }
@@ -28,8 +27,9 @@ const PREVIEW_AFTER_MS = 300
 const COPIED_MS = 1600
 
 /** One field takes a link or the text itself; files are dropped or chosen. */
-export function ListenAddDialog({ onClose, onAdded, first, onLeft, inbox }: Props) {
-  const [text, setText] = useState(first)
+export function ListenAddDialog({ onClose, onAdded, onLeft, inbox }: Props) {
+  const draft = useDraft('add to Listen', '')
+  const text = draft.value
   const [busy, setBusy] = useState(false)
   const [error, setError] = useState<string | null>(null)
   const host = useLinkHost(text)
@@ -51,12 +51,18 @@ export function ListenAddDialog({ onClose, onAdded, first, onLeft, inbox }: Prop
     const added = await answer().catch(() => ({ ok: false, message: failure }) as const)
     setBusy(false)
     const problem = added.ok ? !added.id && t('listen.add.error.generic') : added.message
-    if (!isOpen.current) return problem && onLeft(text, problem)
+    if (!isOpen.current) return problem && onLeft(problem)
     if (problem) setError(problem)
     else onAdded()
   }
+  async function sendText() {
+    const answer = await ravvel.listen.addLinkOrText(text)
+    // Whoever has typed something else since still needs that.
+    if (answer.ok && answer.id && draft.value === text) draft.drop()
+    return answer
+  }
   const addText = () => {
-    if (!isBlank) add(() => ravvel.listen.addLinkOrText(text), t('listen.add.error.connection'))
+    if (!isBlank) add(sendText, t('listen.add.error.connection'))
   }
 
   return (
@@ -64,6 +70,7 @@ export function ListenAddDialog({ onClose, onAdded, first, onLeft, inbox }: Prop
       title={t('listen.add.title')}
       test="listen-add-dialog"
       cancel={t('common.cancel')}
+      draft={draft}
       onClose={onClose}
       onSubmit={addText}
       footer={
@@ -78,7 +85,7 @@ export function ListenAddDialog({ onClose, onAdded, first, onLeft, inbox }: Prop
         value={text}
         onChange={(typed) => {
           setError(null)
-          setText(typed)
+          draft.write(typed)
         }}
         multiline
         autoFocus

@@ -10,6 +10,8 @@ import { Dialog } from '../../kit/dialog'
 import { Icon } from '../../kit/icons'
 
 interface Props {
+  /** Of the open item. */
+  id: string
   title: string
   /** What is open, and where it starts in the whole item. */
   text: string
@@ -28,7 +30,7 @@ interface Turn {
 const LONGEST_SCOPE = 36
 
 /** Questions about the open text, answered from it alone. */
-export function ListenAskWindow({ title, text, offset, onJump, onClose }: Props) {
+export function ListenAskWindow({ id, title, text, offset, onJump, onClose }: Props) {
   const [turns, setTurns] = useState<Turn[]>([])
   const last = turns.at(-1)
   const busy = turns.some(({ answer, error }) => !answer && error === null)
@@ -113,6 +115,7 @@ export function ListenAskWindow({ title, text, offset, onJump, onClose }: Props)
         )}
       </Conversation>
       <PromptInput
+        about={id}
         placeholder={t('listenask.placeholder')}
         hint={t('listenask.hint')}
         busy={busy}

@@ -69,6 +69,7 @@ export function ItemPlayer({ jumped, onJump, autoplay, onAutoplay, frame, ...lis
       )}
       {asking && (
         <ListenAskWindow
+          id={entry.id}
           title={book?.title ?? entry.title}
           text={entry.bodyText}
           offset={sectionStart}

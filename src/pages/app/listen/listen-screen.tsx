@@ -59,8 +59,6 @@ export function ListenScreen({ app, place, move }: ScreenProps<ListenPlace>) {
           onRename={rename}
           addRequest={place.addToListen}
           onAddRequest={() => move({ addToListen: 0 })}
-          unadded={place.unadded}
-          onUnadded={(unadded, error) => move({ unadded, error })}
         />
       )}
       {toast}
@@ -80,8 +78,6 @@ interface LibraryProps {
   /** Above 0 when somebody elsewhere asked to add something. */
   addRequest: number
   onAddRequest: () => void
-  unadded: string
-  onUnadded: (text: string, error: string | null) => void
 }
 
 function Library({ app, library, typed, onType, error, onError, onOpen, onRename, ...props }: LibraryProps) {
@@ -94,7 +90,7 @@ function Library({ app, library, typed, onType, error, onError, onOpen, onRename
   const person = signedIn ? app.account.personId : null
   const inbox = useLive(async () => person && inboxAddress(person), undefined, person ?? '').value
 
-  const { addRequest, onAddRequest, unadded, onUnadded } = props
+  const { addRequest, onAddRequest } = props
   useEffect(() => {
     if (!addRequest) return
     setAdding(true)
@@ -103,7 +99,7 @@ function Library({ app, library, typed, onType, error, onError, onOpen, onRename
 
   const closeAdding = () => {
     setAdding(false)
-    onUnadded('', null)
+    onError(null)
   }
 
   async function importFile(file: File) {
@@ -202,13 +198,7 @@ function Library({ app, library, typed, onType, error, onError, onOpen, onRename
         )}
       </div>
       {adding && (
-        <ListenAddDialog
-          inbox={inbox}
-          first={unadded}
-          onClose={closeAdding}
-          onAdded={closeAdding}
-          onLeft={onUnadded}
-        />
+        <ListenAddDialog inbox={inbox} onClose={closeAdding} onAdded={closeAdding} onLeft={onError} />
       )}
     </Frame>
   )

@@ -9,8 +9,6 @@ export interface ListenPlace {
   addToListen: number
   /** Why the last thing that was asked for didn't come about. */
   error: string | null
-  /** What the person typed to be read aloud, and what couldn't be added once they had gone on. */
-  unadded: string
 }
 
 /**
@@ -18,7 +16,7 @@ export interface ListenPlace {
  * says why a file that was opened with the application isn't here.
  */
 export const listenPlace: PlaceRules<ListenPlace> = {
-  start: { item: null, autoplay: false, addToListen: 0, error: null, unadded: '' },
+  start: { item: null, autoplay: false, addToListen: 0, error: null },
   enter(own, link) {
     const none = { ...own, item: null, autoplay: false, error: link === null ? own.error : null }
     if (link === 'add') return { ...none, addToListen: own.addToListen + 1 }

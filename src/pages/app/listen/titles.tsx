@@ -3,6 +3,7 @@ import { type KeyboardEvent, useRef, useState } from 'react'
 import { t } from '../../../shared/i18n'
 import { ravvel } from '../../kit/bridge'
 import { Button } from '../../kit/controls'
+import { useSavedField } from '../../kit/saved-field'
 import { useFading } from '../../kit/use-fading'
 
 const LONGEST_SHOWN = 56
@@ -34,6 +35,7 @@ export function ListenTitleField({ value, onSave, onCancel, test = 'listen-title
     if (save && text !== value) onSave(text)
     else onCancel()
   }
+  useSavedField(text !== value, () => text !== value && finish(true))
   const onKeyDown = (event: KeyboardEvent) => {
     event.stopPropagation()
     const { key, nativeEvent } = event

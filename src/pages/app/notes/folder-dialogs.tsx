@@ -7,6 +7,7 @@ import { ravvel } from '../../kit/bridge'
 import { RadioGroup } from '../../kit/choice'
 import { Button, Field } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
+import { useDraft } from '../../kit/draft'
 import { Icon, type IconName } from '../../kit/icons'
 import { formatCount } from '../../kit/numbers'
 import type { Subject } from './note-actions'
@@ -51,11 +52,12 @@ interface NameProps {
 }
 
 export function FolderNameDialog({ folder, folders, onSave, onClose }: NameProps) {
-  const [name, setName] = useState(folder?.name ?? '')
+  const draft = useDraft(`folder ${folder?.id ?? ''}`, folder?.name ?? '')
   const { busy, error, clearError, change } = useChange(
     t(folder ? 'notes.folder.error.rename' : 'notes.folder.error.create'),
+    draft.drop,
   )
-  const wanted = name.trim()
+  const wanted = draft.value.trim()
   const problem = wanted ? validateFolderName(wanted, folders, folder?.id) : null
   const allowed = wanted !== '' && !problem && wanted !== folder?.name
   const save = () => allowed && change(() => onSave(wanted))
@@ -65,6 +67,7 @@ export function FolderNameDialog({ folder, folders, onSave, onClose }: NameProps
       title={t(folder ? 'notes.folder.rename' : 'notes.folder.new')}
       width={420}
       test={folder ? 'folder-rename-dialog' : 'folder-create-dialog'}
+      draft={draft}
       onClose={onClose}
       onSubmit={save}
       cancel={t('common.cancel')}
@@ -77,9 +80,9 @@ export function FolderNameDialog({ folder, folders, onSave, onClose }: NameProps
       <Field
         label={t('notes.dialog.nameLabel')}
         placeholder={t('notes.folder.placeholder')}
-        value={name}
+        value={draft.value}
         onChange={(typed) => {
-          setName(typed)
+          draft.write(typed)
           clearError()
         }}
         test="folder-name-field"
@@ -142,11 +145,14 @@ const FOLDERS_IN_SIGHT = 5
 export function MoveToFolderDialog({ note, folders, counts, onClose }: MoveProps) {
   const current = folders.find((it) => it.id === note.folderId)?.id ?? null
   const [chosen, setChosen] = useState(current)
-  const [newName, setNewName] = useState('')
+  const newName = useDraft(`folder for ${note.id}`, '')
   const [find, setFind] = useState('')
-  const { busy, error, clearError, change } = useChange(t('notes.error.moveNote'), onClose)
+  const { busy, error, clearError, change } = useChange(t('notes.error.moveNote'), () => {
+    newName.drop()
+    onClose()
+  })
 
-  const typed = newName.trim()
+  const typed = newName.value.trim()
   const match = folders.find((it) => isSameText(it.name, typed))
   // An id, as two folders may share a name; a new folder has only that.
   const target = typed ? (match?.id ?? typed) : chosen
@@ -158,7 +164,7 @@ export function MoveToFolderDialog({ note, folders, counts, onClose }: MoveProps
   const shown = folders.filter(({ name }) => fits(name))
   const choose = (folder: string | null) => {
     setChosen(folder)
-    setNewName('')
+    newName.drop()
     clearError()
   }
 
@@ -167,6 +173,7 @@ export function MoveToFolderDialog({ note, folders, counts, onClose }: MoveProps
       title={t('notes.action.moveToFolder')}
       width={420}
       test="note-name-dialog"
+      draft={newName}
       onClose={onClose}
       onSubmit={save}
       cancel={t('common.cancel')}
@@ -221,10 +228,10 @@ export function MoveToFolderDialog({ note, folders, counts, onClose }: MoveProps
         spellCheck={false}
         placeholder={t('notes.move.createNewPlaceholder')}
         aria-label={t('notes.move.newFolderAria')}
-        value={newName}
+        value={newName.value}
         data-test="note-name-field"
         onChange={(event) => {
-          setNewName(event.target.value)
+          newName.write(event.target.value)
           clearError()
         }}
       />

@@ -1,8 +1,8 @@
-import { useState } from 'react'
 import { t } from '../../../shared/i18n'
 import { ravvel } from '../../kit/bridge'
 import { Button, Field } from '../../kit/controls'
 import { Dialog } from '../../kit/dialog'
+import { useDraft } from '../../kit/draft'
 import { useChange } from './folder-dialogs'
 import type { Subject } from './note-actions'
 
@@ -12,9 +12,12 @@ interface Props {
 }
 
 export function RenameNoteDialog({ note, onClose }: Props) {
-  const [title, setTitle] = useState(note.title)
-  const { busy, error, clearError, change } = useChange(t('notes.dialog.error.saveChanges'), onClose)
-  const wanted = title.trim()
+  const draft = useDraft(`title ${note.id}`, note.title)
+  const { busy, error, clearError, change } = useChange(t('notes.dialog.error.saveChanges'), () => {
+    draft.drop()
+    onClose()
+  })
+  const wanted = draft.value.trim()
   const allowed = wanted !== '' && wanted !== note.title
   const save = () => allowed && change(() => ravvel.notes.rename(note.id, wanted))
   return (
@@ -23,6 +26,7 @@ export function RenameNoteDialog({ note, onClose }: Props) {
       test="note-name-dialog"
       onClose={onClose}
       onSubmit={save}
+      draft={draft}
       cancel={t('common.cancel')}
       footer={
         <Button look="primary" disabled={!allowed} busy={busy} test="note-name-save" onClick={save}>
@@ -33,9 +37,9 @@ export function RenameNoteDialog({ note, onClose }: Props) {
       <Field
         label={t('notes.dialog.nameLabel')}
         placeholder={t('notes.rename.placeholder')}
-        value={title}
+        value={draft.value}
         onChange={(typed) => {
-          setTitle(typed)
+          draft.write(typed)
           clearError()
         }}
         test="note-name-field"

@@ -31,7 +31,7 @@ export interface OpenNote extends Messages {
   /** What the person types in it. */
   text: NoteText
   /** Shows the new title at once. */
-  rename: (title: string) => void
+  rename: (title: string) => Promise<void>
   /** The name or the id of a folder; null takes the note out of its folder. */
   move: (folder: string | null) => void
   /** What a menu offers: opens a dialog, or does it. */

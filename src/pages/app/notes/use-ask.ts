@@ -17,6 +17,8 @@ export type AskView = 'closed' | 'window' | 'full'
 
 /** A conversation about one note or all of them, shared by every place that shows it. */
 export interface Ask {
+  /** The open note, or the folder; empty for all notes. */
+  about: string
   view: AskView
   /** Changes nothing in the conversation: to end it, `clear` it. The question has the focus, also where it showed before. */
   show: (view: AskView) => void
@@ -80,6 +82,7 @@ export function useAsk({ note, folder }: About, startView: AskView = 'closed'): 
 
   const busy = turns.some((it) => !it.answer && it.error === null)
   return {
+    about: note ?? folder ?? '',
     view,
     show(next) {
       setView(next)

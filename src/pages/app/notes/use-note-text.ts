@@ -2,8 +2,8 @@ import { useEffect, useReducer, useState } from 'react'
 import { flushSync } from 'react-dom'
 import { t } from '../../../shared/i18n'
 import type { LocalNote } from '../../../shared/records/notes'
-import { reportPageActivity } from '../../kit/activity'
 import { ravvel } from '../../kit/bridge'
+import { useSavedField } from '../../kit/saved-field'
 import { type TypedChange, TypedText } from './typed-text'
 import type { Messages } from './use-message'
 
@@ -32,10 +32,7 @@ export function useNoteText({ id, typed }: LocalNote, { say }: Pick<Messages, 's
         failing = !answer.ok
         return answer.ok ? answer.typed : null
       },
-      onChange() {
-        reportPageActivity({ noteUnsaved: text.unsaved })
-        drawAgain()
-      },
+      onChange: drawAgain,
     })
   })
   useEffect(() => {
@@ -45,19 +42,8 @@ export function useNoteText({ id, typed }: LocalNote, { say }: Pick<Messages, 's
   useEffect(() => {
     const left = leftOver.get(id)
     if (left) text.goOn(left)
-    const leave = () => void text.flush()
-    window.addEventListener('pagehide', leave)
-    // A text that is refused can't be waited for.
-    const stopHearing = ravvel.notes.onSave(() =>
-      text.flush().finally(() => reportPageActivity({ noteUnsaved: false })),
-    )
-    return () => {
-      window.removeEventListener('pagehide', leave)
-      stopHearing()
-      leave()
-      reportPageActivity({ noteUnsaved: false })
-    }
   }, [id, text])
+  useSavedField(text.unsaved, () => text.flush())
 
   return { value: text.value, change: (markdown) => text.type(markdown), save: () => text.flush() }
 }

@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import type { AppStatus } from '../../../shared/records/app'
 import type { PublicSettings } from '../../../shared/records/settings'
 import { Button, Toggle } from '../../kit/controls'
+import { useSavedField } from '../../kit/saved-field'
 import { SettingGroup, SettingRow } from '../../kit/setting-rows'
 import type { LiveSettings } from '../../kit/use-settings'
 
@@ -52,6 +53,7 @@ function ServiceAddress({ settings: { serviceUrl }, save }: Omit<Props, 'status'
     setTyped(saved?.serviceUrl ?? serviceUrl)
     if (saved?.serviceUrl !== wanted) setProblem('That service address could not be saved.')
   }
+  useSavedField(typed !== serviceUrl, keep)
   return (
     <SettingRow
       title="Service address"

@@ -1,13 +1,17 @@
 import './chat.css'
-import { type KeyboardEvent, type RefObject, useRef, useState } from 'react'
+import { type KeyboardEvent, type RefObject, useLayoutEffect, useRef } from 'react'
 import { t } from '../../../shared/i18n'
 import { Spinner } from '../controls'
+import { useDraft } from '../draft'
+import { goOnTyping } from '../focus'
 import { Icon } from '../icons'
 
 /** What the service reads of a question. */
 const MOST_CHARS = 1000
 
 interface Props {
+  /** Names what is asked: a question that isn't sent stays with it. */
+  about: string
   placeholder: string
   hint: string
   /** An answer is on its way. The next question can be typed, but not sent. */
@@ -19,15 +23,16 @@ interface Props {
 }
 
 /** The field for the next question, which grows with what is typed. */
-export function PromptInput({ placeholder, hint, busy, field: given, onAsk, test }: Props) {
-  const [text, setText] = useState('')
+export function PromptInput({ about, placeholder, hint, busy, field: given, onAsk, test }: Props) {
+  const draft = useDraft(`question ${about}`, '')
   const own = useRef<HTMLTextAreaElement>(null)
   const field = given ?? own
-  const question = text.trim()
+  useLayoutEffect(() => goOnTyping(field.current), [])
+  const question = draft.value.trim()
   const send = () => {
     if (!question || busy) return
     onAsk(question)
-    setText('')
+    draft.drop()
     // The button that was pressed can't be pressed again for now.
     field.current?.focus()
   }
@@ -48,7 +53,7 @@ export function PromptInput({ placeholder, hint, busy, field: given, onAsk, test
         ref={field}
         rows={1}
         dir="auto"
-        value={text}
+        value={draft.value}
         placeholder={placeholder}
         aria-label={placeholder}
         maxLength={MOST_CHARS}
@@ -56,7 +61,7 @@ export function PromptInput({ placeholder, hint, busy, field: given, onAsk, test
         data-test={test}
         // biome-ignore lint/a11y/noAutofocus: people open a conversation to type.
         autoFocus
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => draft.write(event.target.value)}
         onKeyDown={onKeyDown}
       />
       <footer>

@@ -70,6 +70,7 @@ export function AskThread({ ask, words, next = [], ...answers }: Props) {
         )}
       </Conversation>
       <PromptInput
+        about={ask.about}
         placeholder={words.placeholder}
         hint={words.hint}
         busy={busy}

@@ -1,10 +1,13 @@
 import './write-up.css'
+import { mergeTexts } from '@ravvel/contract/merging'
 import { typedLines } from '@ravvel/contract/note-text'
 import { stripMarkdown } from '@ravvel/markdown'
 import { useRef, useState } from 'react'
 import { t } from '../../../../shared/i18n'
 import { Button, Spinner } from '../../../kit/controls'
+import { useDraft } from '../../../kit/draft'
 import { smoothly } from '../../../kit/motion'
+import { useSavedField } from '../../../kit/saved-field'
 import type { OpenNote } from '../open-note'
 import { ActionItemsList } from './action-items'
 import { ChatLink } from './chat-link'
@@ -79,33 +82,39 @@ function phaseText({ stream, lines }: WriteUp, typed: string[] | null): string {
 }
 
 /** A thought joins the person's own notes, and the next write-up heeds it. */
-function Thoughts({ open: { text }, writeUp: { enhance, stream, template } }: Props) {
-  const [thought, setThought] = useState('')
+function Thoughts({ open: { note, text }, writeUp: { enhance, stream, template } }: Props) {
+  const thought = useDraft(`thought ${note.id}`, '')
   const [hasNew, setHasNew] = useState(false)
-  function add() {
-    const added = thought.trim()
-    if (!added) return
-    const before = text.value.trimEnd()
-    text.change(before ? `${before}\n${added}` : added)
-    text.save()
-    setThought('')
-    setHasNew(true)
+  /** The notes before and after they got a thought that somebody may still go on with. */
+  const joined = useRef<{ before: string; after: string } | null>(null)
+  async function join(isDone: boolean) {
+    const { before, after } = joined.current ?? { before: text.value, after: text.value }
+    const added = thought.value.trim()
+    const notes = added ? [before.trimEnd(), added].filter(Boolean).join('\n') : before
+    joined.current = isDone ? null : { before, after: notes }
+    if (isDone) thought.drop()
+    if (isDone && added) setHasNew(true)
+    text.change(mergeTexts(after, notes, text.value))
+    await text.save()
   }
+  useSavedField(thought.value !== '', () => join(true))
   return (
     <div className="thoughts" data-test="add-thoughts-row">
       <textarea
         rows={1}
         dir="auto"
-        value={thought}
+        value={thought.value}
         placeholder={t('notes.enhance.addThoughtsPlaceholder')}
         aria-label={t('notes.enhance.addThoughtsAria')}
         data-test="add-thoughts-input"
-        onChange={(event) => setThought(event.target.value)}
+        onChange={(event) => thought.write(event.target.value)}
         onKeyDown={(event) => {
           if (event.key !== 'Enter' || event.shiftKey || event.nativeEvent.isComposing) return
           event.preventDefault()
-          add()
+          join(true)
         }}
+        // Whoever only looks something up in another window goes on with the same thought.
+        onBlur={({ target }) => join(target !== document.activeElement)}
       />
       {hasNew && enhance && !stream && (
         <Button

@@ -1,0 +1,71 @@
+import { useReducer, useState } from 'react'
+import { readStored, writeStored } from './storage'
+
+/** What is typed in a field that somebody has to send or save. It stands there again whenever the field does. */
+export interface Draft<Value> {
+  /** The latest, also before it is drawn. */
+  readonly value: Value
+  /** It was typed when the field stood here before. */
+  old: boolean
+  write: (value: Value) => void
+  /** It was sent or saved, or the person gave it up. */
+  drop: () => void
+}
+
+interface Kept {
+  value: unknown
+  /** What the field held before: a draft ends where that changes elsewhere. */
+  start: string
+}
+
+const KEY = 'ravvel.drafts'
+let owner: string | null = null
+let drafts = new Map<string, Kept>()
+
+/** `name` is the field's own, also among those of other notes and items. */
+export function useDraft<Value>(name: string, start: Value): Draft<Value> {
+  const [, drawAgain] = useReducer((times: number) => times + 1, 0)
+  const [{ first, old }] = useState(() => {
+    const first = JSON.stringify(start)
+    const old = drafts.get(name)?.start === first
+    if (!old) drafts.delete(name)
+    return { first, old }
+  })
+  return {
+    get value() {
+      const draft = drafts.get(name)
+      return draft ? (draft.value as Value) : start
+    },
+    old,
+    write(value) {
+      drafts.set(name, { value, start: first })
+      drawAgain()
+    },
+    drop() {
+      drafts.delete(name)
+      drawAgain()
+    },
+  }
+}
+
+/** Each person finds their own, also after a restart, and nobody else’s. */
+export function showDraftsOf(person: string | null): void {
+  if (person === owner) return
+  owner = person
+  drafts = new Map(person ? storedFor(person) : [])
+}
+
+function storedFor(person: string): [string, Kept][] {
+  try {
+    const stored = JSON.parse(readStored(KEY) ?? 'null')
+    if (stored?.person === person) return stored.drafts
+  } catch {
+    // It goes, like those of somebody else.
+  }
+  writeStored(KEY, null)
+  return []
+}
+
+export function storeDrafts(): void {
+  if (owner) writeStored(KEY, drafts.size ? JSON.stringify({ person: owner, drafts: [...drafts] }) : null)
+}
