@@ -215,7 +215,6 @@ describe.skipIf(missing.length > 0)('a page that comes back', () => {
     appNavigate: null,
     wsJoinCard: null,
     listenControl: null,
-    notesSave: null,
     analyticsError: null,
     micTestState: null,
     shortcutsKey: null,

@@ -288,7 +288,6 @@ export const BRIDGE = {
     dismissDetected: invoke('notesDismissDetected'),
     silenceApp: invoke('notesSilenceApp'),
     onChanged: on('notesChanged'),
-    onSave: onBare('notesSave'),
     live: invoke('notesLive'),
     onLive: on('notesLive'),
     onDetected: on('notesDetected'),

@@ -314,7 +314,6 @@ export const CH = {
   notesAutosent: 'notes:autosent',
   notesQuickDictation: 'notes:quickDictation',
   notesChanged: 'notes:changed',
-  notesSave: 'notes:save',
   notesLive: 'notes:live',
   promptPreview: 'prompt:preview',
   promptAct: 'prompt:act',
@@ -705,8 +704,6 @@ export interface Pushes {
   notesQuickDictation: [state: QuickDictation]
   /** Empty when several notes changed, or it isn't known which. */
   notesChanged: [id: string]
-  /** What was typed and waits for a pause is to be saved at once. */
-  notesSave: []
   /** Null once, when the recording ends. */
   notesLive: [state: MeetingLiveState | null]
   promptMeeting: [meeting: DetectedMeeting | null]
