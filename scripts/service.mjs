@@ -22,7 +22,7 @@ export async function startService() {
     env: { ...process.env, RAVVEL_MODELS: startsModels() },
   })
   createInterface({ input: child.stdout }).on('line', (line) => {
-    if (line.startsWith('Mail to')) say(line)
+    if (/^(?:Mail to|Language model:)/.test(line)) say(line)
   })
   for (let tries = 0; tries < 200 && child.exitCode === null; tries++) {
     if (await answers()) return { address: ADDRESS, stop: () => child.kill() }

@@ -4,6 +4,7 @@ import { dirname, join } from 'node:path'
 import { parseArgs } from 'node:util'
 import { isDamage } from '@ravvel/database/sqlite'
 import { READ_CALENDAR, readCalendar } from './calendar/reader'
+import { LanguageModel } from './language-model/language-model'
 import { WRITE_WORD, writeWord } from './notes/word'
 import { read } from './reading/eye'
 import { READ } from './reading/reader'
@@ -38,8 +39,10 @@ async function main(): Promise<void> {
   // Nothing is mailed from here: whoever runs this service reads it beside it.
   const mail = (address: string, text: string) => console.log(`Mail to ${address}: ${text}`)
   const post = (place: string, text: string) => console.log(`Posted to ${place}: ${text}`)
-  const service = await startService({ dataFile: file, port, testing, warm: true, mail, post })
+  const languageModel = LanguageModel.fromEnvironment()
+  const service = await startService({ dataFile: file, port, testing, warm: true, mail, post, languageModel })
   console.log(`listening on ${service.address}`)
+  void languageModel?.introduced().then((model) => console.log(`Language model: ${model}`))
   const end = () => void service.close().then(() => process.exit(0))
   for (const signal of ['SIGINT', 'SIGTERM'] as const) process.once(signal, end)
   // Whoever started it with a channel is gone.

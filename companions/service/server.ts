@@ -9,6 +9,7 @@ import { deleteWhatIsDue } from './accounts/deletions'
 import { authenticate } from './accounts/sessions'
 import { AREAS } from './areas'
 import { befall, befallSocket, Faults } from './faults'
+import type { LanguageModel } from './language-model/language-model'
 import { migrations } from './migrations'
 import { Refusal, refusalFrom, refuse } from './refusal'
 import {
@@ -44,6 +45,7 @@ export interface ServiceOptions {
   recogniser?: Recogniser
   /** Another way to tell voices apart, for a test. */
   voicePrints?: VoicePrints
+  languageModel?: LanguageModel
 }
 
 export interface RunningService {
@@ -61,6 +63,7 @@ export async function startService({
   now = Date.now,
   recogniser = new Recogniser(),
   voicePrints = new VoicePrints(),
+  languageModel,
 }: ServiceOptions): Promise<RunningService> {
   const db = new Database(dataFile)
   const router = new Router()
@@ -80,6 +83,7 @@ export async function startService({
     post,
     recogniser,
     voicePrints,
+    languageModel,
     address: () => address,
     onClose: (close) => closing.unshift(close),
   }

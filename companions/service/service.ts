@@ -1,4 +1,5 @@
 import type { Database } from '@ravvel/database/sqlite'
+import type { LanguageModel } from './language-model/language-model'
 import type { Migrate } from './migrations'
 import type { Router } from './router'
 import type { Recogniser } from './speech/recogniser'
@@ -19,6 +20,8 @@ export interface Service {
   /** Shared by all, for each of its processes holds a model in its memory. */
   recogniser: Recogniser
   voicePrints: VoicePrints
+  /** Only where somebody has named one: nothing else leaves this service. */
+  languageModel: LanguageModel | undefined
   /** This service's own address, for links and photos. */
   address: () => string
   /** Called when the service stops. */

@@ -7,11 +7,11 @@ import {
 import { EditRequest, EditResult } from '@ravvel/contract/voice'
 import type { ZodType } from 'zod'
 import * as z from 'zod'
+import { editedAsWished } from '../language-model/edits'
 import { refuse } from '../refusal'
 import { type Call, events, parsed, wantsEvents } from '../router'
 import type { Service } from '../service'
 import { expectSpeech, samplesOf } from '../speech/audio'
-import { edited } from '../text/edits'
 import { languageOf, phrasesOf, rawOf } from '../text/format'
 import { pieceByPiece, polish, styleFor } from './polish'
 
@@ -19,6 +19,9 @@ import { pieceByPiece, polish, styleFor } from './polish'
 const UPLOAD_BYTES = 32 * 1024 * 1024
 /** Half an hour, the longest that a live dictation takes. */
 const RECORDING_BYTES = 64 * 1024 * 1024
+
+/** The application waits for half a minute, and the answer takes its way, too. */
+const EDIT_MS = 27_000
 
 /** Recordings that come whole: dictations, instructions for an edit, and what was recorded of a live one. */
 export function uploads(service: Service): void {
@@ -66,7 +69,10 @@ export function uploads(service: Service): void {
     const instruction = rawOf(phrases)
     if (!instruction) refuse('no_speech', 'No words could be understood')
     const recognised = now()
-    const { text, reason } = edited(metadata.selection, instruction)
+    const { text, reason } = await editedAsWished(service.languageModel, metadata.selection, instruction, {
+      withinMs: EDIT_MS - (recognised - started),
+      signal: call.signal,
+    })
     return {
       requestId: metadata.requestId,
       instruction,

@@ -15,7 +15,7 @@ export interface Edited {
 }
 
 const UNKNOWN = 'I only know simple changes, such as “shorter”.'
-const NOTHING_FOUND = 'I found nothing to change that way.'
+export const NOTHING_FOUND = 'I found nothing to change that way.'
 const IS_SO = 'Nothing needed changing.'
 
 /** Carries out a spoken instruction, all of it or nothing. */
@@ -31,6 +31,14 @@ export function edited(text: string, instruction: string): Edited {
   }
   if (result !== text) return { text: result, reason: null }
   return { text, reason: steps.length > 0 && steps.every(({ isExact }) => isExact) ? IS_SO : NOTHING_FOUND }
+}
+
+/** Carries out what needs no taste, such as "replace Monday with Tuesday"; null for anything else. */
+export function editedExactly(text: string, instruction: string): Edited | null {
+  const steps = stepsIn(instruction.trim().replace(/\s+/g, ' '))
+  if (!steps?.every(({ isExact, isNeeded }) => isExact || isNeeded)) return null
+  const result = edited(text, instruction)
+  return result.reason === NOTHING_FOUND ? null : result
 }
 
 const DELETE = '(?:delete|remove|drop|cut|erase|take out|get rid of|cross out)(?: out)?'

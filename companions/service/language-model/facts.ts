@@ -1,0 +1,67 @@
+import { eld } from 'eld/extrasmall'
+import { OTHER_FIRST_NAMES, properNames } from '../text/names'
+import { isCommon } from '../text/own-words'
+import { datesMadeUp, datesToldIn } from './dates'
+import { numbersMadeUp, numbersToldIn } from './numbers'
+
+const likely = eld.newInstance()
+likely.setLanguageSubset('en de es fr it nl pl pt ja ko zh'.split(' '))
+
+/** First names that are no words, beside those that dictations are written with. */
+const MORE_NAMES = new Set(
+  'Ahmed Ali Andreas Ann Beth Birgit Bob Carl Carol Dave Dieter Dirk Don Fatima Finn Fred Greg Heike Ian Jeff Jens Jill Jim Jonas Julian Jürgen Katrin Ken Klaus Lars Lena Lukas Markus Matthias Max Megan Mia Mohammed Nick Nina Olga Omar Petra Priya Raj Ray Rob Ron Sabine Sam Sean Stefan Steve Sue Susanne Sven Ted Tim Tobias Ursula Uwe Wendy Wolfgang'.split(
+    ' ',
+  ),
+)
+
+const lettersOf = (word: string): string =>
+  word
+    .normalize('NFD')
+    .replace(/\p{M}|['’]s?$/gu, '')
+    .toLowerCase()
+
+/** "Tomek" and "Tomkiem" are one name. */
+const stemOf = (word: string): string =>
+  word.replace(/(?:owi|iem|em|ie|a|e|i|o|u|y)$/, '').replace(/e(?=[kc]$)/, '')
+
+/** Words with a capital, each with what stands before it in its sentence. */
+const CAPITALISED = /(?<before>(?:^|[.?!:;…\n"“„«(¡¿•–—-])\s*)?(?<!\p{L})(?<word>\p{Lu}\p{Ll}[\p{L}’']*)/gu
+
+function isName(word: string, isFirst: boolean, code: string, isTranslated: boolean): boolean {
+  if (OTHER_FIRST_NAMES.has(word) || MORE_NAMES.has(word)) return true
+  if (isTranslated) return false
+  const small = word.toLowerCase()
+  // German writes all its nouns like that.
+  if (isFirst || code === 'de') return properNames(small) !== small
+  return code !== 'en' || !isCommon(small)
+}
+
+/** Who is called so politely, in languages without capitals. */
+const POLITELY =
+  /(?<name>[\p{sc=Han}\p{sc=Katakana}ー]{1,8})(?:さん|さま|様|くん|君|ちゃん|氏)|(?<chinese>\p{sc=Han})(?:先生|女士|小姐)|(?<korean>\p{sc=Hangul}{2,4}) ?씨/gu
+const NOBODY = /^(?:お?客|皆|奥|皆々|医|老|各位)/
+
+function namesMadeUp(text: string, source: string, code: string, isTranslated: boolean): string[] {
+  const read = code === 'pl' ? (word: string) => stemOf(lettersOf(word)) : lettersOf
+  const known = new Set((source.match(/[\p{L}\p{M}’']+/gu) ?? []).map(read))
+  const capitalised = Array.from(text.matchAll(CAPITALISED), ({ groups }) => groups!)
+    .filter(({ before, word }) => isName(word!, before !== undefined, code, isTranslated))
+    .map(({ word }) => word!)
+    .filter((word) => !known.has(read(word)))
+  const polite = Array.from(
+    text.matchAll(POLITELY),
+    ({ groups }) => Object.values(groups!).find(Boolean)!,
+  ).filter((name) => !NOBODY.test(name) && !source.includes(name))
+  return [...capitalised, ...polite]
+}
+
+/** Numbers, days and names of a text that its sources don't hold: nobody knows where a model has them from. */
+export function madeUpIn(text: string, source: string): string[] {
+  const language = likely.detect(text).language || 'en'
+  const isTranslated = language !== (likely.detect(source).language || 'en')
+  return [
+    ...numbersMadeUp(text, numbersToldIn(source), language),
+    ...datesMadeUp(text, datesToldIn(source), language),
+    ...namesMadeUp(text, source, language, isTranslated),
+  ]
+}
