@@ -55,10 +55,12 @@ function namesMadeUp(text: string, source: string, code: string, isTranslated: b
   return [...capitalised, ...polite]
 }
 
+export const languageOf = (text: string): string => likely.detect(text).language || 'en'
+
 /** Numbers, days and names of a text that its sources don't hold: nobody knows where a model has them from. */
 export function madeUpIn(text: string, source: string): string[] {
-  const language = likely.detect(text).language || 'en'
-  const isTranslated = language !== (likely.detect(source).language || 'en')
+  const language = languageOf(text)
+  const isTranslated = language !== languageOf(source)
   return [
     ...numbersMadeUp(text, numbersToldIn(source), language),
     ...datesMadeUp(text, datesToldIn(source), language),

@@ -1,0 +1,50 @@
+import * as z from 'zod'
+import { type Sentence, wordsIn } from '../answers/sentences'
+import { madeUpIn } from './facts'
+
+/** A line that something rests on, with a few of its words: a wrong number doesn't fit them. */
+const Source = z.object({ line: z.number(), words: z.string() })
+export const Sources = z.array(Source)
+
+type TitleOf<S> = (sentence: S) => string | null | undefined
+const untitled = () => undefined
+
+/** Sentences as a model reads them, each with its number, under whoever said them and what they stand in. */
+export function numbered<S extends Sentence>(sentences: S[], titleOf: TitleOf<S> = untitled): string {
+  const lines = sentences.flatMap((sentence, at) => {
+    const before = sentences[at - 1]
+    const title = titleOf(sentence)
+    const isElsewhere = title && !(before && titleOf(before) === title)
+    const { speaker, text } = sentence
+    return [
+      ...(isElsewhere ? [`# ${title}`] : []),
+      ...(speaker && (isElsewhere || speaker !== before?.speaker) ? [`${speaker}:`] : []),
+      `${at + 1} ${text}`,
+    ]
+  })
+  return lines.map((line) => line.replace(/\s+/g, ' ')).join('\n')
+}
+
+/** So many of the copied words have to stand in their line. */
+const ENOUGH = 0.8
+
+function holds({ text }: Sentence, words: string): boolean {
+  const [line, copied] = [wordsIn(text), wordsIn(words)]
+  if (copied.length === 0) return false
+  if (` ${line.join(' ')} `.includes(` ${copied.join(' ')} `)) return true
+  return copied.length > 2 && copied.filter((word) => line.includes(word)).length >= ENOUGH * copied.length
+}
+
+/** The sentences that a point rests on; none when it says what they don't. */
+export function sourcesOf<S extends Sentence>(
+  { text, sources }: { text: string; sources: z.infer<typeof Sources> },
+  sentences: S[],
+  titleOf: TitleOf<S> = untitled,
+): S[] {
+  const found = sources.flatMap(({ line, words }) => {
+    const sentence = sentences[line - 1]
+    return sentence && holds(sentence, words) ? [sentence] : []
+  })
+  const told = found.map((it) => `${titleOf(it) ?? ''}\n${it.speaker ?? ''}: ${it.text}`).join('\n')
+  return madeUpIn(text, told).length > 0 ? [] : [...new Set(found)]
+}
