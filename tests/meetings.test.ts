@@ -2,7 +2,7 @@ import { copyFileSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { missingPrograms, until, VirtualDesktop } from '../companions/helper/testing'
-import type { MeetingLiveState } from '../src/shared/records/meeting'
+import type { MeetingLiveState, StartNoteAnswer } from '../src/shared/records/meeting'
 import type { LocalNote, NotesPage } from '../src/shared/records/notes'
 import { type RunningApp, startApp } from './control'
 import { calendarNow } from './meeting-run'
@@ -78,14 +78,18 @@ describe.skipIf(missing.length > 0)('a call', () => {
     await desktop?.close()
   })
 
-  it('that the calendar announced is recorded without a word, where the person wants that', async () => {
+  /** An event goes on now, in a calendar that the person has connected. */
+  async function planned(title: string): Promise<void> {
     await app.inMain(`electron.shell.openExternal = async (url) => { process.ravvelOpened = url }`)
     expect(await ask('calendar.connect')).toEqual({ ok: true })
     const form = new FormData()
-    form.set('file', new File([calendarNow('Budget')], 'own.ics'))
+    form.set('file', new File([calendarNow(title)], 'own.ics'))
     const page = await app.inMain<string>('return process.ravvelOpened')
     expect((await fetch(page, { method: 'POST', body: form })).ok).toBe(true)
+  }
 
+  it('that the calendar announced is recorded without a word, where the person wants that', async () => {
+    await planned('Budget')
     await ask('prompt.preview')
     await expect.poll(() => inPage(PROMPT, 'document.body.innerText'), PATIENCE).toContain('Budget')
     await point(PROMPT, '.prompt-text')
@@ -105,6 +109,28 @@ describe.skipIf(missing.length > 0)('a call', () => {
     await expect.poll(() => ask('notes.detected'), PATIENCE).toBeNull()
     await ask('notes.remove', id)
     await ask('settings.set', { autoStartCalendarMeetings: false })
+    expect(await ask('calendar.disconnect')).toEqual({ ok: true })
+  })
+
+  it.each([
+    ['of one application goes to the guests of its event', ['zoom'], 'scheduled'],
+    ['is mailed to nobody by itself when another one was recorded with it', ['zoom', 'slack'], 'cancelled'],
+  ])('%s', async (_what, programs, status) => {
+    await planned('Budget')
+    const answer = await ask<StartNoteAnswer>('notes.start', 'meeting', 'Budget')
+    const id = answer.ok ? answer.id : ''
+    for (const program of programs) {
+      const call = await joinCall(program)
+      await desktop.speak('We decided to meet on Friday.')
+      // Long enough that the call is noticed.
+      for (let times = 0; times < 3; times++)
+        await desktop.run('paplay', '--device=speaker', join(desktop.folder, 'words.wav'))
+      call.kill()
+    }
+    await ask('notes.stop')
+    await expect.poll(async () => (await ask<LocalNote>('notes.get', id)).status, PATIENCE).toBe('done')
+    expect(await ask('notes.attendeeSend', id)).toMatchObject({ status })
+    await ask('notes.remove', id)
     expect(await ask('calendar.disconnect')).toEqual({ ok: true })
   })
 

@@ -71,7 +71,8 @@ export function answerTo<S extends Sentence>(
   const answers = soon.filter(({ speaker, text }) => speaker !== said.speaker && !SAYS_NOTHING.test(text))
   // "Okay. But ask Ben."
   const answer = answers.find(({ text }, at) => !YES.test(text) || !takesBack(answers[at + 1]?.text ?? ''))
-  if (!answer || YES.test(answer.text) || goesFurther(soon.slice(0, soon.indexOf(answer)))) return undefined
+  const isYes = answer && (YES.test(answer.text) || answer.text === said.text)
+  if (!answer || isYes || goesFurther(soon.slice(0, soon.indexOf(answer)))) return undefined
   const subjects = subjectsOf(words)
   return asks || subjectsOf(answer.text).some((it) => subjects.includes(it)) ? answer : undefined
 }

@@ -163,6 +163,18 @@ it('goes to the guests of an event once, unless a talk bears its title', async (
   })
 })
 
+it('goes to nobody once it is called off, even before the meeting is over', async () => {
+  calendarHas([event('Plans', 0, 30, 'tom')])
+  const id = await meetings.record(anna, TALK)
+  await anna.call(`POST /v1/notes/${id}/attendee-send/cancel`)
+  const body = { chunkCount: TALK.length, typedNotes: '', endedAt: meetings.service.now() }
+  await anna.call(`POST /v1/notes/${id}/finish`, body)
+  expect(await anna.call(`GET /v1/notes/${id}/attendee-send`)).toMatchObject({
+    status: 'cancelled',
+    count: 0,
+  })
+})
+
 it.each([
   ['said', '> We decided to launch in March.', '', 1],
   ['typed', '> ', 'Launch in March', 1],

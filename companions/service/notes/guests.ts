@@ -95,10 +95,13 @@ export function turnLinksOff({ db }: Service, meetingId: string): void {
   db.run("UPDATE guest_mail SET links_on = 0 WHERE meeting_id = ? AND status = 'sent'", meetingId)
 }
 
-function callOff({ db }: Service, meetingId: string): void {
+/** One that isn't planned yet never will be. */
+function callOff({ db, now }: Service, meetingId: string): void {
   const stopped = db.run(
-    "UPDATE guest_mail SET status = 'cancelled' WHERE meeting_id = ? AND status = 'scheduled'",
+    `INSERT INTO guest_mail (meeting_id, status, send_at) VALUES (?, 'cancelled', ?)
+     ON CONFLICT DO UPDATE SET status = 'cancelled' WHERE status = 'scheduled'`,
     meetingId,
+    now(),
   )
   if (stopped > 0) db.run('DELETE FROM guest WHERE meeting_id = ?', meetingId)
 }

@@ -16,6 +16,10 @@ export class CallWindow {
     return this.calls[0]?.bundleId ?? null
   }
 
+  get apps(): string[] {
+    return this.calls.map(({ bundleId }) => bundleId)
+  }
+
   /** Answers whether there are names to read that weren't there before. */
   follow(apps: HelperCall[]): boolean {
     const before = this.named

@@ -26,6 +26,7 @@ interface NoteEnvelope
       | 'themName'
       | 'speakers'
       | 'callNames'
+      | 'callApps'
       | 'enhancedLines'
       | 'template'
       | 'shareUrl'
@@ -59,6 +60,7 @@ function envelopeOf(note: LocalNote): string {
     themName: note.themName || undefined,
     speakers: note.speakers?.length ? note.speakers : undefined,
     callNames: note.callNames?.length ? note.callNames : undefined,
+    callApps: note.callApps,
     enhancedLines: note.enhancedLines,
     template: note.template,
     shareUrl: note.shareUrl,
@@ -105,6 +107,7 @@ export function fromCore(row: CoreNoteRow): LocalNote {
       themName: sound(z.string(), kept.themName)?.trim() || undefined,
       speakers: filled(allSound(MeetingSpeaker, kept.speakers)),
       callNames: filled(allSound(z.string(), kept.callNames)),
+      callApps: filled(allSound(z.string(), kept.callApps)),
       calendarEvent: cleanCalendarEvent(kept.calendarEvent) ?? undefined,
       shareUrl: sound(z.string().nullable(), kept.shareUrl),
       shareToken: sound(z.string().nullable(), kept.shareToken),

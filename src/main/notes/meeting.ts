@@ -122,6 +122,7 @@ export class MeetingController {
       helper.on('meetingApps', ({ apps, clamshellClosed }) => {
         if (typeof clamshellClosed === 'boolean') this.setClamshellClosed(clamshellClosed)
         if (this.call.follow(apps)) void this.readCallNames()
+        this.rememberCalls()
       }),
     ]
   }
@@ -455,6 +456,7 @@ export class MeetingController {
       if (this.recording) this.stopTicking = clock.after(LIVE_EVERY_MS, tick)
     }
     this.stopTicking = clock.after(LIVE_EVERY_MS, tick)
+    this.rememberCalls()
     this.sendLive()
     changed(recording.id)
     void uploads.pump(recording.id)
@@ -569,6 +571,17 @@ export class MeetingController {
     }
     changed(id)
     uploads.added(id)
+  }
+
+  /** Whoever is in the one call has no business with the words of the other. */
+  private rememberCalls(): void {
+    const { recording } = this
+    if (recording?.kind !== 'meeting') return
+    this.deps.store.record(recording.id, (note) => {
+      const { callApps = [] } = note
+      const apps = [...new Set([...callApps, ...this.call.apps])]
+      return apps.length > callApps.length ? { ...note, callApps: apps } : note
+    })
   }
 
   /** The names in the call's window help the person to name the voices; nothing else is made of them. */

@@ -396,7 +396,13 @@ export class NoteUploads {
   ): Promise<EnhanceResult> {
     const { api, log } = this.deps
     const { id, workspaceId, title, typed: typedNotes } = note
-    const guests = isFirst ? await this.guestsOf(note) : []
+    const isOneCall = (note.callApps?.length ?? 0) < 2
+    // Before anything is planned: the service knows the guests of connected calendars.
+    if (isFirst && !isOneCall)
+      await api.cancelAttendeeSend(id, workspaceId).catch((error) => {
+        if (!isEnhanceFallbackError(error)) throw error
+      })
+    const guests = isFirst && isOneCall ? await this.guestsOf(note) : []
     if (hasWords(note)) {
       const attendees = attendeesOf(note)
       const body = {

@@ -52,6 +52,8 @@ export interface LocalNote {
   speakers?: MeetingSpeaker[]
   /** Read from the call's window: suggestions for naming the voices, and nothing more. */
   callNames?: string[]
+  /** In which applications there were calls while it was recorded. */
+  callApps?: string[]
   /** The shape of the last write-up. */
   template?: EnhanceTemplateId
   shareUrl?: string | null

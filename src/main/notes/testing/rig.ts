@@ -263,6 +263,10 @@ class FakeNotesService {
     return { transcript: this.heard(id) } as unknown as Meeting
   }
 
+  async cancelAttendeeSend(_id: string, workspaceId: string) {
+    this.check('cancelAttendeeSend', workspaceId)
+  }
+
   async didEnd(_id: string, workspaceId: string) {
     this.check('didEnd', workspaceId)
     return this.verdict
