@@ -370,7 +370,7 @@ export function followUp<S extends Sentence>(readings: Reading<S>[], from = ''):
     ({ words, said }) => !isOthers(said) || !/\b(?:we|us|our)\b/i.test(words),
   )
   const decisions = decisionsOf(readings)
-  const known = new Set<Sentence>([...tasks, ...decisions].map(({ said }) => said))
+  const known = new Set<Sentence>([...tasks, ...decisions].flatMap(toldBy))
   const points = telling(readings.map(withoutUnnamed), 4).filter(({ said }) => !known.has(said!))
   const block = (heading: string, lines: string[]) =>
     lines.length > 0

@@ -60,7 +60,7 @@ it.each([
   ['Can you call Jo? | Yes. | And Ben? | I’ll call him tonight.', 'Call Jo (Tom)', 'Call him tonight (Tom)'],
   [
     'Could you buy the flowers? I can’t, I’m working that day. | I’ll get them.',
-    'Buy the flowers (Tom)',
+    'Buy the flowers – “I’ll get them” (Tom)',
     'Get them: “Could you buy the flowers?” (Tom)',
   ],
   // What people do at once is a task with a day.
@@ -74,7 +74,11 @@ it.each([
   // What an answer means is for the reader to say, unless it is a plain yes or no.
   ['Can you fix the door? | Yes, it’s on my list.', 'Fix the door – “Yes, it’s on my list” (Tom)'],
   ['Could you write the report? | I did that yesterday.', 'Write the report – “I did that yesterday” (Tom)'],
-  ['Can you call the hotel? | Yes, and I’ll call Anna.', 'Call the hotel (Tom)', 'Call Anna (Tom)'],
+  [
+    'Can you call the hotel? | Yes, and I’ll call Anna.',
+    'Call the hotel – “Yes, and I’ll call Anna” (Tom)',
+    'Call Anna (Tom)',
+  ],
   ['The door is broken. True. | I’ll ask them.', 'Ask them: “The door is broken” (Tom)'],
   ['Hi. | Could you send us the contract, please? | Sure.', 'Send them the contract (You)'],
   // All others of a call are one voice.

@@ -16,9 +16,9 @@ const AGREES = new RegExp(
   `^(?:${FILLER})*(?:${SURE}|${FINE}|I (?:will|can)|I['’]ll)\\b(?!['’]|.*\\bbut\\b)`,
   'i',
 )
-/** Nothing but a yes, or what its speaker will do. */
+/** "I'll be in Rome" is no yes. */
 const YES = new RegExp(
-  `^(?:${FILLER})*(?=\\w)(?:(?:${SURE}|${FINE})\\b[^\\w?]*)*(?:(?:and )?I(?:['’]ll| will| can)\\b(?!['’]|.*\\b(?:but|if)\\b).*)?$`,
+  `^(?:${FILLER})*(?=\\w)(?:(?:${SURE}|${FINE})\\b[^\\w?]*)*(?:I(?:['’]ll| will| can)(?: do (?:it|so|that))?\\W*)?$`,
   'i',
 )
 const SAYS_NOTHING = new RegExp(`^(?:${FILLER})+$`, 'i')
