@@ -4,6 +4,7 @@ import { join } from 'node:path'
 import { samplesOfWav } from '@ravvel/contract/wav'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
+import { playModel } from '../companions/service/language-model/testing'
 import { wav } from '../companions/service/notes/testing'
 import { recorded, TYPING } from '../companions/service/speech/bench/noises'
 import { twoTones } from '../companions/service/speech/testing/model'
@@ -272,6 +273,23 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     await tap(RIGHT_ALT, 'e')
     await barIs({ phase: 'ready', toast: null })
     expect(await field.send()).toBe('We should leave.')
+  })
+
+  it('changes it in other ways with a language model that somebody has named', async () => {
+    const { address, asked, close } = await playModel(() => ({ text: 'Friends, we ought to be going!' }))
+    process.env.RAVVEL_LANGUAGE_MODEL = address
+    await service.stop()
+    await service.start()
+    const field = await openField('Letter', '--entry-text=We should leave.')
+    await say('make it sound like my grandmother', 'e')
+    await tap(RIGHT_ALT, 'e')
+    await barIs({ phase: 'ready', toast: null })
+    expect(await field.send()).toBe('Friends, we ought to be going!')
+    expect(asked[0]!.messages[1]!.content).toMatch(/We should leave.*make it sound like my grandmother/is)
+    delete process.env.RAVVEL_LANGUAGE_MODEL
+    close()
+    await service.stop()
+    await service.start()
   })
 
   it('copies the changed text when the old one isn’t selected any more', async () => {

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { TestService } from './accounts/testing'
+import { playModel } from './language-model/testing'
 
 test('a casual text has no last stops, but where the application decides on them', async () => {
   const service = await TestService.start()
@@ -20,5 +21,21 @@ test('a casual text has no last stops, but where the application decides on them
   expect(await ada.call('POST /v1/styles/custom/try', tried)).toMatchObject({
     after: 'see you at nine\nbring cups. thanks',
   })
+  await service.close()
+})
+
+test('a language model follows the wishes that rules can’t, and rules the others', async () => {
+  const { model, asked, close } = await playModel(() => ({ text: 'Ahoy, the boat leaves at 9!' }))
+  const service = await TestService.start({ languageModel: model })
+  const ada = await service.signIn('ada@example.com')
+  const tried = { text: 'The boat leaves at nine.', kind: 'messaging', tone: 'neutral' }
+  const after = async (instructions: string) =>
+    (await ada.call<{ after: string }>('POST /v1/styles/custom/try', { ...tried, instructions })).after
+  expect(await after('No capitals, no full stops')).toBe('the boat leaves at nine')
+  expect(asked).toEqual([])
+  expect(await after('Like a pirate')).toBe('Ahoy, the boat leaves at 9!')
+  close()
+  vi.spyOn(console, 'error').mockReturnValue()
+  expect(await after('Rhyming, lowercase')).toBe('the boat leaves at nine.')
   await service.close()
 })

@@ -7,6 +7,7 @@ import {
   CustomStyleTryResult,
   StyleCategory,
 } from '@ravvel/contract/styles'
+import { styledAsWished } from './language-model/styles'
 import { refuse } from './refusal'
 import type { Caller } from './router'
 import type { Area, Service } from './service'
@@ -54,15 +55,26 @@ export const styles: Area = (service) => {
     },
   )
 
-  route('POST /v1/styles/custom/try', { body: CustomStyleTry, answer: CustomStyleTryResult }, ({ body }) => {
-    const { text, instructions, type, tone = 'neutral' } = body
-    const kind = body.kind ?? KIND_OF_TYPE[type ?? 'social']
-    const phrases = phrasesOf(text, body.language)
-    const before = format(phrases, [], { kind, tone })
-    const after = asWished(before, instructions, languageOf(phrases) === 'en')
-    return { before, after: tone === 'casual' ? withoutLastStops(after) : after }
-  })
+  route(
+    'POST /v1/styles/custom/try',
+    { body: CustomStyleTry, answer: CustomStyleTryResult },
+    async ({ body, signal }) => {
+      const { text, instructions, type, tone = 'neutral' } = body
+      const kind = body.kind ?? KIND_OF_TYPE[type ?? 'social']
+      const phrases = phrasesOf(text, body.language)
+      const before = format(phrases, [], { kind, tone })
+      const toned = (text: string) => (tone === 'casual' ? withoutLastStops(text) : text)
+      const patience = { withinMs: PREVIEW_MS, signal }
+      const after =
+        (await styledAsWished(service.languageModel, toned(before), instructions, patience)) ??
+        toned(asWished(before, instructions, languageOf(phrases) === 'en'))
+      return { before, after }
+    },
+  )
 }
+
+/** The Style screen waits for 20 seconds. */
+const PREVIEW_MS = 18_000
 
 const KIND_OF_TYPE = {
   email: 'email',

@@ -24,8 +24,8 @@ const lettersOf = (word: string): string =>
 const stemOf = (word: string): string =>
   word.replace(/(?:owi|iem|em|ie|a|e|i|o|u|y)$/, '').replace(/e(?=[kc]$)/, '')
 
-/** Words with a capital, each with what stands before it in its sentence. */
-const CAPITALISED = /(?<before>(?:^|[.?!:;…\n"“„«(¡¿•–—-])\s*)?(?<!\p{L})(?<word>\p{Lu}\p{Ll}[\p{L}’']*)/gu
+const CAPITALISED = /(?<!\p{L})\p{Lu}\p{Ll}[\p{L}’']*/gu
+const BEGINNING = /(?:^|[.?!:;…\n"“„«(¡¿•–—-])\s*$/
 
 function isName(word: string, isFirst: boolean, code: string, isTranslated: boolean): boolean {
   if (OTHER_FIRST_NAMES.has(word) || MORE_NAMES.has(word)) return true
@@ -44,10 +44,10 @@ const NOBODY = /^(?:お?客|皆|奥|皆々|医|老|各位)/
 function namesMadeUp(text: string, source: string, code: string, isTranslated: boolean): string[] {
   const read = code === 'pl' ? (word: string) => stemOf(lettersOf(word)) : lettersOf
   const known = new Set((source.match(/[\p{L}\p{M}’']+/gu) ?? []).map(read))
-  const capitalised = Array.from(text.matchAll(CAPITALISED), ({ groups }) => groups!)
-    .filter(({ before, word }) => isName(word!, before !== undefined, code, isTranslated))
-    .map(({ word }) => word!)
-    .filter((word) => !known.has(read(word)))
+  const capitalised = Array.from(text.matchAll(CAPITALISED), ({ 0: word, index }) => {
+    const isFirst = BEGINNING.test(text.slice(0, index))
+    return isName(word, isFirst, code, isTranslated) ? word : ''
+  }).filter((word) => word && !known.has(read(word)))
   const polite = Array.from(
     text.matchAll(POLITELY),
     ({ groups }) => Object.values(groups!).find(Boolean)!,

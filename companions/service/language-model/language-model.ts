@@ -64,7 +64,7 @@ export class LanguageModel {
   async ask<Answer>(job: Job<Answer>, text: string, { withinMs, signal }: Patience): Promise<Answer | null> {
     const room = MOST_TOKENS - tokensIn(job.prompt + text)
     if (room <= 0 || withinMs <= 0) return null
-    const over = AbortSignal.any([AbortSignal.timeout(withinMs), ...(signal ? [signal] : [])])
+    const over = AbortSignal.any([AbortSignal.timeout(Math.ceil(withinMs)), ...(signal ? [signal] : [])])
     try {
       const answer = await this.turns.take(job.urgency, over, (turn) => this.answer(job, text, room, turn))
       this.lastFault = ''

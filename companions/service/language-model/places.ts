@@ -1,10 +1,6 @@
 import { type Answer, answer, type Reading, summary } from '../answers/answer'
 import { mostTelling, type Sentence, wordsIn } from '../answers/sentences'
-import { tokensIn } from './language-model'
-
-/** Its number, and the marks around it. */
-const LINE_TOKENS = 4
-const costOf = ({ text }: Sentence): number => tokensIn(text) + LINE_TOKENS
+import { tokensOf } from './sources'
 
 /** Words alike for "gehen" and "gehst", in any language with an alphabet. */
 const beginningsOf = (text: string): Set<string> => new Set(wordsIn(text).map((word) => word.slice(0, 5)))
@@ -29,7 +25,7 @@ export function placesFor<S extends Sentence>(
   room: number,
 ): S[] {
   const all = readings.flatMap(({ sentences }) => sentences)
-  const cost = new Map(all.map((it) => [it, costOf(it)]))
+  const cost = new Map(all.map((it) => [it, tokensOf(it)]))
   const sum = (sentences: S[]) => sentences.reduce((sum, it) => sum + cost.get(it)!, 0)
   if (sum(all) <= room) return all
   const byRules: Answer<S>[] = question ? [answer(question, readings)] : readings.map(summary)

@@ -1,6 +1,7 @@
 import * as z from 'zod'
 import { type Sentence, wordsIn } from '../answers/sentences'
 import { madeUpIn } from './facts'
+import { tokensIn } from './language-model'
 
 /** A line that something rests on, with a few of its words: a wrong number doesn't fit them. */
 const Source = z.object({ line: z.number(), words: z.string() })
@@ -24,6 +25,10 @@ export function numbered<S extends Sentence>(sentences: S[], titleOf: TitleOf<S>
   })
   return lines.map((line) => line.replace(/\s+/g, ' ')).join('\n')
 }
+
+/** Its number, and who says it. */
+const LINE_TOKENS = 4
+export const tokensOf = ({ text }: Sentence): number => tokensIn(text) + LINE_TOKENS
 
 /** So many of the copied words have to stand in their line. */
 const ENOUGH = 0.8

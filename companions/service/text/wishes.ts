@@ -29,6 +29,15 @@ export const asWished = (text: string, wishes: string, isEnglish = true): string
     .filter((it) => isEnglish || !it.isEnglish)
     .reduce((result, { change }) => change(result), text)
 
+/** Whether rules do all that is wished for, and nothing of it is a matter of taste: "no exclamation marks". */
+export const isExactWish = (wishes: string): boolean =>
+  inEnglish(wishes)
+    .split(SENTENCE_END)
+    .flatMap((sentence) => sentence.split(PART_END))
+    .map(plain)
+    .filter(Boolean)
+    .every((part) => changesIn(part)?.every(({ isExact }) => isExact))
+
 function wishedIn(sentence: string): Change[] {
   if (sentence.includes('?')) return []
   const parts = sentence

@@ -1,0 +1,54 @@
+import * as z from 'zod'
+import { subjectsOf } from '../answers/sentences'
+import { enclosed, released } from './enclosed'
+import { madeUpIn } from './facts'
+import { type Job, type LanguageModel, type Patience, tokensIn } from './language-model'
+
+export const Text = z.object({ text: z.string() })
+/** Writes a text in another way. */
+export type Rewriting = Job<z.infer<typeof Text>>
+
+/** Why there is no other text: it is too long for the time that there is, nobody answered, or not with that text. */
+export type Fault = 'long' | 'silent' | 'wrong'
+
+/** So many tokens does a model write in a second on a person's own computer. */
+const PACE = 25
+
+/** Somebody's text as they wish it to be. */
+export async function rewritten(
+  model: LanguageModel,
+  job: Rewriting,
+  text: string,
+  wish: string,
+  patience: Patience,
+): Promise<{ text: string } | { fault: Fault }> {
+  if (tokensIn(text) > (PACE * patience.withinMs) / 1000) return { fault: 'long' }
+  const answer = await model.ask(job, `${enclosed('text', text)}\n${enclosed('wish', wish)}`, patience)
+  if (!answer) return { fault: 'silent' }
+  const changed = fitted(answer.text, text)
+  return changed && isStill(text, changed, wish) ? { text: changed } : { fault: 'wrong' }
+}
+
+/** The model's text in the place of the other: with the blanks around it, and without marks that are none of its own. */
+function fitted(answer: string, text: string): string {
+  const bare = released(answer).replace(/^\s*<text\d*>|<\/text\d*>\s*$/g, '')
+  const plain = text.includes('**') ? bare : bare.replaceAll('**', '')
+  const [before] = /^\s*/.exec(text)!
+  const [after] = /\s*$/.exec(text)!
+  return plain.trim() && before + plain.trim() + after
+}
+
+/** Asks somebody for something, if not with a question mark. */
+const ASKS =
+  /[?？]|(?<!\p{L})(?:you|your|please|let me know|du|dich|dir|dein\p{L}*|ihr\p{L}*|euch|sie|bitte|vous|votre|vos|tu|te|toi|merci|ustede?s?|su|sus|favor|lei|le|ti|suo|sua|tuo|tua|você|seu|je|jij|jouw|u|uw|graag|proszę|pan\p{L}*|ci|cię)(?!\p{L})|ください|下さい|お願い|请|請|您|你|세요/iu
+const IS_ANSWER_WISHED =
+  /answer|reply|respon[ds]|antwort|répon|rispo(?:nd|st)|odpow|antwoord|返事|返信|答え|回答|回复|回覆|답/i
+
+/** Whether an answer is the person's text in other words, and nothing that was said to them about it. */
+function isStill(text: string, answer: string, wish: string): boolean {
+  if (answer.length > 3 * text.length + 400) return false
+  const [, first] = /^\s*(.+[:：])\n/.exec(answer) ?? []
+  const introduces = first && !subjectsOf(first).some((word) => text.toLowerCase().includes(word))
+  const isAnswered = /[?？]\s*$/.test(text) && !ASKS.test(answer) && !IS_ANSWER_WISHED.test(wish)
+  return !introduces && !isAnswered && madeUpIn(answer, `${text}\n${wish}`).length === 0
+}
