@@ -47,6 +47,7 @@ const EXTERNAL = [
   'koffi',
   'playwright-core',
   'sherpa-onnx-node',
+  'fxtranslate',
   'electron-updater',
   'bufferutil',
   'utf-8-validate',

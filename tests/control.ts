@@ -129,15 +129,16 @@ export class RunningApp {
   seed = (items: Array<Partial<HistoryItem>>) => this.command<HistoryItem[]>('seed', { items })
   history = () => this.command<HistoryItem[]>('history')
   helper = (cmd: string, fields = {}) => this.command<Record<string, unknown>>('helper', { cmd, fields })
-  /** Says something while the dictation key is held. */
-  async dictate(desktop: VirtualDesktop, words: string): Promise<void> {
-    await desktop.run('xdotool', 'keydown', RIGHT_ALT)
+  /** Says something while the dictation key is held, or a shortcut with it. */
+  async dictate(desktop: VirtualDesktop, words: string, ...shortcut: string[]): Promise<void> {
+    const keys = [RIGHT_ALT, ...shortcut]
+    await desktop.run('xdotool', ...keys.flatMap((key) => ['keydown', key]))
     await until('the microphone', async () => {
       const { bar } = await this.state()
       if (bar.phase !== 'listening') throw new Error(`the bar is ${bar.phase}`)
     })
     await desktop.speak(words)
-    await desktop.run('xdotool', 'keyup', RIGHT_ALT)
+    await desktop.run('xdotool', ...keys.toReversed().flatMap((key) => ['keyup', key]))
   }
 
   /** Waits until a dictation has landed; answers the History, the newest first. */

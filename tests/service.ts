@@ -12,6 +12,7 @@ import WebSocket from 'ws'
 import { spawnBeside, until } from '../companions/helper/testing'
 import type { Fault } from '../companions/service/faults'
 import { writeModel } from '../companions/service/speech/testing/model'
+import { Mozilla } from '../companions/service/translation/testing/mozilla'
 import { ROOT } from './control'
 
 /** The built local service in a process of its own, where it understands speech. */
@@ -24,7 +25,11 @@ export class SpeakingService {
   /** The mails that it would send, among others. */
   readonly printed: string[] = []
 
-  private constructor(private readonly model: string | undefined) {}
+  private constructor(
+    private readonly model: string | undefined,
+    /** Where it finds models that translate. */
+    readonly mozilla: Mozilla,
+  ) {}
 
   private get modelFolder(): string {
     return this.model ?? join(this.folder, 'model')
@@ -32,7 +37,7 @@ export class SpeakingService {
 
   /** Without a model of its own, it is given one by a test. */
   static async start(model?: string): Promise<SpeakingService> {
-    const service = new SpeakingService(model)
+    const service = new SpeakingService(model, await Mozilla.start())
     await service.start()
     return service
   }
@@ -44,6 +49,8 @@ export class SpeakingService {
       RAVVEL_SERVICE_DATA: this.dataFile,
       RAVVEL_SERVICE_TEST: '1',
       RAVVEL_SPEECH_MODEL: this.modelFolder,
+      RAVVEL_MODELS: join(this.folder, 'models'),
+      RAVVEL_TRANSLATION_SERVER: this.mozilla.address,
     }
     const child = spawnBeside(process.execPath, [join(ROOT, 'out/service/index.cjs'), '--port', port], {
       env,
@@ -140,6 +147,7 @@ export class SpeakingService {
 
   async close(): Promise<void> {
     await this.stop()
+    this.mozilla.close()
     rmSync(this.folder, { recursive: true, force: true })
   }
 }

@@ -15,6 +15,8 @@ import { HEAR } from './speech/engine'
 import { hear } from './speech/hearing'
 import { printVoices } from './speech/voice-printer'
 import { PRINT_VOICES } from './speech/voice-prints'
+import { translate } from './translation/interpreter'
+import { TRANSLATE } from './translation/translator'
 
 /** Where the application looks for the service unless its settings say otherwise. */
 const PORT = '8790'
@@ -51,6 +53,7 @@ async function main(): Promise<void> {
 
 if (process.argv.includes(HEAR)) hear()
 else if (process.argv.includes(PRINT_VOICES)) printVoices()
+else if (process.argv.includes(TRANSLATE)) translate()
 else if (process.argv.includes(SPEAK)) speak()
 else if (process.argv.includes(READ)) read()
 else if (process.argv.includes(READ_CALENDAR)) readCalendar()

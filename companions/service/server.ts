@@ -26,6 +26,7 @@ import {
 import type { Service } from './service'
 import { Recogniser } from './speech/recogniser'
 import { VoicePrints } from './speech/voice-prints'
+import { Translator } from './translation/translator'
 
 export interface ServiceOptions {
   /** The SQLite file; it is made when it isn't there. */
@@ -68,7 +69,8 @@ export async function startService({
   const db = new Database(dataFile)
   const router = new Router()
   const faults = new Faults()
-  const closing: (() => void)[] = [() => recogniser.close(), () => voicePrints.close(), () => db.close()]
+  const translator = new Translator()
+  const closing = [recogniser, voicePrints, translator, db].map((it) => () => it.close())
   let address = ''
 
   const service: Service = {
@@ -84,6 +86,7 @@ export async function startService({
     recogniser,
     voicePrints,
     languageModel,
+    translator,
     address: () => address,
     onClose: (close) => closing.unshift(close),
   }

@@ -4,6 +4,7 @@ import type { Migrate } from './migrations'
 import type { Router } from './router'
 import type { Recogniser } from './speech/recogniser'
 import type { VoicePrints } from './speech/voice-prints'
+import type { Translator } from './translation/translator'
 
 /** What each area is given to register its routes and keep its data. */
 export interface Service {
@@ -22,6 +23,7 @@ export interface Service {
   voicePrints: VoicePrints
   /** Only where somebody has named one: nothing else leaves this service. */
   languageModel: LanguageModel | undefined
+  translator: Translator
   /** This service's own address, for links and photos. */
   address: () => string
   /** Called when the service stops. */

@@ -12,11 +12,12 @@ import { refusalFrom, refuse, tooLong } from '../refusal'
 import { type Caller, parsed } from '../router'
 import type { Service } from '../service'
 import { LiveDecoder } from '../speech/audio'
+import { codeOf } from '../speech/model'
 import { BYTES_PER_MS } from '../speech/pauses'
 import type { Heard, Listening } from '../speech/phrases'
 import { joined, languageOf, rawOf } from '../text/format'
 import { asPart } from '../text/part'
-import { polish } from './polish'
+import { Writing } from './writing'
 
 const ACK_MS = 1000
 
@@ -78,6 +79,7 @@ export function liveStream(service: Service): void {
 class Turn {
   private readonly listening: Listening
   private readonly decoder: LiveDecoder | null
+  private readonly writing: Writing
   /** What stands around the cursor. */
   around: StreamContext
   private receivedMs = 0
@@ -85,12 +87,13 @@ class Turn {
 
   constructor(
     private readonly service: Service,
-    private readonly caller: Caller,
+    caller: Caller,
     private readonly start: StreamStart,
     private readonly say: (message: StreamServerMessage) => void,
     private readonly fail: (error: unknown) => void,
   ) {
     this.around = start.context ?? {}
+    this.writing = new Writing(service, caller, start)
     this.listening = service.recogniser.listen((heard) => this.tellPartial(heard), start)
     this.decoder = decoderFor(start, (samples) => this.hearSamples(samples))
     say({ type: 'ready', sessionId: start.sessionId, asrMode: 'stream-buffer' })
@@ -107,8 +110,9 @@ class Turn {
     await this.decoder?.finish()
     const phrases = await this.listening.finish()
     const recognised = now()
-    const text = polish(this.service, this.caller, phrases, this.start)
-    const formatted = asPart(text.formatted, this.around, languageOf(phrases) === 'en')
+    const text = await this.writing.finish(phrases, durationMs)
+    const typed = text.translatedTo ?? languageOf(phrases)
+    const formatted = asPart(text.formatted, this.around, codeOf(typed) === 'en')
     return StreamFinal.parse({
       type: 'final',
       sessionId: this.start.sessionId,
@@ -128,6 +132,7 @@ class Turn {
   stop(): void {
     this.decoder?.stop()
     this.listening.stop()
+    this.writing.stop()
   }
 
   private hearSamples(samples: Buffer): void {
@@ -139,7 +144,9 @@ class Turn {
     this.say({ type: 'ack', audioReceivedMs: Math.round(this.receivedMs) })
   }
 
-  private tellPartial({ phrases, changing }: Heard): void {
+  private tellPartial(heard: Heard): void {
+    const { phrases, changing } = heard
+    this.writing.hear(heard)
     const settled = rawOf(phrases)
     const text = joined([settled, changing])
     this.say({ type: 'partial', text, finalText: settled, nonFinalText: changing })

@@ -2,11 +2,9 @@ import { withoutLastStops } from '@ravvel/contract/abbreviations'
 import { defaultTone, kindForApp } from '@ravvel/contract/applications'
 import type { DictatedText, DictationRequest, Style } from '@ravvel/contract/dictation'
 import type { Whole } from '@ravvel/contract/record'
-import { keepLocale } from '../languages'
 import { refuse } from '../refusal'
 import type { Caller } from '../router'
 import type { Service } from '../service'
-import { codeOf } from '../speech/model'
 import type { Phrase } from '../speech/phrases'
 import { instructionsFor } from '../styles'
 import { format, languageOf, rawOf } from '../text/format'
@@ -23,16 +21,18 @@ export function styleFor({ app, style }: DictationFields): Style {
   return style ?? { kind, tone: defaultTone(kind) }
 }
 
-/** The written text of what was said, with what every route tells about it. */
+/** What every route tells about a text. */
+export type Written = Whole<Omit<DictatedText, 'durationMs'>>
+
+/** The written text of what was said, in the language in which it was said. */
 export function polish(
   service: Service,
   caller: Caller,
   phrases: Phrase[],
   fields: DictationFields,
-): Whole<Omit<DictatedText, 'durationMs'>> {
+): Written {
   const raw = rawOf(phrases)
   if (!raw) refuse('no_speech', 'No words could be understood')
-  keepLocale(service, caller, fields.locale)
   const style = styleFor(fields)
   const language = fields.language ?? languageOf(phrases)
   const text = format(phrases, fields.words, style)
@@ -47,12 +47,9 @@ export function polish(
     style,
     ownStyle: isOwn || undefined,
     fallback: false,
-    // Nothing here translates; the text stays as it was spoken.
-    translatedTo: fields.translateTo && (isSame(fields.translateTo, language) ? fields.translateTo : null),
+    translatedTo: undefined,
   }
 }
-
-const isSame = (tag: string, other: string): boolean => codeOf(tag) === codeOf(other)
 
 /** The text in pieces of a few words, as somebody would watch it being written. */
 export const pieceByPiece = (text: string): string[] => text.match(/(?:\S+\s*){1,4}|\s+/g) ?? []

@@ -14,10 +14,10 @@ import { Refusal, refuse, tooLong } from '../refusal'
 import { type Call, type Caller, events, parsed, wantsEvents } from '../router'
 import type { Service } from '../service'
 import { durationOf, expectSpeech, samplesOf } from '../speech/audio'
-import type { Speaker } from '../speech/language'
 import type { Phrase } from '../speech/phrases'
 import { together } from '../speech/together'
-import { pieceByPiece, polish } from './polish'
+import { pieceByPiece } from './polish'
+import { Writing } from './writing'
 
 /** A session closes when no segment has come for so long. */
 const SESSION_IDLE_MS = 5 * 60_000
@@ -33,6 +33,7 @@ interface Segment {
 interface Session {
   facts: CreateDictationSession
   caller: Caller
+  writing: Writing
   state: SessionState
   endedBy?: SessionEndedBy
   segments: Map<number, Segment>
@@ -81,6 +82,7 @@ export function segmentSessions(service: Service): void {
       const session: Session = {
         facts,
         caller,
+        writing: new Writing(service, caller, facts),
         state: 'open',
         segments: new Map(),
         receivedMs: 0,
@@ -98,6 +100,7 @@ export function segmentSessions(service: Service): void {
   route('DELETE /v1/dictation-sessions/:id', { ...asCaller, answer: Ok }, (call) => {
     const session = sessionOf(call)
     session.state = 'cancelled'
+    session.writing.stop()
     session.segments.clear()
     return { ok: true as const }
   })
@@ -132,15 +135,16 @@ export function segmentSessions(service: Service): void {
     }
     session.receivedMs += ms
     session.lastHeardAt = now()
-    session.segments.set(index, understood(samples, session.facts))
+    session.segments.set(index, understood(samples, session))
     return true
   }
 
-  function understood(samples: Buffer, speaker: Speaker): Segment {
+  function understood(samples: Buffer, { facts, segments, writing }: Session): Segment {
     const segment: Segment = { phrases: null, failed: false, recognised: Promise.resolve() }
-    segment.recognised = recogniser.understand(samples, speaker).then(
+    segment.recognised = recogniser.understand(samples, facts).then(
       (phrases) => {
         segment.phrases = phrases
+        writing.hear({ phrases: together(settled(segments)), changing: '' })
       },
       (error) => {
         segment.failed = true
@@ -215,7 +219,7 @@ export function segmentSessions(service: Service): void {
     await Promise.all(segments.map(({ recognised }) => recognised))
     const recognised = now()
     const phrases = together(segments.map((segment) => segment.phrases ?? []))
-    const text = polish(service, session.caller, phrases, session.facts)
+    const text = await session.writing.finish(phrases, session.receivedMs)
     session.state = 'done'
     const ended = now()
     return {
@@ -232,6 +236,14 @@ export function segmentSessions(service: Service): void {
       },
     }
   }
+}
+
+/** What was understood from the beginning on without a gap. */
+function settled(segments: Map<number, Segment>): Phrase[][] {
+  const phrases: Phrase[][] = []
+  for (let next = segments.get(0); next?.phrases; next = segments.get(phrases.length))
+    phrases.push(next.phrases)
+  return phrases
 }
 
 function described({ facts, state, segments, receivedMs, lastHeardAt, endedBy }: Session): DictationSession {

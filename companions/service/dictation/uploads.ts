@@ -14,6 +14,7 @@ import type { Service } from '../service'
 import { expectSpeech, samplesOf } from '../speech/audio'
 import { languageOf, phrasesOf, rawOf } from '../text/format'
 import { pieceByPiece, polish, styleFor } from './polish'
+import { Writing } from './writing'
 
 /** Five minutes at 48 kHz, and the form around them. */
 const UPLOAD_BYTES = 32 * 1024 * 1024
@@ -32,18 +33,18 @@ export function uploads(service: Service): void {
     const { metadata, samples } = await recordingIn(service, call, DictationRequest)
     const phrases = await recogniser.understand(samples, metadata, call.signal)
     const recognised = now()
-    const result = (): DictationResult => ({
+    const { durationMs } = metadata.audio
+    const text: DictationResult = {
       requestId: metadata.requestId,
-      ...polish(service, call.caller, phrases, metadata),
-      durationMs: metadata.audio.durationMs,
+      ...(await new Writing(service, call.caller, metadata).finish(phrases, durationMs)),
+      durationMs,
       timings: {
         recognitionMs: recognised - started,
         formattingMs: now() - recognised,
         totalMs: now() - started,
       },
-    })
-    if (!wantsEvents(call)) return result()
-    const text = result()
+    }
+    if (!wantsEvents(call)) return text
     return events(async (send) => {
       const { requestId, raw, language, timings } = text
       send('recognized', { requestId, raw, language, recognitionMs: timings.recognitionMs })

@@ -25,3 +25,4 @@ export function fetchFile(
   path: string,
   options?: Options,
 ): Promise<void>
+export function fetchList(address: string, path: string): Promise<void>

@@ -7,6 +7,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  writeFileSync,
 } from 'node:fs'
 import { basename, join } from 'node:path'
 import { Readable, Transform } from 'node:stream'
@@ -70,6 +71,16 @@ export async function fetchFile(
   if ((await sumOf(path)) === sha256) return
   rmSync(path)
   throw new Error(`${basename(path)} arrived damaged`)
+}
+
+/** Fetches a list that changes, whose size and contents nobody knows before. */
+export async function fetchList(address, path) {
+  const answer = await fetch(address, { dispatcher: network })
+  const list = await answer.text()
+  if (!answer.ok) throw new Refused(`the server answers ${answer.status}`)
+  JSON.parse(list)
+  writeFileSync(`${path}.part`, list)
+  renameSync(`${path}.part`, path)
 }
 
 class Refused extends Error {}

@@ -12,6 +12,7 @@ import { checkedRow } from '@ravvel/database/wire'
 import { ownWorkspace, roleIn } from '../accounts/workspaces'
 import { noteOwner } from '../notes/meetings'
 import type { Area, Service } from '../service'
+import { expectTranslation } from '../translation/chosen'
 import { poke } from './live'
 import { type Held, held, keep, mayRead, onWire, whoSees } from './rows'
 
@@ -35,6 +36,7 @@ export const push: Area = (service) => {
       })),
     )
     if (body.changes.some(({ op }) => op === 'delete')) db.emptyLog()
+    if (body.changes.some(({ entity }) => entity === 'setting')) expectTranslation(service, caller.person.id)
     for (const [space, people] of touched) poke(service, people, space, caller.deviceId)
     return { results, serverTime: now() }
   })

@@ -120,7 +120,7 @@ export function asLetter(text: string, language = 'en'): string {
 
 /** "Hi Anna", "Bom dia, João," */
 const GREETING_LINE = new RegExp(
-  `^(?:${FORMAL_GREETINGS}|${GREETINGS})(?:,(?=.*,$))?(?: [\\p{L}.’'-]+){0,3}[,.!]?$`,
+  `^(?:${FORMAL_GREETINGS}|${GREETINGS})(?:,(?=.*,$))?(?<who>(?: [\\p{L}.’'-]+){0,3})[,.!]?$`,
   'u',
 )
 const FAREWELL_LINE = new RegExp(
@@ -131,4 +131,7 @@ const THANKED = new RegExp(`^${AND}`, 'i')
 
 /** Whether a line is nothing but a greeting, or a farewell. */
 export const isGreeting = (line: string): boolean => GREETING_LINE.test(capital(line))
+/** Whoever such a line greets: "Dr. Reed and Anna". */
+export const greetedIn = (line: string): string =>
+  GREETING_LINE.exec(capital(line))?.groups?.who?.trim() ?? ''
 export const isFarewell = (line: string): boolean => FAREWELL_LINE.test(capital(line.replace(THANKED, '')))

@@ -1,3 +1,5 @@
+import { bytes, number } from './protobuf'
+
 /** Just enough of the ONNX format to write a network of a few nodes. Its files are protocol buffers. */
 export interface Network {
   inputs: Record<string, Value>
@@ -56,16 +58,4 @@ const tensor = (name: string, { shape, values, type }: Table): Buffer[] => [
 const described = (name: string, [type, ...shape]: Value): Buffer[] => {
   const lengths = shape.map((it) => bytes(1, [typeof it === 'number' ? number(1, it) : bytes(2, it)]))
   return [bytes(1, name), bytes(2, [bytes(1, [number(1, TYPES[type]), bytes(2, lengths)])])]
-}
-
-const number = (field: number, value: number): Buffer =>
-  Buffer.from([...varint(field << 3), ...varint(value)])
-
-function bytes(field: number, content: string | Buffer | Buffer[]): Buffer {
-  const body = Array.isArray(content) ? Buffer.concat(content) : Buffer.from(content)
-  return Buffer.concat([Buffer.from([...varint((field << 3) | 2), ...varint(body.length)]), body])
-}
-
-function varint(value: number): number[] {
-  return value < 128 ? [value] : [(value & 127) | 128, ...varint(value >>> 7)]
 }

@@ -1,0 +1,53 @@
+import { expect, it } from 'vitest'
+import { inForm } from './form'
+
+/** What a model answers; anything else in capitals. */
+const MODEL: Record<string, string> = {
+  'Hi Tom,': 'Hola Tom,',
+  'Dear Dr. Reed,': 'Estimado Dr. Rid,',
+  'Call Tom': 'Llama a Tom.',
+  'See you at 5 p.m. on May 1st.': 'Bis zum ersten Mai um 17 Uhr.',
+  'It costs 10,500 dollars.': '费用为1.05万美元。',
+  'Bring 3 chairs.': 'Trae sillas.',
+  'Ask Ravvel.': 'Pregunta a Ravel.',
+  'Ask Siobhan.': 'Pregunta a Chivon.',
+  'Ask XQ1.': 'Pregunta a XQ1.',
+  'Write to tom@example.com.': 'Escribe a tom@example.com.',
+}
+const translated = (text: string, to = 'es', words: string[] = []) =>
+  inForm(text, { to, words }, async (sentence) => MODEL[sentence] ?? sentence.toUpperCase())
+
+it.each([
+  ['paragraphs and lines', 'We won. Thank you.\n\nBye.\nNow.', 'WE WON. THANK YOU.\n\nBYE.\nNOW.'],
+  ['a list', 'Today:\n- [ ] Call Tom\n- [ ] Eat\n\n1. Go', 'TODAY:\n- [ ] Llama a Tom\n- [ ] EAT\n\n1. GO'],
+  ['a letter', 'Hi Tom,\n\nWe won.\n\nThanks,\nAnna Reed', 'Hola Tom,\n\nWE WON.\n\nTHANKS,\nAnna Reed'],
+  ['whom a letter greets', 'Dear Dr. Reed,\n\nWe won.', 'Hola Reed,\n\nWE WON.'],
+  ['titles', 'Mr. Reed won. Yes.', 'MR. REED WON. YES.'],
+  ['addresses', 'Write to tom@example.com.', 'Escribe a tom@example.com.'],
+  ['what nobody can say', '🙂\n42', '🙂\n42'],
+])('keeps %s', async (_, text, other) => {
+  expect(await translated(text)).toBe(other)
+})
+
+it.each([
+  ['See you at 5 p.m. on May 1st.', 'de', 'Bis zum ersten Mai um 17 Uhr.'],
+  ['It costs 10,500 dollars.', 'zh-Hans', '费用为1.05万美元。'],
+  ['It costs 10,500 dollars. It costs 10,500 dollars.', 'zh-Hans', '费用为1.05万美元。费用为1.05万美元。'],
+])('takes the numbers of “%s” in %s for the same', async (text, to, other) => {
+  expect(await translated(text, to)).toBe(other)
+})
+
+it('writes the person’s words as they do, with a code in their place where a model doesn’t', async () => {
+  const words = ['Ravvel', 'shove on → Siobhan', 'unsaid']
+  expect(await translated('Ask Ravvel. Ask Siobhan.', 'es', words)).toBe(
+    'Pregunta a Ravvel. Pregunta a Siobhan.',
+  )
+})
+
+it.each(['Bring 3 chairs. We won.', 'We won. Say Siobhan.'])(
+  'translates nothing of “%s”, where something would be lost',
+  async (text) => {
+    const forgetful = async (sentence: string) => MODEL[sentence] ?? 'Hola.'
+    await expect(inForm(text, { to: 'es', words: ['Siobhan'] }, forgetful)).rejects.toThrow('lost')
+  },
+)

@@ -1,0 +1,121 @@
+import { literally } from '@ravvel/contract/patterns'
+import { sentencesOf } from '../speaking/sentences'
+import { bodyOf, rewritten } from '../text/layout'
+import { greetedIn, isFarewell, isGreeting } from '../text/letter'
+import { spelled } from '../text/own-words'
+
+/** Says a sentence in the other language. */
+type Say = (sentence: string) => Promise<string>
+
+interface Wanted {
+  /** The language that the text becomes. */
+  to: string
+  /** The person's own words, which stay as they are. */
+  words: string[]
+}
+
+/** "• ", "- [ ] ", "3. " */
+const POINT = /^\s*(?:[•*-] (?:\[[ xX]\] )?|\d{1,2}[.)] )?/
+
+/**
+ * Translates a text sentence by sentence, so that its lines, its lists, whom it greets and who signs it stay. Fails when
+ * a number or one of the person's words is lost: half a translation helps nobody.
+ */
+export async function inForm(text: string, wanted: Wanted, say: Say): Promise<string> {
+  const signedFrom = bodyOf(text).at(-1)?.end ?? 0
+  const written: string[] = []
+  let start = 0
+  for (const line of text.split('\n')) {
+    if (start === 0 && text[line.length + 1] === '\n' && isGreeting(line))
+      written.push(await greeting(line, wanted, say))
+    else if (start > signedFrom && !isFarewell(line)) written.push(line)
+    else written.push(await sentences(line, wanted, say))
+    start += line.length + 1
+  }
+  return written.join('\n')
+}
+
+async function sentences(line: string, wanted: Wanted, say: Say): Promise<string> {
+  const [mark] = POINT.exec(line)!
+  const text = line.slice(mark.length)
+  const spans = sentencesOf(text)
+  const said: string[] = []
+  for (const { start, end } of spans) said.push(await faithful(text.slice(start, end), wanted, say))
+  const blank = /^(?:ja|zh)/.test(wanted.to) ? '' : ' '
+  return (
+    mark +
+    rewritten(
+      text,
+      spans,
+      (_, at) => said[at]!,
+      (gap) => gap.trim() || blank,
+    )
+  )
+}
+
+/** For a greeting whose name a model left out, or wrote as it sounds. */
+const GREETINGS: Record<string, (name: string) => string> = {
+  en: (name) => `Hello ${name},`,
+  de: (name) => `Hallo ${name},`,
+  fr: (name) => `Bonjour ${name},`,
+  es: (name) => `Hola ${name},`,
+  pt: (name) => `Olá ${name},`,
+  it: (name) => `Ciao ${name},`,
+  nl: (name) => `Hallo ${name},`,
+  pl: (name) => `Cześć ${name},`,
+  ja: (name) => `${name}さん、`,
+  ko: (name) => `${name} 님,`,
+  zh: (name) => `${name}你好，`,
+}
+
+async function greeting(line: string, { to }: Wanted, say: Say): Promise<string> {
+  const names = greetedIn(line).match(/\p{Lu}[\p{L}’'-]+(?![\p{L}’'.-]| \p{Lu})/gu) ?? []
+  const said = await say(line)
+  if (names.every((name) => said.includes(name))) return said
+  return GREETINGS[to.split('-')[0]!]?.(names.join(', ')) ?? line
+}
+
+async function faithful(sentence: string, { to, words }: Wanted, say: Say): Promise<string> {
+  const kept = keptIn(sentence, words)
+  const isKept = (text: string) => kept.every((it) => text.includes(it))
+  let said = spelled(await say(sentence), kept, to)
+  // Models write names as they sound, or decline them, but leave a code alone.
+  if (!isKept(said)) {
+    const coded = kept.reduce((text, it, at) => text.replaceAll(it, codeFor(at)), sentence)
+    said = kept.reduceRight((text, it, at) => text.replaceAll(codeFor(at), it), await say(coded))
+  }
+  if (!isKept(said) || !hasNumbersOf(sentence, said)) throw new Error('a name or a number was lost')
+  // "Call Tom" in a list has no stop.
+  return /[.?!…。？！]["”’)]*$/.test(sentence) ? said : said.replace(/[.。]$/, '')
+}
+
+const codeFor = (at: number): string => `XQ${at + 1}`
+
+const ADDRESS = /[\w.+-]+@[\w-]+(?:\.[\w-]+)+|(?:https?:\/\/)?[\w-]+(?:\.[\w-]{2,})+(?:\/[\w./-]*\w)?/g
+
+/** The person's own words in a sentence, and addresses; the longest first. */
+function keptIn(sentence: string, words: string[]): string[] {
+  const own = words
+    .map((word) => word.split(' → ').at(-1)!)
+    .filter((word) => sentence.includes(word) && whole(word).test(sentence))
+  return [...new Set([...own, ...(sentence.match(ADDRESS) ?? [])])].sort((a, b) => b.length - a.length)
+}
+
+const whole = (word: string): RegExp =>
+  new RegExp(`(?<![\\p{L}\\p{N}])${literally(word)}(?![\\p{L}\\p{N}])`, 'u')
+
+/** "5 p.m." may become "17 Uhr", "10,000" one "1万", and "1st" a word. */
+function hasNumbersOf(sentence: string, said: string): boolean {
+  const others = digitsIn(said)
+  return digitsIn(sentence.replace(/\b\d(?:st|nd|rd|th)\b/g, '')).every((digit) => {
+    const at = others.indexOf(digit)
+    if (at >= 0) others.splice(at, 1)
+    return at >= 0
+  })
+}
+
+const digitsIn = (text: string): string[] =>
+  text
+    .normalize('NFKC')
+    .replace(/(?<!\d[.,]?)(?:1[3-9]|2[0-4])(?![.,]?\d{3}|\d)/g, (hour) => String(Number(hour) - 12))
+    .match(/[1-9]/g) ?? []
