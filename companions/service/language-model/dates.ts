@@ -3,7 +3,7 @@ const LANGUAGES = 'en de es fr it nl pl pt ja ko zh'.split(' ')
 /** Where people write days in other ways than the platform; Sunday stands first. */
 const DAYS: Record<string, string> = {
   de: 'Sonntag Montag Dienstag Mittwoch Donnerstag Freitag Samstag|Sonnabend',
-  pl: 'niedziel\\p{L}+ poniedział\\p{L}+ wtor(?:ek|k\\p{L}+) środ\\p{L}+ czwart(?:ek|k\\p{L}+) piąt(?:ek|k\\p{L}+) sobot\\p{L}+',
+  pl: 'niedziel\\p{L}+ poniedział\\p{L}+ wtor(?:ek|k\\p{L}+) środ(?:[aęąyo]|zie) czwart(?:ek|k\\p{L}+) piąt(?:ek|k\\p{L}+) sobot\\p{L}+',
   pt: 'domingo segunda-feira terça(?:-feira)? quarta-feira quinta-feira sexta(?:-feira)? sábado',
   ja: '日曜 月曜 火曜 水曜 木曜 金曜 土曜',
   zh: [...'日一二三四五六']
@@ -41,7 +41,12 @@ function namesIn(code: string): Name[] {
       // "May I" and "march on" tell no month.
       const flags = /^(?:May|March)$/.test(name) ? 'u' : 'iu'
       return [
-        new RegExp(/\p{sc=Latin}/u.test(name) ? `(?<!\\p{L})(?:${name})s?(?!\\p{L})` : name, flags),
+        new RegExp(
+          /\p{sc=Latin}/u.test(name)
+            ? `(?<!\\p{L})(?:${name})${what === 'day ' ? 's?' : ''}(?!\\p{L})`
+            : name,
+          flags,
+        ),
         what + at,
       ]
     })

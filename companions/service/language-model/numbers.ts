@@ -29,7 +29,7 @@ const WORDS: Record<string, Words> = {
     million: 'million',
     and: 'and',
     ordinal: 'th|s',
-    more: 'half 5,30,50 quarters? 15,25,45,75 dozen 12 noon 12 midday 12 midnight 0,12 couple 2 twice 2',
+    more: '(?<!\\p{L})an?(?!\\p{L}) 1 half 5,30,50 quarters? 15,25,45,75 dozen 12 noon 12 midday 12 midnight 0,12 couple 2 twice 2',
   },
   de: {
     small:
@@ -41,7 +41,7 @@ const WORDS: Record<string, Words> = {
     and: 'und',
     unitsFirst: true,
     ordinal: 's?te[mnrs]?|er',
-    more: 'halb\\p{L}* 5,30,50 (?:drei)?viertel 15,25,45,75 dutzend 12 mittag 12 mitternacht 0,12 zweimal 2',
+    more: 'hal[bf]\\p{L}* 5,30,50 (?:drei)?viertel 15,25,45,75 dutzend 12 mittag 12 mitternacht 0,12 zweimal 2',
   },
   nl: {
     small:
@@ -53,7 +53,7 @@ const WORDS: Record<string, Words> = {
     and: 'en|ën',
     unitsFirst: true,
     ordinal: 'de|ste',
-    more: 'half|halve 5,30,50 kwart(?:ier)? 15,25,45 dozijn 12 middernacht 0,12',
+    more: 'hal[bf]\\p{L}* 5,30,50 kwart(?:ier)? 15,25,45 dozijn 12 middernacht 0,12',
   },
   fr: {
     small:
@@ -154,13 +154,22 @@ function language(code: string): Language | undefined {
   return LANGUAGES.get(code)
 }
 
-/** The numbers that a run of number words tells: "nineteen ninety" is also a year. */
-function valuesOf(run: string, { parts, unitsFirst }: Language): number[] {
-  const found: number[] = []
+interface Values {
+  counted: number[]
+  /** What words such as "half" and "noon" may stand for. */
+  meant: number[]
+}
+
+/** The numbers that a run of number words tells. */
+function valuesOf(run: string, { parts, unitsFirst }: Language): Values {
+  const counted: number[] = []
+  const meant: number[] = []
   let [total, group, isOpen] = [0, 0, false]
+  let isHalf = false
   const close = () => {
-    if (isOpen) found.push(total + group)
-    ;[total, group, isOpen] = [0, 0, false]
+    // "Halb elf" is half past ten.
+    if (isOpen) counted.push(total + group - (isHalf ? 1 : 0))
+    ;[total, group, isOpen, isHalf] = [0, 0, false, false]
   }
   for (let at = 0; at < run.length; ) {
     const fitting = parts.flatMap((part) => {
@@ -173,21 +182,24 @@ function valuesOf(run: string, { parts, unitsFirst }: Language): number[] {
     at += part?.length ?? 1
     if (!part) continue
     const { add, times, values } = part
-    if (values) found.push(...values)
-    if (add) {
+    if (values) {
+      close()
+      meant.push(...values)
+      isHalf = Boolean(unitsFirst && values.includes(30))
+    } else if (add) {
       if (isOpen && !fits(group, add, isJoined)) close()
       group += add
-      isOpen = true
     } else if (times === 100) group = (group || 1) * 100
     else if (times) [total, group] = [total + (group || 1) * times, 0]
-    isOpen ||= times !== undefined
+    isOpen = !values
   }
   close()
-  const years = found.flatMap((value, at) => {
-    const next = found[at + 1] ?? 0
+  // "Nineteen ninety" is also a year.
+  const years = counted.flatMap((value, at) => {
+    const next = counted[at + 1] ?? 0
     return value >= 10 && value < 100 && next >= 10 && next < 100 ? 100 * value + next : []
   })
-  return [...found, ...years]
+  return { counted: [...counted, ...years], meant: meant }
 }
 
 /** "Twenty one" and "soixante dix" are one number, "two twenty" is none. */
@@ -255,7 +267,7 @@ export function numbersToldIn(text: string): Set<number> {
   const inDigits = readDigits(text).flatMap(({ readings }) => readings.flat())
   const inWords = Object.keys(WORDS).flatMap((code) => {
     const known = language(code)!
-    return Array.from(text.matchAll(known.number), ([run]) => valuesOf(run, known)).flat()
+    return Array.from(text.matchAll(known.number), ([run]) => Object.values(valuesOf(run, known))).flat(2)
   })
   const han = Array.from(text.matchAll(/[一二三四五六七八九两兩十百千万萬亿億]+/g), ([run]) => hanValue(run))
   const korean = KOREAN.flatMap(([pattern, value]) => (text.search(pattern) < 0 ? [] : [value]))
@@ -264,8 +276,8 @@ export function numbersToldIn(text: string): Set<number> {
     if (value > 12 && value < 24) return [value - 12]
     return value < 12 && LATE.test(text) ? [value + 12] : []
   })
-  // "Halb elf" is half past ten.
-  const isBefore = /\bhal[bf] |\b(?:to|vor|voor) /i.test(text)
+  // "A quarter to three"
+  const isBefore = /\b(?:to|vor|voor) /i.test(text)
   const before = isBefore ? told.filter((value) => value <= 12).map((value) => value - 1) : []
   return new Set([...told, ...hours, ...before])
 }
@@ -274,6 +286,8 @@ export function numbersToldIn(text: string): Set<number> {
 const LIST_MARK = /^\s*\d+[.)]\s/gm
 /** Words such as "one", "a second" and "hundreds" mostly count nothing. */
 const VAGUE = [0, 1, 2, 100, 1e3, 1e6]
+/** "You are" in Italian, and "new" in French. */
+const ALSO_WORDS = /^(?:sei|neuf)$/i
 
 /** The numbers of a text that a source of it doesn't tell. */
 export function numbersMadeUp(text: string, told: Set<number>, code: string): string[] {
@@ -284,8 +298,9 @@ export function numbersMadeUp(text: string, told: Set<number>, code: string): st
   const known = language(code)
   const inWords = known
     ? Array.from(plain.matchAll(known.number), ([run]) => run).filter((run) => {
-        const values = valuesOf(run, { ...known, parts: known.parts.filter(({ values }) => !values) })
-        return values.length > 0 && !values.some((value) => VAGUE.includes(value) || told.has(value))
+        if (ALSO_WORDS.test(run)) return false
+        const { counted } = valuesOf(run, known)
+        return counted.length > 0 && !counted.some((value) => VAGUE.includes(value) || told.has(value))
       })
     : []
   return [...inDigits, ...inWords]
