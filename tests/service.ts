@@ -11,6 +11,8 @@ import type { DictationResult } from '@ravvel/contract/dictation'
 import WebSocket from 'ws'
 import { spawnBeside, until } from '../companions/helper/testing'
 import type { Fault } from '../companions/service/faults'
+import { MODELS } from '../companions/service/models/table.mjs'
+import { writeVoices } from '../companions/service/speaking/testing/voices'
 import { writeModel } from '../companions/service/speech/testing/model'
 import { Mozilla } from '../companions/service/translation/testing/mozilla'
 import { ROOT } from './control'
@@ -35,6 +37,11 @@ export class SpeakingService {
     return this.model ?? join(this.folder, 'model')
   }
 
+  /** Where models would lie that were fetched. */
+  private get fetched(): string {
+    return join(this.folder, 'fetched')
+  }
+
   /** Without a model of its own, it is given one by a test. */
   static async start(model?: string): Promise<SpeakingService> {
     const service = new SpeakingService(model, await Mozilla.start())
@@ -49,7 +56,7 @@ export class SpeakingService {
       RAVVEL_SERVICE_DATA: this.dataFile,
       RAVVEL_SERVICE_TEST: '1',
       RAVVEL_SPEECH_MODEL: this.modelFolder,
-      RAVVEL_MODELS: join(this.folder, 'models'),
+      RAVVEL_MODELS: this.fetched,
       RAVVEL_TRANSLATION_SERVER: this.mozilla.address,
     }
     const child = spawnBeside(process.execPath, [join(ROOT, 'out/service/index.cjs'), '--port', port], {
@@ -93,6 +100,14 @@ export class SpeakingService {
   learn(words: Parameters<typeof writeModel>[1]): void {
     writeModel(`${this.modelFolder}.part`, words)
     renameSync(`${this.modelFolder}.part`, this.modelFolder)
+  }
+
+  /** Gives it natural voices while it runs; whoever shall understand them must know their two tones. */
+  gainVoices(): string {
+    const folder = join(this.fetched, MODELS.voices.name)
+    writeVoices(`${folder}.part`)
+    renameSync(`${folder}.part`, folder)
+    return folder
   }
 
   async forget(): Promise<void> {

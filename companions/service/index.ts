@@ -9,6 +9,7 @@ import { WRITE_WORD, writeWord } from './notes/word'
 import { read } from './reading/eye'
 import { READ } from './reading/reader'
 import { startService } from './server'
+import { TALK, talk } from './speaking/model'
 import { speak } from './speaking/mouth'
 import { SPEAK } from './speaking/speaker'
 import { HEAR } from './speech/engine'
@@ -55,6 +56,7 @@ if (process.argv.includes(HEAR)) hear()
 else if (process.argv.includes(PRINT_VOICES)) printVoices()
 else if (process.argv.includes(TRANSLATE)) translate()
 else if (process.argv.includes(SPEAK)) speak()
+else if (process.argv.includes(TALK)) talk()
 else if (process.argv.includes(READ)) read()
 else if (process.argv.includes(READ_CALENDAR)) readCalendar()
 else if (process.argv.includes(WRITE_WORD)) writeWord()

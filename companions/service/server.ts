@@ -24,6 +24,7 @@ import {
   sendEvents,
 } from './router'
 import type { Service } from './service'
+import { Voices } from './speaking/voices'
 import { Recogniser } from './speech/recogniser'
 import { VoicePrints } from './speech/voice-prints'
 import { Translator } from './translation/translator'
@@ -70,7 +71,8 @@ export async function startService({
   const router = new Router()
   const faults = new Faults()
   const translator = new Translator()
-  const closing = [recogniser, voicePrints, translator, db].map((it) => () => it.close())
+  const voices = new Voices(recogniser)
+  const closing = [voices, recogniser, voicePrints, translator, db].map((it) => () => it.close())
   let address = ''
 
   const service: Service = {
@@ -87,6 +89,7 @@ export async function startService({
     voicePrints,
     languageModel,
     translator,
+    voices,
     address: () => address,
     onClose: (close) => closing.unshift(close),
   }

@@ -2,6 +2,7 @@ import type { Database } from '@ravvel/database/sqlite'
 import type { LanguageModel } from './language-model/language-model'
 import type { Migrate } from './migrations'
 import type { Router } from './router'
+import type { Voices } from './speaking/voices'
 import type { Recogniser } from './speech/recogniser'
 import type { VoicePrints } from './speech/voice-prints'
 import type { Translator } from './translation/translator'
@@ -24,6 +25,8 @@ export interface Service {
   /** Only where somebody has named one: nothing else leaves this service. */
   languageModel: LanguageModel | undefined
   translator: Translator
+  /** Who reads aloud. */
+  voices: Voices
   /** This service's own address, for links and photos. */
   address: () => string
   /** Called when the service stops. */

@@ -1,5 +1,12 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import { refusalOf } from '@ravvel/contract/errors'
-import { type ListenChunkTimings, type ListenDraft, ListenVoices } from '@ravvel/contract/listen'
+import {
+  type ListenChunk,
+  type ListenChunkTimings,
+  type ListenDraft,
+  ListenVoices,
+} from '@ravvel/contract/listen'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { SpeakingService } from '../../../tests/service'
 
@@ -124,4 +131,53 @@ it('speaks slowly and without a length when a test asks', async () => {
   expect(answer.headers.get('content-length')).toBeNull()
   const { size } = await answer.blob()
   expect(performance.now() - started).toBeGreaterThan((size / 60_000) * 1000 - 200)
+})
+
+describe('natural voices', () => {
+  let folder: string
+  const lengthOf = async (id: string) =>
+    (await (await ask(`GET /v1/listen/audio/${id}?voice=claire`)).arrayBuffer()).byteLength / 6
+  const timingsOf = async (id: string) =>
+    (await (await ask(`GET /v1/listen/timings/${id}?voice=claire`)).json()) as ListenChunkTimings
+  const list = async () => ListenVoices.parse(await (await ask('GET /v1/listen/voices')).json())
+  const speakWith = (model: string) =>
+    expect.poll(async () => (await list()).voices[0]!.model, { timeout: 60_000 }).toBe(model)
+
+  it('take over once they are understood; the words of what was heard before are marked as they were heard', async () => {
+    const { chunks } = await add(TEXT)
+    const [{ id }, other] = chunks as [ListenChunk, ListenChunk]
+    const before = await lengthOf(id)
+    folder = service.gainVoices()
+    service.learn({
+      'en-US': ['▁The▁children▁went▁down▁to▁the▁beach', '▁in▁the▁morning▁and▁looked▁for▁shells.'],
+    })
+    await speakWith('supertonic')
+    expect((await timingsOf(id)).durationMs).toBe(before)
+    await service.stop()
+    await service.start()
+    expect((await timingsOf(id)).durationMs).toBe(before)
+
+    for (const chunk of [id, other.id]) {
+      const after = await lengthOf(chunk)
+      const { durationMs, words } = await timingsOf(chunk)
+      expect(durationMs).toBe(after)
+      expect(words.at(-1)!.e).toBeLessThan(after)
+    }
+    expect(await lengthOf(id)).not.toBe(before)
+    const { language, voice } = await add('今日は天気がいいですね。散歩に行きましょう。')
+    expect({ language, voice }).toEqual({ language: 'ja', voice: 'hana' })
+  })
+
+  it('leave everything to the others when their model is damaged', async () => {
+    const { chunks } = await add(TEXT)
+    const [{ id }] = chunks as [ListenChunk]
+    const natural = await lengthOf(id)
+    await service.stop()
+    writeFileSync(join(folder, 'tts.json'), '{}')
+    await service.start()
+    const plain = await lengthOf(id)
+    expect(plain).not.toBe(natural)
+    expect((await timingsOf(id)).durationMs).toBe(plain)
+    await speakWith('flite')
+  })
 })

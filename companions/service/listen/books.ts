@@ -69,7 +69,7 @@ export const books: Area = (service) => {
         Number.parseInt(call.params.index, 10) || 0,
       ) ?? refuse('not_found', 'This book has no such part')
     const { start, end, text } = section
-    const reading = readingIn(book.language, call)
+    const reading = readingIn(service, book.language, call)
     const chunks = /[\p{L}\p{N}]/u.test(text)
       ? chunksOf(service, call.caller.person.id, text, reading, {
           offset: start,
@@ -120,12 +120,13 @@ const bookFor = ({ db }: Service, { person }: SignedIn, id: string): BookRow =>
   db.get<BookRow>('SELECT * FROM listen_book WHERE id = ? AND person_id = ?', id, person.id) ??
   refuse('not_found', 'This book is no longer here')
 
-function bookRecord({ db }: Service, book: BookRow): ListenBook {
+function bookRecord(service: Service, book: BookRow): ListenBook {
+  const { db } = service
   const { id, title, author, format, language, chars, words } = book
   const covers = db.get('SELECT 1 FROM listen_cover WHERE book_id = ?', id)
   return {
     ...{ id, title, author, format, language, chars, words },
-    minutes: minutesOf(words, language),
+    minutes: minutesOf(service, words, language),
     cover: covers !== undefined,
     chapters: chaptersOf(JSON.parse(book.headings), chars),
     sections: db.all<Span>('SELECT start, "end" FROM listen_section WHERE book_id = ? ORDER BY start', id),

@@ -5,7 +5,8 @@ import { refuse } from '../refusal'
 import type { Call } from '../router'
 import type { Area, Service } from '../service'
 import { type Span, sentencesOf } from '../speaking/sentences'
-import { defaultVoice, type Voice, voiceFor } from '../speaking/voices'
+import type { Script } from '../speaking/speaker'
+import type { Voice } from '../speaking/voices'
 import { isServiceLanguage, languageOf } from './language'
 
 /** The first chunk is short, so that it is heard soon. */
@@ -32,11 +33,22 @@ export const chunks: Area = (service) => {
       PRIMARY KEY (person_id, id)
     ) WITHOUT ROWID;
     CREATE INDEX listen_chunk_age ON listen_chunk (asked_at);`,
+    // The chunk that comes before it in its text.
+    'ALTER TABLE listen_chunk ADD COLUMN after TEXT',
+    // When the words of a chunk were heard in the sound that a device got last, which may be kept there.
+    `CREATE TABLE listen_timing (
+      person_id TEXT NOT NULL,
+      chunk_id TEXT NOT NULL,
+      voice TEXT NOT NULL,
+      timings TEXT NOT NULL,
+      PRIMARY KEY (person_id, chunk_id, voice),
+      FOREIGN KEY (person_id, chunk_id) REFERENCES listen_chunk ON DELETE CASCADE
+    ) WITHOUT ROWID;`,
   ])
 
   route('POST /v1/listen/chunks', { body: ChunkText, answer: ListenChunks }, async (call) => {
     const { text, offset } = call.body
-    const reading = await readingOf(call, text)
+    const reading = await readingOf(service, call, text)
     return { ...reading.terms, chunks: chunksOf(service, call.caller.person.id, text, reading, { offset }) }
   })
 }
@@ -50,17 +62,19 @@ export interface Reading {
 
 /** Decides who reads a text, or refuses a language that nobody here speaks. */
 export const readingOf = async (
+  service: Service,
   call: Pick<Call, 'header' | 'query'>,
   text: string,
   wanted?: string | null,
-): Promise<Reading> => readingIn(await languageOf(text), call, wanted)
+): Promise<Reading> => readingIn(service, await languageOf(text), call, wanted)
 
 export function readingIn(
+  { voices }: Service,
   language: string,
   { header, query }: Pick<Call, 'header' | 'query'>,
   wanted = query.get('voice'),
 ): Reading {
-  const voice = voiceFor(language, wanted)
+  const voice = voices.for(language, wanted)
   if (voice) return { voice, terms: { language } }
   const engines = header(LISTEN_ENGINES_HEADER)?.split(',') ?? []
   if (!isServiceLanguage(language) && engines.some((it) => it.trim() === 'device'))
@@ -69,8 +83,8 @@ export function readingIn(
   return refuse('unsupported_format', `Listen has no voice for ${name} here.`, { reason: 'language' })
 }
 
-export const minutesOf = (words: number, language: string): number =>
-  words / (defaultVoice(language)?.wordsPerMinute ?? DEVICE_WORDS_PER_MINUTE)
+export const minutesOf = ({ voices }: Service, words: number, language: string): number =>
+  words / (voices.for(language)?.wordsPerMinute ?? DEVICE_WORDS_PER_MINUTE)
 
 /** How a text lies in its book. */
 interface Cut {
@@ -82,12 +96,13 @@ interface Cut {
 
 /** Cuts a text into what is spoken in one go, and remembers it for the person who will ask for the sound. */
 export function chunksOf(
-  { db, now }: Service,
+  service: Service,
   personId: string,
   text: string,
   { terms: { language } }: Reading,
   { offset = 0, chapters = [] }: Cut = {},
 ): ListenChunk[] {
+  const { db, now } = service
   const spans = spansOf(
     text,
     chapters.map((at) => at - offset),
@@ -96,16 +111,22 @@ export function chunksOf(
     refuse('unsupported_format', 'There are no words to read there.', { reason: 'not_readable' })
   db.write(() => {
     db.run('DELETE FROM listen_chunk WHERE asked_at < ?', now() - KEPT_MS)
+    let before: string | null = null
     for (const { start, end } of spans) {
       const spoken = text.slice(start, end)
-      const values = [personId, idOf(spoken, language), spoken, language, now()]
-      db.run('INSERT OR REPLACE INTO listen_chunk VALUES (?, ?, ?, ?, ?)', ...values)
+      const id = idOf(spoken, language)
+      db.run(
+        `INSERT INTO listen_chunk VALUES (?, ?, ?, ?, ?, ?)
+         ON CONFLICT DO UPDATE SET asked_at = excluded.asked_at, after = excluded.after`,
+        ...[personId, id, spoken, language, now(), before],
+      )
+      before = id
     }
   })
   return spans.map(({ start, end }, index) => {
     const spoken = text.slice(start, end)
     const words = countWords(spoken)
-    const seconds = Math.round(minutesOf(words, language) * 600) / 10
+    const seconds = Math.round(minutesOf(service, words, language) * 600) / 10
     return {
       ...{ id: idOf(spoken, language), index, start: start + offset, end: end + offset },
       ...{ words, seconds, language },
@@ -132,21 +153,25 @@ export function spansOf(text: string, chapters: readonly number[] = []): Span[] 
 const idOf = (spoken: string, language: string): string =>
   createHash('sha256').update(`${language}\n${spoken}`).digest('hex').slice(0, 32)
 
+interface Chunk extends Script {
+  language: string
+}
+
 /** A chunk's text and the voice that reads it. */
 export function chunkFor(
-  { db }: Service,
+  { db, voices }: Service,
   personId: string,
   id: string,
   wanted: string | null,
-): { text: string; voice: Voice } {
+): { chunk: Chunk; voice: Voice } {
   const chunk =
-    db.get<{ text: string; language: string }>(
-      'SELECT text, language FROM listen_chunk WHERE person_id = ? AND id = ?',
+    db.get<Chunk>(
+      'SELECT id, text, after, language FROM listen_chunk WHERE person_id = ? AND id = ?',
       personId,
       id,
     ) ?? refuse('not_found', 'This text is no longer here')
   const voice =
-    voiceFor(chunk.language, wanted) ??
+    voices.for(chunk.language, wanted) ??
     refuse('unsupported_format', 'This text is read by the computer’s own voice', { reason: 'language' })
-  return { text: chunk.text, voice }
+  return { chunk, voice }
 }

@@ -155,7 +155,7 @@ export const items: Area = (service) => {
   ): Promise<z.infer<typeof Draft>> {
     const { title, text } = found
     if (!/[\p{L}\p{N}]/u.test(text)) refuseWordless(found)
-    const reading = await readingOf(call, text, voice)
+    const reading = await readingOf(service, call, text, voice)
     const { language } = reading.terms
     if (isFile || found.pagesLeft || text.length > LISTEN_MAX_CHARS) {
       const book = await keepBook(service, call.caller.person.id, found, { language, fileName })
@@ -167,7 +167,7 @@ export const items: Area = (service) => {
       ...listenSourceOf(sourceUrl),
       ...(source && { source }),
       ...reading.terms,
-      minutes: minutesOf(words, language),
+      minutes: minutesOf(service, words, language),
       voice: reading.voice?.id ?? '',
       chunks: chunksOf(service, call.caller.person.id, text, reading),
     }

@@ -7,4 +7,4 @@ export interface FetchedModel extends Model {
   what: string
 }
 
-export const MODELS: Record<'speech' | 'voicePrints', FetchedModel>
+export const MODELS: Record<'speech' | 'voicePrints' | 'voices', FetchedModel>

@@ -1,6 +1,6 @@
 import koffi from 'koffi'
-import type { Encode, Heard } from './library'
-import type { SpokenWord } from './speaker'
+import type { Guide } from './heard'
+import type { Encode, Heard, SpokenWord } from './library'
 
 const SYNCHRONOUS = 2
 const UTF8 = 1
@@ -22,6 +22,11 @@ export class Espeak {
   }
 
   say(text: string, speaker: string, encode: Encode): Heard {
+    const { samples, rate, words } = this.speak(text, speaker)
+    return { mp3: encode(samples, samples.length, rate), words }
+  }
+
+  speak(text: string, speaker: string): Guide {
     this.sound = []
     this.heard = []
     this.call.choose(speaker)
@@ -29,9 +34,9 @@ export class Espeak {
     const plain = text.replace(/[\ud800-\udfff]/g, ' ')
     const size = Buffer.byteLength(plain) + 1
     this.call.synthesize(plain, size, 0, BY_CHARACTERS, 0, UTF8, null, null)
-    const samples = Buffer.concat(this.sound)
-    const count = samples.length >> 1
-    return { mp3: encode(samples, count, this.rate), words: this.words(count / (this.rate / 1000)) }
+    const { buffer, byteOffset, length } = Buffer.concat(this.sound)
+    const samples = new Int16Array(buffer, byteOffset, length >> 1)
+    return { samples, rate: this.rate, words: this.words(samples.length / (this.rate / 1000)) }
   }
 
   /** Called while it speaks, with the next samples and the words that begin in them. */
@@ -41,7 +46,8 @@ export class Espeak {
     for (let at = 0; ; at += koffi.sizeof('EspeakEvent')) {
       const event = koffi.decode(events, at, 'EspeakEvent') as Event
       if (event.type === END_OF_LIST) return 0
-      if (event.type !== WORD) continue
+      // The end of a clause is told as a word of no length, anywhere.
+      if (event.type !== WORD || event.length === 0) continue
       const start = event.position - 1
       // A number is told once for each word in which it is said.
       if (this.heard.at(-1)?.start === start) continue

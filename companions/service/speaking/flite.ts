@@ -1,6 +1,5 @@
 import koffi from 'koffi'
-import type { Encode, Heard } from './library'
-import type { SpokenWord } from './speaker'
+import type { Encode, Heard, SpokenWord } from './library'
 
 /** Sounds that English lacks, by the letter that comes nearest. */
 const NEAREST: Record<string, string> = {

@@ -1,7 +1,7 @@
 import { refuse } from '../refusal'
 import { work } from '../worker'
-import type { Encode, Library } from './library'
-import type { Said, Sentence } from './speaker'
+import { type Encode, type Library, type Said, said } from './library'
+import type { Sentence } from './speaker'
 
 /** Loaded here alone, so that the service starts where a library can't. */
 const LIBRARIES: Record<Sentence['library'], () => Promise<Library>> = {
@@ -23,17 +23,8 @@ async function openLibrary(library: Sentence['library']): Promise<[Library, Enco
 export function speak(): void {
   const open = async (library: Sentence['library']) => {
     try {
-      const { MP3_BYTES_PER_MS, MP3_DELAY_MS } = await import('./mp3')
       const [voice, encode] = await openLibrary(library)
-      return (text: string, speaker: string): Said => {
-        const { mp3, words } = voice.say(text, speaker, encode)
-        const heard = words.map((word) => ({
-          ...word,
-          fromMs: word.fromMs + MP3_DELAY_MS,
-          toMs: word.toMs + MP3_DELAY_MS,
-        }))
-        return { mp3, ms: mp3.length / MP3_BYTES_PER_MS, words: heard }
-      }
+      return (text: string, speaker: string): Said => said(voice.say(text, speaker, encode))
     } catch (error) {
       const why = error instanceof Error ? error.message : String(error)
       return refuse(

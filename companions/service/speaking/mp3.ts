@@ -1,15 +1,8 @@
 import koffi from 'koffi'
+import { KILOBITS, MP3_RATE } from './library'
 
-const MP3_RATE = 24_000
-const KILOBITS = 48
 const MONO = 3
 const FAST = 7
-
-/** Constant, so that the size of a sound tells its length. */
-export const MP3_BYTES_PER_MS = KILOBITS / 8
-
-/** So much silence the encoder puts before a sound, and decoders leave there. */
-export const MP3_DELAY_MS = 46
 
 /** The encoder that ffmpeg uses, too. Each sound is complete in itself, so that several in a row are one MP3. */
 export class Mp3 {

@@ -69,3 +69,47 @@ function cutBefore(text: string, from: number, to: number): number {
   if (blank && blank.index > 0) return from + blank.index
   return /[\udc00-\udfff]/.test(text[to]!) ? to - 1 : to
 }
+
+/** A text that is spoken in one go. */
+export interface Piece extends Span {
+  /** The sentence isn't over with it. */
+  goesOn?: boolean
+}
+
+/** About eight words, as letters. A sign of Chinese, Japanese or Korean takes as long as two. */
+const SOON = 45
+const LONG_SIGN = /[\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af]/
+
+/**
+ * Pieces for a voice that takes its time. The first is short, so that it is heard soon; each of the next ones is spoken
+ * while those before it are heard, at twice the speed, even if the voice is as slow as any may be.
+ */
+export function* piecesOf(text: string): Generator<Piece> {
+  const perSign = LONG_SIGN.test(text) ? 2 : 1
+  let spoken = 0
+  for (const { start, end } of sentencesOf(text)) {
+    for (let from = start; from < end; ) {
+      const room = (SOON + spoken / 2) / perSign
+      const to = clauseEnd(text, from, end, room)
+      yield { start: from, end: from + text.slice(from, to).trimEnd().length, goesOn: to < end }
+      spoken += (to - from) * perSign
+      from = to + /^\s*/.exec(text.slice(to, end))![0].length
+    }
+  }
+}
+
+/** So much more is better said at once than cut. */
+const TOLERANCE = 1.3
+const CLAUSE = /[,;:–—][”’"')]*(?=\s)|[、，；：]/g
+
+/** Where to cut a sentence with so much room: behind a comma, or else between two words. */
+function clauseEnd(text: string, from: number, end: number, room: number): number {
+  if (end - from <= room * TOLERANCE) return end
+  const near = text.slice(from, from + room)
+  const clause = [...near.matchAll(CLAUSE)].findLast(({ index }) => index > room / 3)
+  if (clause) return from + clause.index + clause[0].length
+  const blank = near.lastIndexOf(' ')
+  if (blank > 0) return from + blank
+  const next = text.slice(from, end).search(/\s|[、，；：]/)
+  return next < 0 ? end : from + next + 1
+}

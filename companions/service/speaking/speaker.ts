@@ -1,28 +1,34 @@
 import { Readable } from 'node:stream'
 import { Refusal } from '../refusal'
 import { Worker } from '../worker'
-import { sentencesOf } from './sentences'
+import type { Said, SpokenWord } from './library'
+import type { NaturalVoices } from './natural'
+import { type Piece, piecesOf, sentencesOf } from './sentences'
+import { type Turn, Turns } from './turns'
 import type { Voice } from './voices'
 
 /** The argument with which this program becomes a speaking process. */
 export const SPEAK = '--speak'
 
-export interface Sentence extends Pick<Voice, 'library' | 'speaker'> {
+export interface Sentence {
+  library: 'flite' | 'espeak'
+  speaker: string
   text: string
 }
 
-/** Where a word stands in its text, and when it is heard. */
-export interface SpokenWord {
-  start: number
-  end: number
-  fromMs: number
-  toMs: number
+export interface Timings {
+  durationMs: number
+  words: SpokenWord[]
 }
 
-export interface Said {
-  mp3: Uint8Array
-  ms: number
-  words: SpokenWord[]
+/** A text that is to be read. */
+export interface Script {
+  id: string
+  text: string
+  /** The id of what comes before it. */
+  after?: string | null
+  /** Hears when its words are heard, once all of them are said. */
+  onSaid?: (timings: Timings) => void
 }
 
 /** Speeches that are kept: a player asks for the sound, then for the words, and again when the person goes back. */
@@ -34,29 +40,69 @@ export class Speaker {
     SPEAK,
     () => new Refusal('provider_error', 'Reading aloud stopped unexpectedly'),
   )
+  private readonly turns = new Turns()
   private readonly speeches = new Map<string, Speech>()
+  private runs = 0
+  private downloads = 0
+
+  constructor(private readonly natural: Pick<NaturalVoices, 'say'>) {}
 
   /** Loads the libraries before anybody listens. */
   warm(): void {
     this.mouth.start()
   }
 
-  /** The same words in the same voice are spoken once. */
-  speech(text: string, voice: Voice): Speech {
-    const key = `${voice.id} ${text}`
-    const known = this.speeches.get(key)
+  /** For somebody who waits for it. */
+  listen(script: Script, voice: Voice): Speech {
+    const speech = this.keep(script, voice)
+    const before = script.after ? this.speeches.get(keyOf(script.after, voice)) : undefined
+    // Whoever goes elsewhere comes before what is read ahead where they were.
+    if (before && before.turn.run === this.runs)
+      speech.turn = { run: this.runs, place: before.turn.place + 1 }
+    else if (speech.turn.run !== this.runs) speech.turn = { run: ++this.runs, place: 0 }
+    return speech
+  }
+
+  /** For a download, which has time. The same words in the same voice are spoken once, unless that sounds better now. */
+  keep(script: Script, voice: Voice): Speech {
+    const key = keyOf(script.id, voice)
+    const known = this.last(script.id, voice)
     this.speeches.delete(key)
-    const speech = known && !known.failed ? known : new Speech(text, voice, (it) => this.mouth.ask(it))
+    const speech =
+      known && known.isNatural === (voice.natural !== null)
+        ? known
+        : new Speech(script, voice, { run: 0, place: ++this.downloads }, this.say)
     this.speeches.set(key, speech)
     const [oldest] = this.speeches.keys()
     if (this.speeches.size > KEPT) this.speeches.delete(oldest!)
     return speech
   }
 
+  /** As it was heard last, whoever spoke then. */
+  last(id: string, voice: Voice): Speech | undefined {
+    const speech = this.speeches.get(keyOf(id, voice))
+    return speech?.failed ? undefined : speech
+  }
+
   close(): void {
     this.mouth.close()
   }
+
+  private readonly say: Say = async (text, goesOn, voice, turnOf) => {
+    const { natural, plain } = voice
+    try {
+      if (natural) return await this.natural.say(text, goesOn, natural, turnOf)
+    } catch (error) {
+      if (!plain) throw error
+    }
+    return this.turns.take(turnOf, () => this.mouth.ask({ text, ...plain! }))
+  }
 }
+
+/** `goesOn`: the sentence isn't over with this text. */
+type Say = (text: string, goesOn: boolean, voice: Voice, turnOf: () => Turn) => Promise<Said>
+
+const keyOf = (id: string, voice: Voice): string => `${voice.id} ${id}`
 
 /** A text in one voice. Its MP3 can be heard from the beginning while the rest is still being spoken. */
 export class Speech {
@@ -70,9 +116,10 @@ export class Speech {
   failed = false
 
   constructor(
-    private readonly text: string,
+    private readonly script: Script,
     private readonly voice: Voice,
-    private readonly say: (sentence: Sentence) => Promise<Said>,
+    public turn: Turn,
+    private readonly say: Say,
   ) {
     this.done = this.speak().finally(() => {
       this.ended = true
@@ -81,6 +128,13 @@ export class Speech {
     this.done.catch(() => {
       this.failed = true
     })
+    this.timings()
+      .then(script.onSaid)
+      .catch(() => {})
+  }
+
+  get isNatural(): boolean {
+    return this.voice.natural !== null
   }
 
   /** Its length in bytes, once everything is said. */
@@ -99,7 +153,7 @@ export class Speech {
     return Buffer.concat(this.pieces)
   }
 
-  async timings(): Promise<{ durationMs: number; words: SpokenWord[] }> {
+  async timings(): Promise<Timings> {
     await this.done
     return { durationMs: Math.round(this.ms), words: this.words }
   }
@@ -120,12 +174,13 @@ export class Speech {
   }
 
   private async speak(): Promise<void> {
-    const { library, speaker } = this.voice
-    for (const { start, end } of sentencesOf(this.text)) {
-      const { mp3, ms, words } = await this.say({ text: this.text.slice(start, end), library, speaker })
-      for (const word of words) this.words.push(moved(word, start, this.ms))
-      this.pieces.push(mp3)
-      this.ms += ms
+    const { text } = this.script
+    const pieces: Iterable<Piece> = this.isNatural ? piecesOf(text) : sentencesOf(text)
+    for (const { start, end, goesOn = false } of pieces) {
+      const said = await this.say(text.slice(start, end), goesOn, this.voice, () => this.turn)
+      for (const word of said.words) this.words.push(moved(word, start, this.ms))
+      this.pieces.push(said.mp3)
+      this.ms += said.ms
       this.wake()
       this.more = this.nextPiece()
     }

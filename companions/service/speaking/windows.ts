@@ -6,9 +6,8 @@ import { Mp3Encoder } from '@breezystack/lamejs'
 import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import { samplesOfWav } from '@ravvel/contract/wav'
 import { refuse } from '../refusal'
-import type { Encode, Heard, Library } from './library'
+import { type Encode, type Heard, KILOBITS, type Library } from './library'
 
-const KILOBITS = 48
 const LONGEST_MS = 60_000
 
 /** Takes the first voice of a language. What differs from call to call comes in where nothing can be taken for code. */

@@ -43,11 +43,43 @@ declare module 'sherpa-onnx-node' {
     compute(stream: OnlineStream, enableExternalBuffer: false): Float32Array
   }
 
+  export class OfflineTts {
+    constructor(config: {
+      model: {
+        supertonic: {
+          durationPredictor: string
+          textEncoder: string
+          vectorEstimator: string
+          vocoder: string
+          ttsJson: string
+          unicodeIndexer: string
+          voiceStyle: string
+        }
+        numThreads: number
+        provider: 'cpu'
+      }
+      maxNumSentences: number
+    })
+    readonly sampleRate: number
+    generate(request: {
+      text: string
+      generationConfig: { sid: number; speed: number; numSteps: number; extra: { lang: string } }
+    }): { samples: Float32Array }
+  }
+
+  export class LinearResampler {
+    constructor(inputRate: number, outputRate: number)
+    /** The last samples of a sound, or all of them. */
+    flush(samples: Float32Array): Float32Array
+  }
+
   /** Node finds only some of these by their names. */
   const engine: {
     OnlineRecognizer: typeof OnlineRecognizer
     OfflineRecognizer: typeof OfflineRecognizer
     SpeakerEmbeddingExtractor: typeof SpeakerEmbeddingExtractor
+    OfflineTts: typeof OfflineTts
+    LinearResampler: typeof LinearResampler
   }
   export default engine
 }

@@ -61,21 +61,19 @@ const REGIONS: ReadonlyArray<[accent: RegExp, region: string]> = [
 ]
 const LONGEST_REGION = 6
 
-function accentRegion(accent: string, language: string): string {
-  const given = accent.trim()
-  if (!given) return language === 'es' ? 'ES' : 'US'
-  const known = REGIONS.find(([pattern]) => pattern.test(given.toLowerCase()))
-  return known?.[1] ?? (given.length <= LONGEST_REGION ? given.toUpperCase() : given)
+function accentRegion(accent: string): string {
+  const known = REGIONS.find(([pattern]) => pattern.test(accent.toLowerCase()))
+  return known?.[1] ?? (accent.length <= LONGEST_REGION ? accent.toUpperCase() : accent)
 }
 
-/** "Female · UK · Warm & calm" */
+/** "Female · UK · Warm & calm"; a voice without an accent is from nowhere. */
 export function voiceSubtitle(voice: ListenVoice): string {
-  const { gender, accent = '', language, category, wordsPerMinute } = voice
-  const tone = voice.tone?.trim()
-  const place = accentRegion(accent, language)
-  const region = gender ? `${t(`listen.voice.gender.${gender}`)} · ${place}` : place
+  const { gender, language, category, wordsPerMinute } = voice
+  const [accent, tone] = [voice.accent?.trim(), voice.tone?.trim()]
+  const who = [gender && t(`listen.voice.gender.${gender}`), accent && accentRegion(accent)]
+  const region = who.filter(Boolean).join(' · ')
   const detail = tone ? toneText(tone) : category
-  if (detail) return t('listen.voice.subtitle', { region, detail })
+  if (detail) return region ? t('listen.voice.subtitle', { region, detail }) : detail
   const name = language === 'es' ? 'Español' : 'English'
   return t('listen.voice.subtitleWpm', { language: name, wpm: Math.round(wordsPerMinute) })
 }
