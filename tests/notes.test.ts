@@ -43,6 +43,7 @@ describe.skipIf(missing.length > 0)('a meeting', () => {
         'app',
         `(() => {
           const it = document.querySelector('[data-test="${test}"]:not(:disabled)')
+          it?.focus()
           it?.click()
           return Boolean(it)
         })()`,
@@ -107,6 +108,33 @@ describe.skipIf(missing.length > 0)('a meeting', () => {
     expect(readFileSync(join(run.dataDir, 'Meeting.md'), 'utf8')).toContain('numbers')
     await press('write-followup-email')
     await run.app.waitFor('app', `document.querySelector('[data-test="followup-body"]')?.value.length > 20`)
+  })
+
+  it('keeps what is typed in it as its recording ends by itself, and as the person quits', async () => {
+    const id = await run.start('')
+    await run.app.openApp('notes', { id })
+    await run.app.waitFor('app', `!!document.querySelector('.note-typed :focus')`)
+    await run.app.type('Ask Ben')
+    await expect.poll(async () => (await run.note(id))?.transcript.length, PATIENCE).toBe(4)
+    await run.ask('notes.stop')
+    await run.app.type(' for the numbers')
+    await run.finished(id)
+    await run.app.type(' again')
+    await run.app.eval('app', `document.querySelector('[data-test="note-title"]').select()`)
+    await run.app.type('Contract with the printer')
+    await run.app.quit()
+    await run.open()
+    expect(await run.note(id)).toMatchObject({
+      typed: 'Ask Ben for the numbers again',
+      title: 'Contract with the printer',
+    })
+    await run.app.openApp('notes', { id })
+    await run.app.waitFor('app', `!!document.querySelector('[data-test="add-thoughts-input"]')`)
+    await run.app.eval('app', `document.querySelector('[data-test="add-thoughts-input"]').focus()`)
+    await run.app.type('And the paper')
+    await run.app.quit()
+    await run.open()
+    expect((await run.note(id))!.typed).toBe('Ask Ben for the numbers again\nAnd the paper')
   })
 
   it('is asked about, shared, named, filed and deleted', async () => {

@@ -55,6 +55,38 @@ test('a title stays with whoever types it, also when the write-up brings its own
   await page.close()
 })
 
+test('who writes while the recording ends by itself writes on, in the same place', async () => {
+  const page = await gallery.open('show=app&page=notes&notes=recording&note=n-live')
+  const words = Array.from({ length: 60 }, (_, place) => `word${place}`).join(' ')
+  const end = () => page.evaluate(() => void window.fake.answers.notesStop!())
+  await page.locator('.note-typed [contenteditable]').click()
+  await page.keyboard.press('Control+a')
+  const typing = page.keyboard.type(words, { delay: 10 })
+  await page.locator('.note-typed').getByText('word9').waitFor()
+  await end()
+  await typing
+  await at(page, 'note-done').waitFor()
+  await page.keyboard.type('.')
+  await expect.poll(() => typedIn(page, 'n-live')).toBe(`${words}.`)
+  await at(page, 'view-enhanced').click()
+  await at(page, 'enhanced-canvas').waitFor()
+  await page.close()
+})
+
+test('a title that somebody types as the recording ends by itself is theirs', async () => {
+  const page = await gallery.open('show=app&page=notes&notes=recording&note=n-live')
+  await at(page, 'note-title').click()
+  await page.keyboard.press('Control+a')
+  await page.keyboard.type('Contract with')
+  await page.evaluate(() => void window.fake.answers.notesStop!())
+  await at(page, 'note-done').waitFor()
+  await page.keyboard.type(' the printer')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => titleOf(page, 'n-live')).toBe('Contract with the printer')
+  await at(page, 'enhanced-canvas').waitFor()
+  await page.close()
+})
+
 test('a changed mail waits until it was copied, also for the next start', async () => {
   const page = await gallery.open(FINISHED)
   const body = at(page, 'followup-body')

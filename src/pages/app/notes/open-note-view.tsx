@@ -5,8 +5,7 @@ import type { LocalNote } from '../../../shared/records/notes'
 import { ravvel } from '../../kit/bridge'
 import { AskWindow } from './ask/ask-window'
 import { nextQuestions } from './ask/next-questions'
-import { LiveMeeting } from './live/live-meeting'
-import { FinishedNote } from './note/finished-note'
+import { isRecorded, MeetingNote } from './note/meeting-note'
 import type { Jump, OpenNote } from './open-note'
 import type { AskWish } from './place'
 import { QuickNote } from './quick-note'
@@ -82,7 +81,8 @@ export function OpenNoteView({ act, show, isGone, wanted, onSeen, onOpen, ...sha
     open: onOpen,
   }
 
-  if (note.status === 'recording' || note.status === 'paused') return <LiveMeeting open={open} />
+  // A recording has its questions at its foot.
+  const view = isRecorded(note) ? 'closed' : ask.view
   const askWindow = (
     <AskWindow
       app={app}
@@ -105,11 +105,11 @@ export function OpenNoteView({ act, show, isGone, wanted, onSeen, onOpen, ...sha
       }}
     />
   )
-  if (ask.view === 'full') return askWindow
+  if (view === 'full') return askWindow
   return (
     <>
-      {isPlainQuickNote(note) ? <QuickNote open={open} /> : <FinishedNote open={open} />}
-      {ask.view === 'window' && askWindow}
+      {isPlainQuickNote(note) ? <QuickNote open={open} /> : <MeetingNote open={open} />}
+      {view === 'window' && askWindow}
     </>
   )
 }

@@ -30,8 +30,8 @@ export function createEditor({ value, readOnly, autoFocus, placeholder, label, o
     editable: !readOnly,
     // Pasted addresses become links. Any other sign in a pasted text belongs to it.
     enablePasteRules: ['link'],
-    // Whoever has opened a dialog over the page meanwhile goes on there.
-    autofocus: autoFocus && !document.querySelector('[role="dialog"]') && 'end',
+    // Whoever has opened a dialog over the page meanwhile, or types in another field, goes on there.
+    autofocus: autoFocus && !document.querySelector('[role="dialog"], :read-write:focus') && 'end',
     // Pages take styles from their own files only: `markdown.css` has these.
     injectCSS: false,
     onBlur,

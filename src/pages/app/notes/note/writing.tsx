@@ -7,10 +7,7 @@ import { ProblemBanner } from './problem'
 
 /** A write-up that has not begun to come, or never will. */
 export function Writing({ open }: { open: OpenNote }) {
-  const { note } = open
-  if (note.status === 'failed') {
-    return <Unsent open={open} text={note.problem || t('notes.writing.failedFallback')} />
-  }
+  if (open.note.status === 'failed') return <Delay open={open} />
   return (
     <div className="writing">
       <div role="status">
@@ -20,7 +17,7 @@ export function Writing({ open }: { open: OpenNote }) {
         </strong>
         {t('notes.writing.sub')}
       </div>
-      <ProblemBanner text={note.problem} />
+      <Delay open={open} />
       <div className="writing-skeleton" aria-hidden="true">
         {SKELETON.map(([heading, widths]) => (
           <div key={heading}>
@@ -33,6 +30,13 @@ export function Writing({ open }: { open: OpenNote }) {
       </div>
     </div>
   )
+}
+
+/** Why the write-up doesn't come, or not yet. */
+export function Delay({ open }: { open: OpenNote }) {
+  const { status, problem } = open.note
+  if (status !== 'failed') return <ProblemBanner text={problem} />
+  return <Unsent open={open} text={problem || t('notes.writing.failedFallback')} />
 }
 
 /** What keeps a recording, or a part of it, from being written up. */
