@@ -69,8 +69,7 @@ test('only its owner reads the file, and nobody what was deleted', () => {
     () => core.deleteDictation(String(say(secret).id)),
     () => core.deleteDictations([String(say(secret).id)]),
     () => core.deleteNote(core.addNote(scope, input).id),
-    () =>
-      core.deleteListenItem(String(core.addListenItem(scope, secret, secret, 'https://sesame.example/').id)),
+    () => core.deleteListenItem(String(core.addListenItem(scope, secret, secret, null).id)),
     () => core.deleteWord(String(core.addWord(scope, hint, 'private').id)),
     () => core.deleteSnippet(String(core.addSnippet(scope, hint, hint, 'private').id)),
     () => core.deleteFolder(String(core.addFolder(scope, hint, 'private').id)),

@@ -46,7 +46,7 @@ export const rows: Area = ({ migrate }) => {
     UPDATE sync_row SET row = json_set(row, '$.phrase', '-', '$.expansion', '-')
       WHERE entity = 'snippet' AND deleted_at IS NOT NULL;
     UPDATE sync_row SET row = json_set(row, '$.name', '-') WHERE entity = 'folder' AND deleted_at IS NOT NULL;
-    UPDATE sync_row SET row = json_remove(row, '$.original_title', '$.source_url', '$.favicon_url', '$.email')
+    UPDATE sync_row SET row = json_remove(row, '$.original_title', '$.favicon_url', '$.email')
       WHERE entity = 'listen_item' AND deleted_at IS NOT NULL;`,
   ])
 }

@@ -95,14 +95,8 @@ const tables = {
       body_text: 'text',
     },
     local: { body_length: 'integer', search_text: 'text' },
-    emptied: {
-      title: '',
-      original_title: null,
-      source_url: null,
-      favicon_url: null,
-      email: null,
-      body_text: '',
-    },
+    // Its address tells the service which book went with it.
+    emptied: { title: '', original_title: null, favicon_url: null, email: null, body_text: '' },
   },
 } satisfies Record<SyncEntity, Table>
 
