@@ -179,7 +179,8 @@ const EMPTY_DELETED = `
 UPDATE word SET text = '-', folded = '-' WHERE deleted_at IS NOT NULL;
 UPDATE snippet SET phrase = '-', expansion = '-', folded = '-' WHERE deleted_at IS NOT NULL;
 UPDATE folder SET name = '-' WHERE deleted_at IS NOT NULL;
-UPDATE listen_item SET original_title = NULL, favicon_url = NULL, email = NULL WHERE deleted_at IS NOT NULL;
+UPDATE listen_item SET original_title = NULL, favicon_url = NULL, email = NULL, search_text = ''
+  WHERE deleted_at IS NOT NULL;
 `
 
 /** Each step runs once in every file, in order, and is never changed afterwards. The first makes a new file. */
