@@ -120,6 +120,22 @@ const drills: Record<string, (id: string) => Promise<unknown>> = {
     rig.helper.emit('meetingStopped', { reason: 'writeFailed' })
     expect(rig.banners.at(-1)).toMatchObject({ reason: 'interrupted' })
   },
+  'its deletion at another computer, and a full disk at the stop': async (id) => {
+    const { core } = rig
+    core.deleteNote(id)
+    rig.store.takeIn()
+    const refuse = () => {
+      throw new Error('the disk is full')
+    }
+    rig.core = { ...core, addNote: refuse, updateNote: refuse }
+    await rig.meeting.stop()
+    rig.core = core
+  },
+  'a service that has lost what it had': async () => {
+    rig.service.notes.clear()
+    await rig.speak()
+    await rig.meeting.stop()
+  },
   'the longest recording that the service takes': async (id) => {
     rig.store.record(id, (note) => ({ ...note, expectedChunks: 998 }))
     rig.helper.emit('ready')

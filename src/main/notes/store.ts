@@ -273,7 +273,8 @@ export class NotesStore {
       this.save()
       const { status, title, folderId } = saved
       const isSame = before?.status === status && before.title === title && before.folderId === folderId
-      if (!isSame) this.writeUnfinished(core, saved)
+      // Another computer may have deleted the row, or a full disk refused it.
+      if (!isSame || !rowIn(core, note.id)) this.writeUnfinished(core, saved)
     }
     return this.content.pending.find(({ id }) => id === note.id) ?? saved
   }

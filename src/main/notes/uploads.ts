@@ -4,6 +4,7 @@ import { AccountFailure } from '@ravvel/contract/errors'
 import type {
   EnhancedLine,
   EnhanceTemplateId,
+  Meeting,
   MeetingAttendee,
   TranscriptLine,
   Writeup,
@@ -442,6 +443,10 @@ export class NoteUploads {
         ),
       }))
       this.later(id, this.failures.get(id)!)
+    } else if (!missing && status === 404 && this.countFailure(id) <= MOST_CONFLICTS) {
+      // A service that has lost the note, or heard of its deletion elsewhere, gets it anew.
+      this.change(id, { problem, created: false })
+      this.later(id, TRANSIENT_TRIES)
     } else if (!isLimit && !missing && isPassing) {
       this.change(id, { problem })
       this.later(id, TRANSIENT_TRIES)
@@ -512,6 +517,13 @@ function withLines(transcript: TranscriptLine[], lines: TranscriptLine[], chunk:
   return [...others, ...lines].sort((a, b) => a.startMs - b.startMs)
 }
 
+/** What the service had lost, with the chunks that it came from, is still here. */
+function allHeard(known: TranscriptLine[], { transcript, chunks = [] }: Meeting): TranscriptLine[] {
+  if (chunks.length === 0) return transcript
+  const lost = known.filter(({ chunk }) => !chunks.includes(chunk))
+  return lost.length === 0 ? transcript : [...lost, ...transcript].sort((a, b) => a.startMs - b.startMs)
+}
+
 /** "Ana Silva <ana@example.com>". */
 const attendeesOf = ({ calendarEvent }: LocalNote): string[] =>
   (calendarEvent?.attendees ?? [])
@@ -537,7 +549,7 @@ function writtenUp(note: LocalNote, result: EnhanceResult, template: EnhanceTemp
     template,
     writeup,
     ticked: stillTicked(note, writeup),
-    transcript: meeting?.transcript?.length ? meeting.transcript : note.transcript,
+    transcript: meeting?.transcript?.length ? allHeard(note.transcript, meeting) : note.transcript,
     speakers: meeting?.speakers?.length ? meeting.speakers : note.speakers,
     recordedMs: Math.max(note.recordedMs, meeting?.recordedMs ?? 0),
     expectedChunks: chunkCount(note),

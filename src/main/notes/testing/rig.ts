@@ -68,6 +68,7 @@ export class NotesRig {
     this.store?.open(null)
     this.capture = null
     this.service.caller = () => this.person?.personId ?? null
+    this.service.isDeleted = (id) => this.core.deletedNotes!([id]).length > 0
     const { clock, service, dataDir } = this
     const log = (line: string) => this.log.push(line)
     const dirOf = (id: string) => join(dataDir, 'meetings', id)
@@ -206,6 +207,8 @@ class FakeNotesService {
   down = false
   /** Who signs the calls: a note belongs to the person who registered it. */
   caller = (): string | null => null
+  /** Knows no note whose row is deleted: sync is quick. */
+  isDeleted = (_id: string): boolean => false
   /** Refuses the next calls of a name. */
   refuse: Partial<Record<string, AccountFailure>> = {}
   verdict = { ended: false, verdict: 'DID_NOT_SAY_BYE' }
@@ -220,6 +223,7 @@ class FakeNotesService {
 
   async create(id: string, workspaceId: string): Promise<void> {
     this.check('create', workspaceId)
+    if (this.isDeleted(id)) throw refused(404)
     if (!this.notes.has(id)) this.notes.set(id, { ownerId: this.caller(), chunks: new Map() })
   }
 
@@ -252,15 +256,15 @@ class FakeNotesService {
     onLine?.(line)
     await this.beforeWriteUp()
     signal?.throwIfAborted()
-    const transcript = this.heard(id)
+    const { transcript, chunks } = this.heard(id)
     const actionItems = this.toDo?.map((text) => ({ text, owner: null, from: 'transcript' }))
-    const meeting = { transcript, writeup: actionItems && { actionItems } }
+    const meeting = { transcript, chunks, writeup: actionItems && { actionItems } }
     return { enhancedLines: [line], meeting: meeting as unknown as Meeting }
   }
 
   async finish(id: string, workspaceId: string) {
     this.check('finish', workspaceId)
-    return { transcript: this.heard(id) } as unknown as Meeting
+    return this.heard(id) as Meeting
   }
 
   async cancelAttendeeSend(_id: string, workspaceId: string) {
@@ -272,13 +276,14 @@ class FakeNotesService {
     return this.verdict
   }
 
-  private heard(id: string): TranscriptLine[] {
-    return [...this.note(id).chunks.values()].sort((a, b) => a.startMs - b.startMs)
+  private heard(id: string): Pick<Meeting, 'transcript' | 'chunks'> {
+    const transcript = [...this.note(id).chunks.values()].sort((a, b) => a.startMs - b.startMs)
+    return { transcript, chunks: [...this.note(id).chunks.keys()] }
   }
 
   private note(id: string): Kept {
     const note = this.notes.get(id)
-    if (note?.ownerId !== this.caller()) throw refused(404)
+    if (note?.ownerId !== this.caller() || this.isDeleted(id)) throw refused(404)
     return note
   }
 
