@@ -2,7 +2,9 @@ import { readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import type { NoteShareState } from '@ravvel/contract/notes'
+import { Database } from '@ravvel/database/sqlite'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+import type { AccountView } from '../src/shared/records/account'
 import type { NotesPage } from '../src/shared/records/notes'
 import { MeetingRun, MINE, missing, PATIENCE } from './meeting-run'
 
@@ -166,7 +168,20 @@ describe.skipIf(missing.length > 0)('a meeting', () => {
       rows: [{ id, folder: 'Money' }],
     })
 
-    expect(await run.ask('notes.remove', id)).toEqual({ ok: true })
+    // Whoever deletes it and leaves has deleted it: sync tells a service that never answers.
+    await run.service.fault({ route: 'DELETE /v1/notes/:id', silent: true })
+    await run.app.eval('app', `void ravvel.notes.remove('${id}'); void ravvel.account.signOut(); true`)
+    const status = async () => (await run.ask<AccountView>('account.get')).status
+    await expect.poll(status, PATIENCE).not.toBe('signedIn')
+    await run.signIn('ada@example.com')
+    expect(await run.note(id)).toBeNull()
+    const kept = () => {
+      const db = new Database(run.service.dataFile)
+      const note = db.get('SELECT 1 FROM meeting WHERE id = ?', id)
+      db.close()
+      return note
+    }
+    await expect.poll(kept, PATIENCE).toBeUndefined()
     expect(await run.note(id)).toBeNull()
   })
 

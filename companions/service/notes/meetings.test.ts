@@ -1,5 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import { type AskAnswer, EnhanceTemplateId, type Meeting, type Speaker } from '@ravvel/contract/notes'
+import { Database } from '@ravvel/database/sqlite'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import type { Someone } from '../accounts/testing'
 import { withoutEcho } from './hearing'
@@ -147,6 +148,21 @@ describe('a recording', () => {
     const id = await meetings.record(anna, [])
     const [method, path = ''] = call.split(' ')
     expect(await stranger.refusal(`${method} /v1/notes/${id}${path}`, body)).toBe('404 not_found')
+  })
+
+  it('is forgotten with its note, unless it still goes on', async () => {
+    const { id } = await meetings.written(anna, TALK)
+    const running = await meetings.record(anna, TALK)
+    for (const note of [id, running])
+      await meetings.push(anna, 'note', note, {
+        kind: 'meeting',
+        title: 'Plan',
+        deleted_at: meetings.service.now(),
+      })
+    const db = new Database(meetings.service.dataFile)
+    const kept = [id, running].map((it) => db.get('SELECT 1 FROM meeting_chunk WHERE meeting_id = ?', it))
+    db.close()
+    expect(kept).toEqual([undefined, expect.anything()])
   })
 
   it('refuses sound that is none', async () => {

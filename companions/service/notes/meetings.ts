@@ -77,6 +77,13 @@ export const meetings: Area = (service) => {
       SELECT 1 FROM member WHERE member.person_id = meeting.person_id AND member.workspace_id =
         coalesce((SELECT space FROM sync_row WHERE entity = 'note' AND id = meeting.id), meeting.workspace_id)
     );`,
+    `-- A deleted note takes its recording's words along at once. One that is recorded just now may come back.
+    CREATE TRIGGER meeting_of_deleted_note AFTER INSERT ON sync_row
+    WHEN NEW.entity = 'note' AND NEW.deleted_at IS NOT NULL
+    BEGIN DELETE FROM meeting WHERE id = NEW.id AND status <> 'recording'; END;
+    DELETE FROM meeting WHERE status <> 'recording' AND id IN (
+      SELECT id FROM sync_row WHERE entity = 'note' AND deleted_at IS NOT NULL
+    );`,
   ])
 
   route('POST /v1/notes', { body: CreateMeeting, answer: Meeting }, ({ body, caller }) => {

@@ -83,17 +83,16 @@ it('never says that a link is closed which still opens', async () => {
   }
 })
 
-it('deletes a note with its sound and its copies, but only when the service has, or never had it', async () => {
-  expect((await sharing({ remove: failing(offlineFailure('no network')) }).remove(id)).ok).toBe(false)
-  expect([store.get(id)?.id, ...removed]).toEqual([id])
-  expect(await sharing({ remove: failing(refused(404)) }).remove(id)).toEqual({ ok: true })
+it.each<[string, () => Promise<unknown>]>([
+  ['can’t be reached', failing(offlineFailure('no network'))],
+  ['hasn’t answered when the person signs out', () => new Promise(() => {})],
+])('deletes a note with its sound and its copies, though the service %s', async (_what, remove) => {
+  const removing = sharing({ remove }).remove(id)
+  store.open(null)
+  store.open('ada')
   expect(store.get(id)).toBeNull()
+  expect(await removing).toEqual({ ok: true })
   expect(removed).toEqual([`copies ${id}`, `recording ${id}`])
-
-  const typed = store.put(newQuickNote(ADA, { typed: 'Bread' }))
-  expect(await sharing({ remove: failing(offlineFailure('no network')) }).remove(typed.id)).toEqual({
-    ok: true,
-  })
 })
 
 it('gives a service that has lost the note all that was said, and asks again', async () => {

@@ -11,7 +11,6 @@ import { titleOf } from '../../shared/notes/titles'
 import { effectiveShareVisibility, shareUrlOf, writeupText } from '../../shared/notes/writeup'
 import type { LocalNote } from '../../shared/records/notes'
 import type { Refusal, Result } from '../../shared/records/result'
-import { sentenceFor } from '../account/sentences'
 import { messageOf } from '../message-of'
 import { isEnhanceFallbackError, type NotesApi, requestSentence, TYPED_LENGTH } from './api'
 import type { MeetingController } from './meeting'
@@ -138,30 +137,29 @@ export class NoteSharing {
     return { ok: true, draft: subject ? { subject: subject.trim(), body: body!.trim() } : fallback }
   }
 
-  /** A note that the service keeps isn't deleted here either: its link would still open. */
+  /** Deletes a note here before anything can come between; its deletion reaches the service by sync, too. */
   async remove(id: string): Promise<Result> {
     const { api, store, uploads, meeting, changed, removeListenCopies, log } = this.deps
-    if (!store.get(id)) return { ok: true }
-    if (meeting.current === id) await meeting.stop({ deferEnhance: true })
+    const note = store.get(id)
+    if (!note) return { ok: true }
+    const stopped = meeting.current === id && meeting.stop({ deferEnhance: true })
     uploads.abort(id)
     uploads.forget(id)
     meeting.dismissAutoStopped(id)
-    const note = store.get(id)
-    try {
-      if (note && isAtService(note)) await api.remove(id, note.workspaceId)
-    } catch (error) {
-      if (!isGone(error)) {
-        log(`note ${id} isn’t deleted: ${messageOf(error)}`)
-        void uploads.pump(id)
-        return { ok: false, message: sentenceFor(error) }
-      }
+    store.remove(id)
+    changed(id)
+    if (isAtService(note)) {
+      void uploads
+        .pump(id)
+        .then(() => api.remove(id, note.workspaceId))
+        .catch((error) => log(`note ${id} is deleted here, and by sync: ${messageOf(error)}`))
     }
     await removeListenCopies(id).catch((error) =>
       log(`what Listen has of note ${id} stays: ${messageOf(error)}`),
     )
-    store.remove(id)
+    // The helper still writes its last piece.
+    await stopped
     uploads.removeRecording(id)
-    changed(id)
     return { ok: true }
   }
 
@@ -201,12 +199,9 @@ export class NoteSharing {
   }
 }
 
-/** A note that was only typed is nothing but a row, which sync deletes. */
+/** A note that was only typed is nothing but a row. */
 const isAtService = ({ created, recordedMs, shareToken }: LocalNote): boolean =>
   created && (recordedMs > 0 || !!shareToken)
-
-const isGone = (error: unknown): boolean =>
-  error instanceof AccountFailure && [404, 410].includes(error.status)
 
 const localShare = (note: LocalNote): NoteShareState => ({
   visibility: effectiveShareVisibility(note),
