@@ -1,7 +1,7 @@
 import { type ChildProcess, execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdtempSync, renameSync, rmSync } from 'node:fs'
+import { cpSync, mkdtempSync, renameSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -14,6 +14,7 @@ import type { Fault } from '../companions/service/faults'
 import { MODELS } from '../companions/service/models/table.mjs'
 import { writeVoices } from '../companions/service/speaking/testing/voices'
 import { writeModel } from '../companions/service/speech/testing/model'
+import { writePrintModel } from '../companions/service/speech/testing/voice-prints'
 import { Mozilla } from '../companions/service/translation/testing/mozilla'
 import { ROOT } from './control'
 
@@ -108,6 +109,14 @@ export class SpeakingService {
     writeVoices(`${folder}.part`)
     renameSync(`${folder}.part`, folder)
     return folder
+  }
+
+  /** Lets it know people by their voices from now on, by the tests' model or by one that was fetched. */
+  learnVoices(model?: string): void {
+    const { name, files } = MODELS.voicePrints
+    const folder = join(this.fetched, name)
+    if (model) cpSync(model, folder, { recursive: true })
+    else writePrintModel(join(folder, files[0]!.name))
   }
 
   async forget(): Promise<void> {

@@ -3,11 +3,11 @@ import { EnhanceMeetingRequest, FinishMeeting, Meeting, type MeetingAttendee } f
 import { refuse } from '../refusal'
 import { events } from '../router'
 import type { Area, Service } from '../service'
+import { tellApart } from './apart'
 import { hearTheRest, inOrder } from './chunks'
 import { mailLater } from './guests'
 import { described, type MeetingRow, meetingOf, shareUrl, transcriptOf } from './meetings'
 import { forgetSoon } from './prints'
-import { labelled } from './voices'
 import { type WrittenUp, writeUp } from './writeup'
 
 /** So fast is a write-up read while it appears. */
@@ -81,9 +81,10 @@ interface Wanted extends EnhanceMeetingRequest {
 
 async function written(service: Service, meeting: MeetingRow, wanted: Wanted): Promise<WrittenUp> {
   await hearTheRest(service, meeting)
+  tellApart(service, meeting.id)
   const { typedNotes: typed = meeting.typed, template = meeting.template ?? 'auto', attendees = [] } = wanted
   const title = wanted.title?.trim() || meeting.title
-  const transcript = labelled(transcriptOf(service, meeting), JSON.parse(meeting.names))
+  const transcript = transcriptOf(service, meeting, true)
   const isEmpty = transcript.length === 0 && !typed.trim()
   if (meeting.status === 'recording' && !isEmpty) mailLater(service, meeting, wanted.guests ?? [])
   const result = writeUp({ transcript, typed, title, template, attendees })

@@ -5,6 +5,7 @@ import type { Phrase } from '../speech/phrases'
 import type { Recogniser } from '../speech/recogniser'
 import { format } from '../text/format'
 import { isOver } from '../text/unfinished'
+import type { HeardLine } from './voices'
 
 /** A part of one channel, and its place in recorded time. */
 export interface Sound {
@@ -81,12 +82,12 @@ const SAME_MS = 1000
  * Leaves out what the microphone heard of the other side: without headphones, both channels have it. An echo is the
  * same words in the same order at the same time; whoever answers with the same words comes later.
  */
-export function withoutEcho(lines: TranscriptLine[]): TranscriptLine[] {
+export function withoutEcho(lines: HeardLine[]): HeardLine[] {
   const theirs = lines.filter(({ speaker }) => speaker === 'Them')
   return lines.filter((line) => line.speaker === 'Them' || !isEcho(line, theirs))
 }
 
-function isEcho(line: TranscriptLine, theirs: TranscriptLine[]): boolean {
+function isEcho(line: HeardLine, theirs: HeardLine[]): boolean {
   const { startMs, endMs } = line
   const meanwhile = theirs.filter((it) => it.startMs < endMs && it.endMs > startMs)
   const sharedMs = meanwhile.reduce(
@@ -104,7 +105,7 @@ function isEcho(line: TranscriptLine, theirs: TranscriptLine[]): boolean {
   return same.length >= ECHO * words.length
 }
 
-const wordsIn = ({ text, startMs, endMs }: TranscriptLine) =>
+const wordsIn = ({ text, startMs, endMs }: HeardLine) =>
   [...text.toLowerCase().matchAll(/[\p{L}\p{N}'’]+/gu)].map(({ 0: word, index }) => ({
     word,
     atMs: startMs + ((endMs - startMs) * index) / text.length,

@@ -14,7 +14,7 @@ import { refuse } from '../refusal'
 import type { Area, Service } from '../service'
 import { type Held, held, mayRead } from '../sync/rows'
 import { withoutEcho } from './hearing'
-import { labelled, type Names, speakersOf } from './voices'
+import { type HeardLine, labelled, type Names, speakersOf } from './voices'
 
 /** Meetings and voice notes: what was heard, and what was written about it. */
 export const meetings: Area = (service) => {
@@ -246,20 +246,23 @@ const chunksOf = ({ db }: Service, id: string): ChunkRow[] =>
     id,
   )
 
-const linesIn = (chunks: ChunkRow[]): TranscriptLine[] =>
-  withoutEcho(chunks.flatMap(({ lines }) => JSON.parse(lines) as TranscriptLine[])).sort(
+/** What was said, in time order; once it is written up, with the name of each speaker. */
+function transcriptIn(chunks: ChunkRow[], { names }: MeetingRow, isWrittenUp: boolean): TranscriptLine[] {
+  const lines = withoutEcho(chunks.flatMap(({ lines }) => JSON.parse(lines) as HeardLine[])).sort(
     (a, b) => a.startMs - b.startMs || a.endMs - b.endMs,
   )
-
-/** What was said, in time order, each line with its speaker's name. */
-export function transcriptOf(service: Service, meeting: MeetingRow): TranscriptLine[] {
-  const lines = linesIn(chunksOf(service, meeting.id))
-  return meeting.writeup ? labelled(lines, JSON.parse(meeting.names) as Names) : lines
+  return isWrittenUp ? labelled(lines, JSON.parse(names)) : lines.map(({ voice: _, ...line }) => line)
 }
+
+export const transcriptOf = (
+  service: Service,
+  meeting: MeetingRow,
+  isWrittenUp = meeting.writeup !== null,
+): TranscriptLine[] => transcriptIn(chunksOf(service, meeting.id), meeting, isWrittenUp)
 
 export function described(service: Service, meeting: MeetingRow): Meeting {
   const chunks = chunksOf(service, meeting.id)
-  const lines = linesIn(chunks)
+  const transcript = transcriptIn(chunks, meeting, meeting.writeup !== null)
   const names = JSON.parse(meeting.names) as Names
   const people = Object.values(names).flatMap(({ personId }) => personId ?? [])
   return {
@@ -272,9 +275,9 @@ export function described(service: Service, meeting: MeetingRow): Meeting {
     language: meeting.language,
     recordedMs: chunks.reduce((sum, { duration_ms }) => sum + duration_ms, 0),
     chunks: chunks.map(({ number }) => number),
-    transcript: meeting.writeup ? labelled(lines, names) : lines,
+    transcript,
     writeup: writeupOf(meeting),
-    speakers: meeting.writeup ? speakersOf(lines, names) : [],
+    speakers: speakersOf(transcript, names),
     link: `${service.address()}/n/${meeting.id}`,
     shareUrl: shareUrl(service, meeting),
     shareVisibility: meeting.visibility,

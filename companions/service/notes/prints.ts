@@ -1,6 +1,7 @@
 import type { TranscriptLine } from '@ravvel/contract/notes'
 import type { Area, Service } from '../service'
 import { BYTES_PER_MS } from '../speech/pauses'
+import type { VoicePrint } from '../speech/voice-prints'
 import type { Sound } from './hearing'
 
 /** An application may be without a connection for some days before it sends the rest of a recording. */
@@ -80,4 +81,19 @@ export async function keepPrints(service: Service, id: string, sound: Sound, lin
 export function forgetSoon({ db, now }: Service, id: string): void {
   const sql = 'UPDATE meeting_voices SET forget_at = min(forget_at, ?) WHERE meeting_id = ?'
   db.run(sql, now() + RESUMABLE_MS, id)
+}
+
+/** The print of a line that was said in a meeting, as long as it is kept. */
+export function printsOf({ db }: Service, id: string): (line: Line) => VoicePrint | undefined {
+  const rows = db.all<{ speaker: string; start_ms: number; spoken_ms: number; base64: string }>(
+    'SELECT * FROM voice_print WHERE meeting_id = ?',
+    id,
+  )
+  const prints = new Map(
+    rows.map(({ speaker, start_ms, spoken_ms, base64 }) => {
+      const numbers = new Float32Array(new Uint8Array(Buffer.from(base64, 'base64')).buffer)
+      return [`${speaker} ${start_ms}`, { numbers, spokenMs: spoken_ms }]
+    }),
+  )
+  return ({ speaker, startMs }) => prints.get(`${speaker} ${startMs}`)
 }

@@ -1,10 +1,11 @@
 import { Meeting, SetSpeaker } from '@ravvel/contract/notes'
 import { personOf } from '../accounts/me'
+import type { PersonRow } from '../accounts/people'
 import { roleIn } from '../accounts/workspaces'
 import { refuse } from '../refusal'
 import type { Area } from '../service'
-import { described, meetingOf, transcriptOf } from './meetings'
-import { type Names, nameOf, renamed, speakersOf } from './voices'
+import { described, type MeetingRow, meetingOf, transcriptOf } from './meetings'
+import { type Names, renamed } from './voices'
 
 /** Names that the person gives to the voices of a meeting. */
 export const speakers: Area = (service) => {
@@ -15,18 +16,19 @@ export const speakers: Area = (service) => {
     { body: SetSpeaker, answer: Meeting },
     ({ params: { id, voice }, body, caller }) => {
       const meeting = meetingOf(service, id, caller.person.id)
-      const names: Names = JSON.parse(meeting.names)
-      if (!speakersOf(transcriptOf(service, meeting), names).some((it) => it.id === voice))
-        refuse('not_found', 'There is no such voice in this meeting')
-      const member = body.personId ? memberNamed(body.personId, meeting.workspace_id) : null
-      const next = {
-        ...names,
-        [voice]: { name: member ?? body.name ?? null, personId: body.personId ?? null },
-      }
-      const [before, after] = [nameOf(names), nameOf(next)]
+      const labelIn = (row: MeetingRow) =>
+        transcriptOf(service, row, true).find((line) => line.voice === voice)?.label
+      const before = labelIn(meeting)
+      if (!before) return refuse('not_found', 'There is no such voice in this meeting')
+      const { personId = null } = body
+      const name = (personId ? memberNamed(personId, meeting.workspace_id) : body.name) ?? null
+      const isOwn = personId === caller.person.id || isNameOf(name, personOf(service, caller.person.id))
+      const names: Names = { ...JSON.parse(meeting.names), [voice]: { name, personId, isOwn } }
+      const next = { ...meeting, names: JSON.stringify(names) }
+      const after = labelIn(next)!
       db.run(
         'UPDATE meeting SET names = ?, writeup = ?, lines = ? WHERE id = ?',
-        JSON.stringify(next),
+        next.names,
         meeting.writeup && reassigned(meeting.writeup, before, after),
         meeting.lines && reassigned(meeting.lines, before, after),
         id,
@@ -41,6 +43,12 @@ export const speakers: Area = (service) => {
     const { name, email } = personOf(service, personId)
     return name ?? email
   }
+}
+
+/** People go by their first name, too. */
+function isNameOf(name: string | null, person: PersonRow): boolean {
+  const own = (person.name ?? person.email.split('@')[0]!).toLowerCase()
+  return name !== null && [own, own.split(' ', 1)[0]].includes(name.toLowerCase())
 }
 
 /** Gives the tasks of a write-up to the voice's new name. */

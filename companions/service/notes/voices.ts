@@ -1,34 +1,49 @@
 import type { MeetingSpeaker, TranscriptLine } from '@ravvel/contract/notes'
 
 /** Who the person said a voice is. */
-export type Names = Record<string, { name: string | null; personId: string | null }>
+export type Names = Record<string, { name: string | null; personId: string | null; isOwn?: boolean }>
 
-/** Voices are told apart by their channel alone: whoever is heard from the computer is one. */
+/** A line as it is kept: with its voice once those are told apart; null when it is nobody's in particular. */
+export interface HeardLine extends Omit<TranscriptLine, 'voice' | 'label'> {
+  voice?: string | null
+}
+
+/** As long as voices are not told apart, whoever is heard from the computer is one. */
 const OTHER_SIDE = 's1'
-const UNNAMED = 'Speaker 2'
 
-export const nameOf = (names: Names): string => names[OTHER_SIDE]?.name ?? UNNAMED
+/** The first place is the person's own. */
+const unnamed = (voice: string): string => `Speaker ${Number(voice.slice(1)) + 1}`
 
-export const labelled = (lines: TranscriptLine[], names: Names): TranscriptLine[] =>
-  lines.map((line) =>
-    line.speaker === 'You' ? { ...line, label: 'You' } : { ...line, voice: OTHER_SIDE, label: nameOf(names) },
-  )
+/** Lines with their speakers. The microphone hears the person alone, or everybody in one room. */
+export function labelled(lines: HeardLine[], names: Names): TranscriptLine[] {
+  const isCall = lines.some(({ speaker }) => speaker === 'Them')
+  const isOneVoice = lines.every(({ voice = OTHER_SIDE }) => voice === OTHER_SIDE)
+  return lines.map(({ voice: told, ...line }) => {
+    const isMine = line.speaker === 'You'
+    if (isMine && (isCall || told === undefined)) return { ...line, label: 'You' }
+    const voice = told ?? (told === undefined && isOneVoice ? OTHER_SIDE : null)
+    if (!voice) return { ...line, speaker: 'Them', label: 'Them' }
+    if (isMine && names[voice]?.isOwn) return { ...line, voice, label: 'You' }
+    return { ...line, speaker: 'Them', voice, label: names[voice]?.name ?? unnamed(voice) }
+  })
+}
 
+/** The voices of a labelled transcript. */
 export function speakersOf(lines: TranscriptLine[], names: Names): MeetingSpeaker[] {
-  const said = lines.filter(({ speaker }) => speaker === 'Them')
-  if (said.length === 0) return []
-  const { name = null, personId = null } = names[OTHER_SIDE] ?? {}
-  const suggestions = said.flatMap(({ text }) => introduced(text) ?? [])
-  return [
-    {
-      id: OTHER_SIDE,
-      label: UNNAMED,
+  const voices = new Set(lines.flatMap(({ voice }) => voice ?? []))
+  return [...voices].map((id) => {
+    const said = lines.filter(({ voice }) => voice === id)
+    const { name = null, personId = null } = names[id] ?? {}
+    const suggestions = new Set(said.flatMap(({ text }) => introduced(text) ?? []))
+    return {
+      id,
+      label: unnamed(id),
       name,
       personId,
-      suggestions: [...new Set(suggestions)].slice(0, 5),
+      suggestions: [...suggestions].slice(0, 5),
       turns: said.length,
-    },
-  ]
+    }
+  })
 }
 
 /** A line of a write-up in which a speaker has another name. */

@@ -149,7 +149,8 @@ function TurnBubble({ turn, who, isNewSpeaker, isFirstOfSpeaker, isMarked, query
   return (
     <div className="turn" data-side={isMe ? 'me' : 'them'} data-test={`turn-${turn.speaker}`}>
       {isNewSpeaker &&
-        (note && !isMe ? (
+        // In one room, the person has said which voice is theirs, and can take that back.
+        (note && (!isMe || turn.voice) ? (
           <SpeakerName note={note} voice={turn.voice} label={who} hint={isFirstOfSpeaker} />
         ) : (
           <span className="turn-who" data-test={isMe ? 'speaker-you' : 'speaker-name'}>
