@@ -7,6 +7,7 @@ import { plain, quoted } from './quoted'
 import { refusedIn } from './replies'
 import { retold, THEIR_WORDS_IN_NOTES, THEIR_WORDS_TO_THEM, WORDS_AMONG_OTHERS } from './retold'
 import { isQuestion, isSmallTalk, mostTelling, type Sentence, subjectsOf } from './sentences'
+import { UNKNOWN } from './spoken'
 import { UNTITLED } from './topic'
 
 /** A text that questions are asked about: a talk, a note, or something to read. */
@@ -125,7 +126,7 @@ function written<S extends Sentence>(
 }
 
 /** The transcript's own words for a voice that nobody has named. */
-const isUnnamed = (owner: string): boolean => /^(?:Them|Speaker \d+)$/.test(owner)
+const isUnnamed = (owner: string): boolean => /^(?:Them|Speaker \d+)$/.test(owner) || owner === UNKNOWN
 
 const tasksOf = <S extends Sentence>(readings: Reading<S>[]): Task<S>[] =>
   readings.flatMap(({ sentences, published, done = [], writer = 'You' }) =>
@@ -381,10 +382,9 @@ export function followUp<S extends Sentence>(readings: Reading<S>[], from = ''):
             .join('\n')}`,
         ]
       : []
-  const speakers = new Set(sentencesOf(readings).flatMap(({ speaker }) => speaker ?? []))
-  const others = [...speakers].filter((speaker) => speaker !== 'You' && !isUnnamed(speaker))
+  const named = othersIn(sentencesOf(readings)).filter((speaker) => !isUnnamed(speaker))
   const isToSeveral =
-    readings.some(({ others = 1 }) => others > 1) ||
+    readings.some(({ sentences, others = 1 }) => others > 1 || othersIn(sentences).length > 1) ||
     // One of the others asked another one.
     tasks.some(({ owner, said, amongOthers }) => amongOthers && owner === said.speaker)
   const readers = isToSeveral ? THEIR_WORDS_IN_NOTES : THEIR_WORDS_TO_THEM
@@ -392,7 +392,7 @@ export function followUp<S extends Sentence>(readings: Reading<S>[], from = ''):
   return {
     subject: title ? `Follow-up: ${title}` : 'Follow-up on our meeting',
     body: [
-      `Hello${others.length > 0 ? ` ${others.join(' and ')}` : ''},`,
+      `Hello${named.length > 0 ? ` ${new Intl.ListFormat('en-GB').format(named)}` : ''},`,
       'Thank you for your time. Here is what we talked about.',
       ...block(
         'In short:',
@@ -417,6 +417,10 @@ export function followUp<S extends Sentence>(readings: Reading<S>[], from = ''):
 }
 
 const isOthers = ({ speaker }: Sentence): boolean => speaker !== undefined && speaker !== 'You'
+
+const othersIn = (sentences: Sentence[]): string[] => [
+  ...new Set(sentences.flatMap((it) => (isOthers(it) ? it.speaker! : []))),
+]
 
 const withoutUnnamed = <S extends Sentence>(reading: Reading<S>): Reading<S> => ({
   ...reading,

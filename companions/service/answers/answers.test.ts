@@ -153,6 +153,24 @@ describe('a question about a talk', () => {
     for (const step of toSeveral) expect(followUp(unnamed).body).toContain(step)
   })
 
+  it('is drafted as a mail to everybody whose voice is known', () => {
+    const sentences = [
+      ...said('Jonas', 'I’ll send you the contract.', 'The fair costs forty euros.'),
+      ...said('Mira', 'Can you call your printer?'),
+      ...said('Speaker 4', 'Sure.', 'I’ll print my plans.'),
+      ...said('Tom', 'Thank you.'),
+      ...said('You', 'Thank you.'),
+    ]
+    const { body } = followUp([{ title: null, sentences }])
+    expect(body).toContain('Hello Jonas, Mira and Tom,')
+    expect(body.split('\n').filter((line) => line.startsWith('- '))).toEqual([
+      '- Jonas: The fair costs forty euros.',
+      '- Jonas: send me the contract',
+      '- Call their printer',
+      '- Print their plans',
+    ])
+  })
+
   it('is not answered out of thin air', () => {
     expect(answer('Who books the flight to Lisbon?', [TALK])).toEqual({
       answer: 'I can’t find anything about that here.',

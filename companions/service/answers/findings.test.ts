@@ -186,3 +186,30 @@ it.each([
   'Decision-making takes time.',
   'Let’s go with that.',
 ])('makes no decision of %s', (said) => expect(decisions(said)).toEqual([]))
+
+/** "Ben: …" says who speaks; "Somebody" is a voice that nobody knows. */
+const among = (said: string) =>
+  said.split(' | ').flatMap((part) => {
+    const [, speaker = '', words = ''] = /^([\w ]+): (.*)$/.exec(part) ?? []
+    return sentencesIn(words).map((text) => ({ text, speaker, source: null }))
+  })
+
+it.each([
+  ['You: Can you call the hotel? | Cleo: Sure. | Ben: Thanks.', 'Call the hotel (Cleo)'],
+  ['Ben: Could you send me the keys? | Cleo: Of course. | You: Fine.', 'Send them the keys (Cleo)'],
+  [
+    'Ben: Could you send me the plan? Yes, the one from May. | Cleo: Hm. | You: Hello.',
+    'Send them the plan – “Hello” (null)',
+  ],
+  [
+    'You: Can you call the bank? | Ben: It is closed today. | Somebody: Hm.',
+    'Call the bank – “It is closed today” (Ben)',
+  ],
+  ['You: Hello. | Ben: Hello. | Somebody: I will call the bank.', 'Call the bank (null)'],
+  [
+    'You: Can you call the bank? | Somebody: Yes, I will call them tomorrow. | Ben: Hello.',
+    'Call the bank tomorrow (null)',
+  ],
+])('knows among several voices who took it on: %s', (said, found) =>
+  expect(tasksIn(among(said)).map(({ text, owner }) => `${text} (${owner})`)).toEqual([found]),
+)

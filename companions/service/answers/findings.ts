@@ -13,6 +13,7 @@ import {
 } from './replies'
 import { OWN_WORDS_IN_NOTES, retold, THEIR_WORDS_IN_NOTES, WORDS_AMONG_OTHERS } from './retold'
 import { isQuestion, type Sentence, subjectsOf, wordsIn } from './sentences'
+import { UNKNOWN } from './spoken'
 
 interface Finding<S extends Sentence> {
   text: string
@@ -117,7 +118,7 @@ const REGRETTED = /^(?:and |but |which |yes,? |yeah,? )*(?:that|it|this|which) (
 const STORY = /\b(?:broke(?! down)|cried|died)\b/i
 
 const speakersIn = (sentences: Sentence[]): string[] => [
-  ...new Set(sentences.flatMap(({ speaker }) => speaker ?? [])),
+  ...new Set(sentences.flatMap(({ speaker }) => (speaker && speaker !== UNKNOWN ? speaker : []))),
 ]
 
 export function tasksIn<S extends Sentence>(sentences: S[]): Task<S>[] {
@@ -149,9 +150,9 @@ export function tasksIn<S extends Sentence>(sentences: S[]): Task<S>[] {
       return [{ text, words, owner: owners[owner], said, asks, amongOthers }]
     })
   })
-  return withoutRepeats(withoutPromises(tasks, sentences)).map((task) =>
-    task.promised ? task : withAnswer(task, sentences),
-  )
+  return withoutRepeats(withoutPromises(tasks, sentences))
+    .map((task) => (task.promised ? task : withAnswer(task, sentences)))
+    .map((task) => (task.owner === UNKNOWN ? { ...task, owner: null } : task))
 }
 
 function withAnswer<S extends Sentence, F extends Finding<S>>(found: F, sentences: S[]): F {
@@ -221,8 +222,10 @@ function isSpanish(sentences: Sentence[]): boolean {
 /** Whoever takes a request on, or was called by name, or else the only one who can be meant. */
 function askedOf(sentences: Sentence[], at: number, name: string | null, speakers: string[]): string | null {
   const { speaker } = sentences[at]!
-  if (sentences[at + 1]?.speaker === 'You' && isAgreed(sentences, at)) return 'You'
+  const agreed = isAgreed(sentences, at) && sentences[at + 1]!.speaker
+  if (agreed === 'You') return agreed
   if (name || !speaker) return name
+  if (agreed) return agreed
   if (isAgreedByEcho(sentences, at)) return speaker
   const others = speakers.filter((it) => it !== speaker)
   return others.length === 1 ? others[0]! : null

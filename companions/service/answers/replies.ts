@@ -35,11 +35,12 @@ function replyTo(sentences: Sentence[], at: number): string {
   return speaker && next && next.speaker !== speaker ? next.text : ''
 }
 
-/** What the same voice said next, if that may be another person: all others of a call are one voice. */
+/** What the same voice said next, if that may be another person: until voices are told apart, all others are one. */
 function echoOf(sentences: Sentence[], at: number): string {
   const { speaker } = sentences[at]!
   const next = sentences[at + 1]
-  return speaker && speaker !== 'You' && next?.speaker === speaker ? next.text : ''
+  if (!speaker || speaker === 'You' || next?.speaker !== speaker) return ''
+  return sentences.every((it) => [speaker, 'You', undefined].includes(it.speaker)) ? next.text : ''
 }
 
 export const saysNo = (text: string): boolean => NO.test(text)

@@ -27,6 +27,9 @@ function corrects(text: string): boolean {
   return !!meant && !CLAUSE.test(meant) && !text.endsWith('?') && meant.split(/\s+/).length <= MOST_WORDS
 }
 
+/** Whose voice it was, nobody can tell: they own no task. */
+export const UNKNOWN = 'Somebody'
+
 /** What was said, sentence by sentence. Who takes something back does so in the same one, for whoever reads it. */
 export function spokenIn<Source>(
   transcript: TranscriptLine[],
@@ -35,7 +38,7 @@ export function spokenIn<Source>(
   const said: Sentence<Source>[] = []
   for (const line of transcript)
     for (const text of sentencesIn(line.text)) {
-      const speaker = line.label ?? line.speaker
+      const speaker = line.label === 'Them' ? UNKNOWN : (line.label ?? line.speaker)
       const last = said.at(-1)
       const both = last?.speaker === speaker && meantBy(last.text) === '' ? `${last.text} ${text}` : ''
       // "No. Wednesday."
