@@ -82,7 +82,13 @@ export class Meetings {
         endMs: (at + 1) * SENTENCE_MS,
       }))
     }
-    const recogniser = { understand, expect() {}, warm() {}, close() {} } as unknown as Recogniser
+    const recogniser = {
+      understand,
+      languages: ['en'],
+      expect() {},
+      warm() {},
+      close() {},
+    } as unknown as Recogniser
     const mail = (address: string, text: string) => void mails.push([address, text])
     const posts: [string, string][] = []
     const post = (place: string, text: string) => void posts.push([place, text])
