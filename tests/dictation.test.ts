@@ -9,6 +9,7 @@ import { wav } from '../companions/service/notes/testing'
 import { recorded, TYPING } from '../companions/service/speech/bench/noises'
 import { twoTones } from '../companions/service/speech/testing/model'
 import type { BarView } from '../src/shared/records/bar'
+import type { HistoryItem } from '../src/shared/records/history'
 import { type RunningApp, startApp } from './control'
 import { SpeakingService } from './service'
 
@@ -103,12 +104,16 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     await app.eval('bar', 'window.seen = []; ravvel.bar.onView((view) => seen.push(view)); true')
   }
 
+  async function signIn(): Promise<void> {
+    const { devCode } = await ask<{ devCode: string }>('account.emailStart', 'ada@example.com')
+    await ask('account.emailVerify', 'ada@example.com', devCode)
+  }
+
   beforeAll(async () => {
     ;[desktop, service] = await Promise.all([VirtualDesktop.start(), SpeakingService.start()])
     hearNotifications()
     await open()
-    const { devCode } = await ask<{ devCode: string }>('account.emailStart', 'ada@example.com')
-    await ask('account.emailVerify', 'ada@example.com', devCode)
+    await signIn()
   })
 
   afterAll(async () => {
@@ -375,6 +380,19 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     await say(THANKS)
     process.kill(app.helperPid(), 'SIGKILL')
     expect(await field.send()).toBe(THANKS)
+  })
+
+  it('waits for its person where the service ends their session while they speak', async () => {
+    const [{ id }] = (await app.history()) as [HistoryItem]
+    await openField('Session')
+    await say(LATE)
+    const refuse = { code: 'unauthorized', message: 'No', reason: 'device_revoked' } as const
+    await service.fault({ route: 'POST /v1/dictations/repolish', refuse })
+    await ask('history.repolish', id)
+    await noticed('You’re signed out, so dictation is off')
+    await signIn()
+    const newest = async () => (await app.history())[0]
+    await expect.poll(newest, PATIENCE).toMatchObject({ formatted: LATE, appBundleId: 'zenity' })
   })
 
   it('survives the application', async () => {

@@ -145,12 +145,14 @@ it.each([
   [undefined, 2, null],
   ['device_revoked', 1, SIGNED_OUT],
   ['refresh_reused', 1, SIGNED_OUT],
+  ['account_deleted', 1, SIGNED_OUT],
 ])('answers a refusal with the reason %s', async (reason, calls, notice) => {
   const { account, secrets, asked } = await signedIn({ home: [401, refusal('unauthorized', reason)] })
   await expect(account.authed('GET', '/v1/home')).rejects.toMatchObject({ status: 401 })
   expect(asked().filter((path) => path === 'home')).toHaveLength(calls)
   expect(account.view()).toMatchObject({ status: notice ? 'none' : 'signedIn', notice })
   expect(secrets.get('session') === null).toBe(notice !== null)
+  expect(account.cutOff).toBe(notice !== null && reason !== 'account_deleted')
 })
 
 it('keeps the session while the service can’t be reached, and ends it when it says no', async () => {
@@ -245,6 +247,7 @@ describe('a renewal', () => {
     expect(await account.freshAccessToken()).toBeNull()
     expect(deleted.mock.calls).toEqual([[PERSON.id]])
     expect(account.view()).toMatchObject({ status: 'none', deleted: true })
+    expect(account.cutOff).toBe(false)
   })
 
   it.each<[string, Record<string, Answer | (() => Answer | Promise<Answer>)>]>([

@@ -67,6 +67,8 @@ export abstract class SessionKeeper {
   protected notice: string | null = null
   /** It ended because its account was deleted. */
   protected deleted = false
+  /** The service ended it, and not its person, who may go on with what they were doing once they are back. */
+  cutOff = false
   /** Counts sign-ins and sign-outs: an answer that was asked for before the last one changes nothing. */
   protected epoch = 0
   protected readonly device: Device
@@ -182,7 +184,7 @@ export abstract class SessionKeeper {
     if (!this.session) return this.device.recover()
     const { deviceCalls } = this.deps
     if (!isExpired(reason)) {
-      this.endSession(t('workspace.auth.error.signedOut'))
+      this.endSession(t('workspace.auth.error.signedOut'), reason !== 'account_deleted')
       return deviceCalls
     }
     const isRenewed = await this.refresh(true).then(
@@ -282,10 +284,11 @@ export abstract class SessionKeeper {
     await this.refreshMe()
   }
 
-  protected endSession(notice: string | null = null): void {
+  protected endSession(notice: string | null = null, cutOff = false): void {
     const { session } = this
     this.forgetSession()
     this.notice = notice
+    this.cutOff = cutOff
     if (session) this.keep(() => this.former.add(session, this.service))
     this.keep(() => {
       this.deps.secrets.set('session', null)
@@ -380,7 +383,7 @@ export abstract class SessionKeeper {
       if ((status === 401 || status === 403) && code !== 'internal') {
         this.deps.log(`the session ended: ${reason ?? code}`)
         const personId = this.session?.person.id
-        this.endSession(t('workspace.auth.error.signedOut'))
+        this.endSession(t('workspace.auth.error.signedOut'), !isAccountDeleted(error))
         if (personId && isAccountDeleted(error)) {
           this.deleted = true
           this.forgetAccount(personId)

@@ -37,6 +37,8 @@ export interface DictationContext {
   /** The WAV file. */
   readonly path: string
   readonly startedAt: number
+  /** Who speaks; by its end they may be signed out. */
+  readonly personId?: string
   readonly traffic: Traffic
   practice?: DictationPractice
   feature?: Feature
@@ -98,6 +100,7 @@ export function newContext(
     id,
     path: join(deps.recordingsDir, `${id}.wav`),
     startedAt: clock.now(),
+    personId: deps.person() ?? undefined,
     traffic: { ...deps.traffic() },
     app: practice?.app ?? null,
     practice: practice ?? undefined,

@@ -400,6 +400,31 @@ describe('the next dictation', () => {
   })
 })
 
+it.each([
+  ['speaks', () => {}],
+  ['waits for their text', () => key('holdEnd')],
+])(
+  'keeps what somebody says while the service ends their session, until they are back: who %s',
+  async (_, next) => {
+    let person: string | null = 'ada'
+    rig = createRig(() => ({ person: () => person, signedIn: () => person !== null }))
+    key('pressStart', 'holdStart')
+    await until(() => rig.helper.asked('startRecording').length === 1)
+    next()
+    person = null
+    rig.controller.endSession(true)
+    expect(toast()).toBe('You’re signed out, so dictation is off')
+    await until(() => rig.helper.asked('stopRecording').length === 1)
+    rig.clock.pass(10_000)
+    for (person of ['ben', 'ada']) {
+      expect(rig.history).toEqual([])
+      await rig.controller.resumePending()
+    }
+    expect(rig.history).toMatchObject([{ formatted: 'Hello there.', appName: 'Editor' }])
+    expect(rig.helper.field).toBe('')
+  },
+)
+
 it('finishes what a crash left while the person dictates, and saves each once', async () => {
   rig = createRig(() => ({ newId: () => 'now' }))
   const note = { id: 'crashed', startedAt: 1 }

@@ -127,14 +127,15 @@ export class DictationController {
     this.dispatch({ type: 'bar', action, ...(action === 'dictate' && { id: this.newId() }) })
   }
 
-  /** The person signed out. */
-  endSession(): void {
+  /** The person signed out, or the service did that for them: then what they said waits until they are back. */
+  endSession(isKept = false): void {
+    const event = { type: 'sessionEnded', isKept } as const
     for (const id of [...this.earlier.keys()]) {
-      this.step({ type: 'sessionEnded' }, id)
+      this.step(event, id)
       // One notice says it for all of them.
       if (this.earlier.has(id)) this.step({ type: 'timeout', id }, id)
     }
-    this.dispatch({ type: 'sessionEnded' })
+    this.dispatch(event)
   }
 
   /** The press that has begun a dictation was meant for somebody else; answers how its key stands, if there is one. */
@@ -312,6 +313,7 @@ export class DictationController {
     if (after.kind === before.kind) return
     if (before.kind === 'sending') context.attempt?.abort()
     if (after.kind === 'cancelled') this.takeBack(context)
+    if (after.kind === 'failed' && after.reason === 'signedOut') withdraw(context)
     if (before.kind === 'cancelled' && after.kind === 'sending') noteRecording(this.desk, context)
   }
 

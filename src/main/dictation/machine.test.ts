@@ -280,6 +280,18 @@ const cases: Expected[] = [
     ['discardRecording', 'timer 10000'],
   ],
   [
+    'but a text that is being typed goes to History',
+    [...spoken, answered, { type: 'sessionEnded' }],
+    { kind: 'failed', reason: 'signedOut' },
+    ['save', 'timer 10000'],
+  ],
+  [
+    'and an edit is no use to anybody later',
+    [key('edit', true), { type: 'sessionEnded', isKept: true }],
+    { kind: 'failed', reason: 'signedOut' },
+    ['discardRecording', 'timer 10000'],
+  ],
+  [
     'but leaves the recording that History has',
     [
       ...spoken,

@@ -133,7 +133,9 @@ export type DictationEvent =
   | { type: 'press'; id: string; at?: number }
   /** `at`: when the key went down. */
   | { type: 'tap'; at?: number }
-  | { type: 'holdStart' | 'holdEnd' | 'otherKey' | 'escape' | 'drop' | 'sessionEnded' }
+  | { type: 'holdStart' | 'holdEnd' | 'otherKey' | 'escape' | 'drop' }
+  /** `isKept`: the person didn't sign out, so what they said is sent when they are back. */
+  | { type: 'sessionEnded'; isKept?: boolean }
   /** The quick second press was none that asks for Return. */
   | { type: 'noReturn' }
   | { type: 'shortcut'; name: Feature; down: boolean; id: string; heldMs?: number }
@@ -185,7 +187,7 @@ export const isOnlyPress = (state: DictationState): boolean =>
 
 /** Every rule about the one dictation on screen: what an event makes of it, and what there is to do. */
 export function reduce(state: DictationState, event: DictationEvent): DictationStep {
-  if (event.type === 'sessionEnded') return signOut(state)
+  if (event.type === 'sessionEnded') return signOut(state, event.isKept)
   if (isReport(event) && event.id !== idOf(state)) return stay(state)
   if (event.type === 'abandonPractice') {
     const isOver = state.kind === 'done' || (state.kind === 'failed' && event.isKept)
@@ -207,14 +209,16 @@ function isReport(event: DictationEvent): event is Report {
   return 'id' in event && !['press', 'bar', 'shortcut', 'signedOut'].includes(event.type)
 }
 
-function signOut(state: DictationState): DictationStep {
-  if (state.kind === 'listening' || state.kind === 'sending' || state.kind === 'inserting') {
-    const isSaved = state.kind === 'inserting' && state.saved
-    return fail(state.id, 'signedOut', {
-      effects: isSaved ? [] : [{ type: 'discardRecording', id: state.id }],
-    })
+function signOut(state: DictationState, isKept = false): DictationStep {
+  if (state.kind !== 'listening' && state.kind !== 'sending' && state.kind !== 'inserting') {
+    return to(IDLE, ...leaving(state))
   }
-  return to(IDLE, ...leaving(state))
+  const { id, feature } = state
+  const over = (...effects: DictationEffect[]) => fail(id, 'signedOut', { effects })
+  // The text may stand in its field already.
+  if (state.kind === 'inserting' && feature !== 'edit') return over(...saveOf(state))
+  if (!isKept || feature === 'edit') return over({ type: 'discardRecording', id })
+  return state.kind === 'listening' ? over({ type: 'stopRecording', id }) : over()
 }
 
 function atRest(state: In<'idle' | 'done' | 'cancelled' | 'failed'>, event: DictationEvent): DictationStep {
@@ -331,8 +335,7 @@ function whileSending(state: In<'sending'>, event: DictationEvent): DictationSte
 
 function whileInserting(state: In<'inserting'>, event: DictationEvent): DictationStep {
   const { id, recording, text, feature, limitSecs } = state
-  const save: DictationEffect[] =
-    feature === 'edit' || state.saved ? [] : [{ type: 'save', id, recording, text }]
+  const save = saveOf(state)
 
   switch (event.type) {
     case 'press':
@@ -364,6 +367,10 @@ function whileInserting(state: In<'inserting'>, event: DictationEvent): Dictatio
       return stay(state)
   }
 }
+
+/** History gets each text once, and no edits. */
+const saveOf = ({ id, recording, text, feature, saved }: In<'inserting'>): DictationEffect[] =>
+  feature === 'edit' || saved ? [] : [{ type: 'save', id, recording, text }]
 
 const INSERT_FAILURES: Record<string, FailReason> = {
   secureField: 'secure',

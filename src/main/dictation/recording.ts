@@ -203,7 +203,7 @@ export class Recorder {
     if (!this.hasStopped(context)) return
     const { id, path } = context
     // The next dictation began before the stop of this cancelled one was answered.
-    if (!this.desk.context(id)) void deleteRecording(path)
+    if (!this.desk.context(id) && !context.noted) void deleteRecording(path)
     this.desk.dispatch({ type: 'recordingStopped', id, reason, recording: { path, durationMs } })
   }
 

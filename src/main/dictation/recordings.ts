@@ -29,7 +29,7 @@ const noteOf = (wavPath: string): string => wavPath.replace(/\.wav$/, ENDING)
 
 /** Writes the note, or renews it with what is known by now. Setup practices and edits are of no use later. */
 export function noteRecording(desk: Desk, context: DictationContext): void {
-  const { id, feature, secure, startedAt, practice } = context
+  const { id, personId, feature, secure, startedAt, practice } = context
   if ((practice && !practice.capture) || feature === 'edit') {
     giveUpRecording(desk, context)
     return
@@ -37,7 +37,7 @@ export function noteRecording(desk: Desk, context: DictationContext): void {
   context.noted = true
   writeNote(desk, context, {
     id,
-    personId: desk.deps.person() ?? undefined,
+    personId,
     app: targetOf(context) ?? undefined,
     feature,
     secure,

@@ -25,7 +25,7 @@ export function followSession(parts: Parts): void {
   /** Completes when nothing of the person's is open any more. */
   async function end(): Promise<void> {
     home.forgetMeeting()
-    dictation.endSession()
+    dictation.endSession(account.cutOff)
     parts.listen.reader.stop()
     parts.listen.stream.clear()
     parts.listen.downloads.signOut()
