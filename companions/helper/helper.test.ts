@@ -164,6 +164,18 @@ describe.skipIf(missing.length > 0)('the helper on X11', () => {
     await until('the password to come back', isMarked)
   })
 
+  it('leaves on the clipboard what stands there when it goes, until something else is copied', async () => {
+    const keepers = () => desktop.run('pgrep', '-f', `${desktop.folder}/index.cjs keep-clipboard`)
+    const former = new HelperProcess(desktop.spawn('sh', [join(desktop.folder, 'ravvel-helper')]))
+    await former.next('ready')
+    await former.call('insert', { text: 'to be pasted', route: 'copy' })
+    await former.end()
+    await until('the copy', async () => expect(await clipboard()).toBe('to be pasted'))
+    expect(await keepers()).toMatch(/^\d+$/)
+    await copy('my own copy')
+    await until('nobody to keep it', () => expect(keepers()).rejects.toThrow())
+  })
+
   it('leaves a clipboard empty that was empty', async () => {
     const copying = await copy('my own copy')
     copying.kill()

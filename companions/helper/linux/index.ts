@@ -1,4 +1,5 @@
 import { runHelper } from '../helper'
+import { KEEP_CLIPBOARD, keepClipboard } from './x11/clipboard-keeper'
 import { xSystem } from './x11/system'
 
 async function system() {
@@ -7,4 +8,5 @@ async function system() {
   return waylandSystem()
 }
 
-void system().then(runHelper)
+if (process.argv[2] === KEEP_CLIPBOARD) void keepClipboard()
+else void system().then(runHelper)

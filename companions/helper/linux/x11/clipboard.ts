@@ -102,9 +102,11 @@ export class XClipboard implements Clipboard {
     return kept.size > 0 ? kept : null
   }
 
-  /** Lets the desktop's clipboard manager, where there is one, keep what we offer when we are gone. */
-  async handOver(): Promise<void> {
-    if (this.offered.has('CLIPBOARD')) await this.read('CLIPBOARD_MANAGER', 'SAVE_TARGETS')
+  /** Lets the desktop's clipboard manager keep what we offer when we are gone; answers what nobody keeps. */
+  async handOver(): Promise<Contents | null> {
+    const contents = this.offered.get('CLIPBOARD')
+    if (!contents?.size) return null
+    return (await this.read('CLIPBOARD_MANAGER', 'SAVE_TARGETS')) ? null : contents
   }
 
   private async answer(event: XEvent): Promise<void> {

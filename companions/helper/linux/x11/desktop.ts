@@ -2,6 +2,7 @@ import { once } from '../../once'
 import type { Desktop, Field, Frame, Window } from '../../system'
 import { Accessibility } from '../accessibility'
 import { XClipboard } from './clipboard'
+import { keepAfterUs } from './clipboard-keeper'
 import { Display } from './display'
 import { FloatingWindows, isComposited } from './floating'
 import type { XKeys } from './keys'
@@ -92,6 +93,11 @@ export class XDesktop implements Desktop {
   }
 
   async close(): Promise<void> {
-    await Promise.all([this.clipboard.handOver(), this.accessibility?.close()])
+    await Promise.all([this.leaveClipboard(), this.accessibility?.close()])
+  }
+
+  private async leaveClipboard(): Promise<void> {
+    const left = await this.clipboard.handOver()
+    if (left) await keepAfterUs(this.display.window, left)
   }
 }
