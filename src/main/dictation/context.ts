@@ -24,7 +24,7 @@ export interface Desk {
   readonly state: DictationState
   /** What would be on screen without it. */
   readonly behind: DictationState
-  /** How one dictation stands, be it on screen or an earlier one whose text is still on its way. */
+  /** How one dictation stands, be it on screen or an earlier one; idle once it is over. */
   stateOf(id: string): DictationState
   readonly practice: DictationPractice | null
   dispatch(event: DictationEvent): void

@@ -32,11 +32,10 @@ import { type DictationReport, type DictationTiming, reportOf, type TimingView, 
 
 const KEPT_REPORTS = 200
 
-/** Runs the one dictation on screen: feeds the rules with events, does what they ask, and shows the bar. */
+/** Runs the dictations: feeds the rules with events, does what they ask, and shows the last one on the bar. */
 export class DictationController {
-  private state: DictationState = IDLE
-  /** Dictations that made room for the next one, the oldest first. */
-  private readonly earlier = new Map<string, DictationState>()
+  /** Those that aren't over, in the order in which they were spoken. The last one is on screen. */
+  private readonly dictations = new Map<string, DictationState>()
   /** Texts that came before that of an earlier dictation. */
   private tooSoon: DictationEvent[] = []
   private readonly contexts = new Map<string, DictationContext>()
@@ -68,10 +67,10 @@ export class DictationController {
       clock: deps.clock ?? systemClock,
       tuning: this.tuning,
       get state() {
-        return controller.state
+        return controller.current
       },
       get behind() {
-        return [...controller.earlier.values()].at(-1) ?? IDLE
+        return [...controller.dictations.values()].at(-2) ?? IDLE
       },
       get practice() {
         return controller.practice
@@ -116,8 +115,9 @@ export class DictationController {
     this.recorder.helperExited()
   }
 
+  /** The one on screen. */
   get current(): DictationState {
-    return this.state
+    return [...this.dictations.values()].at(-1) ?? IDLE
   }
 
   /** A press on the bar, or a start or finish from elsewhere in the application. */
@@ -130,17 +130,17 @@ export class DictationController {
   /** The person signed out, or the service did that for them: then what they said waits until they are back. */
   endSession(isKept = false): void {
     const event = { type: 'sessionEnded', isKept } as const
-    for (const id of [...this.earlier.keys()]) {
-      this.step(event, id)
+    const onScreen = idOf(this.current)
+    for (const id of [...this.dictations.keys()]) {
+      this.step(event, this.stateOf(id))
       // One notice says it for all of them.
-      if (this.earlier.has(id)) this.step({ type: 'timeout', id }, id)
+      if (id !== onScreen) this.step({ type: 'timeout', id }, this.stateOf(id))
     }
-    this.dispatch(event)
   }
 
   /** The press that has begun a dictation was meant for somebody else; answers how its key stands, if there is one. */
   drop(): { keyDown: boolean } | null {
-    const { state } = this
+    const { current: state } = this
     if (state.kind !== 'listening') return null
     this.dispatch({ type: 'abandonPractice', id: state.id })
     return { keyDown: state.mode !== 'handsFree' }
@@ -156,7 +156,7 @@ export class DictationController {
     const before = this.practice
     if (practice === before) return
     this.practice = practice
-    const context = this.contexts.get(idOf(this.state) ?? '')
+    const context = this.contexts.get(idOf(this.current) ?? '')
     if (before && context?.practice === before) {
       this.dispatch({ type: 'abandonPractice', id: context.id, isKept: context.noted })
     }
@@ -219,14 +219,11 @@ export class DictationController {
       this.tooSoon.push(event)
       return
     }
-    // Nobody has seen yet what became of an earlier one.
-    if (event.type === 'timeout' && this.earlier.has(event.id)) return
-    if (this.makesRoom(event)) {
-      this.earlier.set(idOf(this.state)!, this.state)
-      this.state = IDLE
-    }
     const id = 'id' in event ? event.id : undefined
-    this.step(event, id && this.earlier.has(id) ? id : null)
+    const own = id ? this.dictations.get(id) : undefined
+    // Nobody has seen yet what became of an earlier one.
+    if (event.type === 'timeout' && own !== this.current) return
+    this.step(event, this.makesRoom(event) ? IDLE : (own ?? this.current))
   }
 
   /**
@@ -234,45 +231,44 @@ export class DictationController {
    * brought back for as long as the press may only be a character's.
    */
   private makesRoom(event: DictationEvent): boolean {
-    const { state } = this
+    const { current: state } = this
     if (this.practice || reduce(IDLE, event).state.kind !== 'listening') return false
     return state.kind === 'cancelled' || (isOnItsWay(state) && reduce(state, event).state === state)
   }
 
   /** Once the next dictation has begun for certain, nobody brings back what was cancelled before it. */
   private dropCancelled(): void {
-    if (this.state.kind !== 'listening' || isOnlyPress(this.state)) return
-    for (const [id, { kind }] of this.earlier) {
-      if (kind === 'cancelled') this.step({ type: 'timeout', id }, id)
+    if (this.current.kind !== 'listening' || isOnlyPress(this.current)) return
+    for (const [id, state] of this.dictations) {
+      if (state.kind === 'cancelled') this.step({ type: 'timeout', id }, state)
     }
   }
 
   /** Texts land in the order in which they were spoken. */
   private comesTooSoon(event: DictationEvent): boolean {
     if (event.type !== 'serviceOk') return false
-    const older = [...this.earlier.keys(), event.id]
-    return older.slice(0, older.indexOf(event.id)).some((id) => isOnItsWay(this.stateOf(id)))
+    for (const [id, state] of this.dictations) {
+      if (id === event.id) return false
+      if (isOnItsWay(state)) return true
+    }
+    return false
   }
 
-  /**
-   * Takes one dictation further: the one on screen, or the `earlier` one of this id. Effects may bring further events
-   * before this returns, so the state is read afresh after them.
-   */
-  private step(event: DictationEvent, earlier: string | null): void {
-    const before = earlier ? this.stateOf(earlier) : this.state
+  /** Takes one dictation further. Effects may bring further events before this returns. */
+  private step(event: DictationEvent, before: DictationState): void {
     const { state: after, effects } = reduce(before, event)
-    if (!earlier) this.state = after
-    else if (after.kind === 'idle') this.earlier.delete(earlier)
-    else this.earlier.set(earlier, after)
+    const { current: onScreen } = this
+    if (before.kind !== 'idle' && before.id !== idOf(after)) this.dictations.delete(before.id)
+    if (after.kind !== 'idle') this.dictations.set(after.id, after)
 
     const context = this.contexts.get(idOf(before) ?? '')
     if (context) this.follow(context, before, after)
     if (after.kind !== before.kind) this.changed(before, after, event)
     this.keys.keepEscape(this.isUnderWay)
-    if (this.state.kind !== 'listening') this.live.stop()
+    if (this.current.kind !== 'listening') this.live.stop()
     for (const effect of effects) this.run(effect)
-    if (context && context.id !== idOf(this.stateOf(context.id))) this.leaveScreen(context)
-    if (this.state.kind === 'idle') this.bringBack()
+    if (context && !this.dictations.has(context.id)) this.leaveScreen(context)
+    if (after.kind === 'idle' && before === onScreen) this.bringBack()
     this.dropCancelled()
     this.live.publish()
     if (isOnItsWay(before) && !isOnItsWay(after)) {
@@ -280,13 +276,11 @@ export class DictationController {
     }
   }
 
-  /** An earlier dictation shows again how it stands, once there is room for it. */
+  /** The dictation before the one that is over shows again how it stands. */
   private bringBack(): void {
-    const state = this.desk.behind
+    const { current: state } = this
     if (state.kind === 'idle') return
     const { id, kind } = state
-    this.earlier.delete(id)
-    this.state = state
     const ms = showTimeOf(state)
     // Undo has been seen already, so that its time goes on.
     if (ms && !(kind === 'cancelled' && this.timers.has(id))) this.wait(id, ms)
@@ -295,11 +289,11 @@ export class DictationController {
 
   /** Somebody speaks, or what they said is still on its way. */
   get isUnderWay(): boolean {
-    return this.state.kind === 'listening' || [this.state, ...this.earlier.values()].some(isOnItsWay)
+    return this.current.kind === 'listening' || [...this.dictations.values()].some(isOnItsWay)
   }
 
   private stateOf(id: string): DictationState {
-    return this.earlier.get(id) ?? this.state
+    return this.dictations.get(id) ?? IDLE
   }
 
   /** What a change means for the sound and the text that are on their way. */
@@ -410,7 +404,7 @@ export class DictationController {
 
   private open(id: string): DictationContext {
     const context = newContext(this.desk, id, this.practice)
-    if (this.state.kind === 'listening') context.feature = this.state.feature
+    if (this.current.kind === 'listening') context.feature = this.current.feature
     this.contexts.set(id, context)
     return context
   }
