@@ -2,6 +2,7 @@ import type { Gesture } from '@ravvel/contract/helper'
 import type { Desk } from './context'
 import type { LiveBar } from './live'
 import type { Feature } from './machine'
+import { type Press, Presses } from './presses'
 
 const LONG_HOLD_MS = 2000
 
@@ -13,8 +14,7 @@ export class Keys {
   private pressedAt = 0
   /** Whose the key's press is: a dictation's, or that of the text before, which a second tap sends. */
   private pressOf: 'dictation' | 'text' | null = null
-  /** It came right after a tap, and isn't known to be a hold. */
-  private isSecond = false
+  private readonly presses = new Presses()
   private readonly downAt = new Map<string, number>()
 
   constructor(
@@ -24,31 +24,30 @@ export class Keys {
   ) {}
 
   gesture(kind: Gesture): void {
-    if (this.suspended) return
+    for (const press of this.presses.hear(kind)) if (!this.suspended) this.follow(press)
+  }
+
+  private follow(press: Press): void {
     const { desk } = this
-    switch (kind) {
-      case 'pressStart':
+    switch (press) {
+      case 'press':
         this.press()
         break
-      case 'holdStart':
-        this.isSecond = false
+      case 'pressAgain':
+        // Some people begin with two taps: the second one ends nothing, however long it lasts.
+        if (desk.state.kind !== 'listening') this.press()
+        break
+      case 'hold':
         if (this.takeBackReturn()) this.press()
         if (this.pressOf) desk.dispatch({ type: 'holdStart' })
         break
-      case 'tap':
-        this.tap()
-        break
       case 'holdEnd':
         if (this.pressOf) desk.dispatch({ type: 'holdEnd' })
+        this.pressOf = null
         break
-      case 'doubleTap':
-        // Some helpers say this in place of the second tap.
-        if (this.pressOf) this.tap()
-        // Some people begin with two taps: the second one ends nothing, however long it lasts.
-        else if (desk.state.kind !== 'listening') {
-          this.press()
-          this.isSecond = true
-        }
+      case 'tap':
+        if (this.pressOf) desk.dispatch({ type: 'tap', at: this.pressedAt })
+        this.pressOf = null
         break
       case 'cancel':
         this.takeBackReturn()
@@ -56,15 +55,7 @@ export class Keys {
         break
       case 'release':
         this.live.show()
-        // Others say nothing more of a second press than that it is over.
-        if (this.isSecond) this.tap()
     }
-  }
-
-  private tap(): void {
-    this.isSecond = false
-    if (this.pressOf) this.desk.dispatch({ type: 'tap', at: this.pressedAt })
-    this.pressOf = null
   }
 
   private press(): void {
