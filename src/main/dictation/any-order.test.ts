@@ -35,6 +35,10 @@ function createDay(chance: Chance) {
   const cutOff = new Set<string>()
   /** Those of which the bar has said that they didn't land. */
   const told = new Set<string>()
+  /** Those that were to land once more, after whatever was said since. */
+  const retried = new Set<string>()
+  /** Whose sound went into which dictation's live stream. */
+  const heard: Array<{ by: string; of: string }> = []
 
   const answer = async (id: string, translateTo?: string) => {
     await after(chance.pick([100, 1000, 6000]))
@@ -44,6 +48,7 @@ function createDay(chance: Chance) {
   const openStream: DictationStreamFactory = (options) => {
     const stream = new FakeStream()
     const id = idOf(rig.controller.current)!
+    stream.pushFrame = (sound) => void heard.push({ by: id, of: basename(String(sound), '.wav') })
     stream.answer = async () => answer(id, (await stream.meta)?.translateTo)
     return stream.factory(options)
   }
@@ -77,7 +82,10 @@ function createDay(chance: Chance) {
     },
     stopRecording: async ({ tailMs = 0 }) => {
       const ended = endRecording('stopped')
+      if (tailMs === 0) return ended
       await after(tailMs)
+      // The sound of the tail, which doesn't say whose it is.
+      helper.emit('audioFrame', { data: Buffer.from(ended.path).toString('base64') })
       return ended
     },
     cancelRecording: async () => {
@@ -171,6 +179,14 @@ function createDay(chance: Chance) {
     }
   }
 
+  const offered = () => rig.views.at(-1)?.toast?.action?.does as BarAction | undefined
+  const useBar = (action: BarAction) => {
+    const { current } = controller
+    if (action === 'retry' && current.kind === 'failed') retried.add(current.id)
+    controller.act(action)
+    look()
+  }
+
   const acts = {
     speak: () => speak(['rightAlt']),
     'speak an edit': () => speak([...chord, E]),
@@ -185,11 +201,7 @@ function createDay(chance: Chance) {
     'type a letter': () => pressOther(Q, ['rightAlt']),
     'have something read aloud': () => pressOther(L, chord),
     escape: () => press(50, [ESCAPE]),
-    'use the bar': () => {
-      const offered = rig.views.at(-1)?.toast?.action?.does as BarAction | undefined
-      controller.act(offered ?? chance.pick<BarAction>(['dictate', 'finish', 'cancel']))
-      look()
-    },
+    'use the bar': () => useBar(offered() ?? chance.pick<BarAction>(['dictate', 'finish', 'cancel'])),
     'go to another field': () => {
       helper.front = { ...helper.front, element: chance.between(1, 3) }
     },
@@ -213,6 +225,11 @@ function createDay(chance: Chance) {
       controller.endSession()
       void controller.resumePending()
     },
+    'be signed out by the service, and be back': () => {
+      for (const id of wishes.keys()) told.add(id)
+      controller.endSession(true)
+      void controller.resumePending()
+    },
     wait: () => pass(chance.pick([200, 1000, 4000])),
     'wait for long': () => pass(11_000, 500),
   }
@@ -225,6 +242,11 @@ function createDay(chance: Chance) {
         log.push(`They ${act}.`)
         await acts[act]()
         await pass(chance.pick([20, 50, 100, 200, 400]))
+        while (offered() === 'retry' && chance.pick([true, false])) {
+          log.push('They try again.')
+          useBar('retry')
+          await pass(chance.pick([200, 2000]))
+        }
       }
     },
     /** Everything works again, and what is left gets done. */
@@ -249,6 +271,12 @@ function createDay(chance: Chance) {
         expect(landed, `${id} in the field`).toBeLessThanOrEqual(1)
         if (landed === 0 && !cancelled.has(id)) expect([...told], 'told').toContain(id)
       }
+      const landed = [...spoken].filter((id) => helper.field.includes(`<${id} `) && !retried.has(id))
+      const inOrder = landed.toSorted(
+        (a, b) => helper.field.indexOf(`<${a} `) - helper.field.indexOf(`<${b} `),
+      )
+      expect(inOrder, 'in the order in which they were spoken').toEqual(landed)
+      for (const { by, of } of heard) expect(of, `heard by ${by}`).toBe(by)
       expect([controller.current.kind, recording]).toEqual(['idle', null])
       const returns = [
         ...helper.asked('pressReturn'),

@@ -25,6 +25,8 @@ export class Recorder {
   private recording: DictationContext | null = null
   /** Whose recording has ended, but hasn't been told to the dictation yet. */
   private readonly stopping = new Set<DictationContext>()
+  /** The last recording that went on for a moment after its end. */
+  private inTail: DictationContext | null = null
   /** The next recording's start, while the last one still takes in its tail. */
   private nextStart: (() => void) | null = null
   /** The last sound came from a Bluetooth headset. */
@@ -41,7 +43,8 @@ export class Recorder {
     const focus = context.practice ? Promise.resolve(null) : this.noteFocus(context)
     const begin = () => {
       context.cancelStart = undefined
-      if (this.isInTail()) this.startNext(context, begin)
+      // Sound doesn't say whose it is, so the tail has to end first.
+      if (this.inTail && this.stopping.has(this.inTail)) this.startNext(context, begin)
       else void this.begin(context, focus)
     }
     if (!this.mayBecomeMore(context)) {
@@ -52,11 +55,6 @@ export class Recorder {
       const ms = this.desk.tuning.sharedModifierStartDelayMs ?? SHARED_MODIFIER_MS
       context.cancelStart = this.desk.clock.after(ms, begin)
     }
-  }
-
-  /** Sound doesn't say whose it is, so one recording has to end before the next begins. */
-  private isInTail(): boolean {
-    return [...this.stopping].some(({ id }) => this.desk.stateOf(id).kind === 'sending')
   }
 
   private startNext(context: DictationContext, begin: () => void): void {
@@ -138,8 +136,9 @@ export class Recorder {
       return
     }
     const { deps, tuning } = this.desk
-    const hurried = this.desk.stateOf(context.id).kind === 'cancelled' || this.live.silentEnd === context.id
+    const hurried = this.desk.stateOf(context.id).kind !== 'sending' || this.live.silentEnd === context.id
     const tailMs = hurried ? 0 : (tuning.tailMs ?? TAIL_MS)
+    if (tailMs) this.inTail = context
     try {
       const answer = await deps.helper.call('stopRecording', tailMs ? { tailMs } : {}, HELPER_MS)
       this.heard(context, answer)

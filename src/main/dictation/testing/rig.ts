@@ -221,7 +221,7 @@ export class FakeStream {
   open(): void {
     this.meta = this.options.meta()
   }
-  pushFrame(): void {}
+  pushFrame(_sound: Buffer): void {}
   sendContextUpdate(context: StreamContext): void {
     this.contexts.push(context)
   }
