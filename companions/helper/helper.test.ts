@@ -119,6 +119,33 @@ describe.skipIf(missing.length > 0)('the helper on X11', () => {
     await until('the picture to come back', copied)
   })
 
+  it('leaves a text to an application for as long as that goes on reading it', async () => {
+    await copy('my own copy')
+    const { display, selections } = await openSelections()
+    const window = display.info.client.AllocID()
+    display.send('CreateWindow', window, display.root, 0, 0, 300, 100, 0, 0, 0, 0, {})
+    display.send(
+      'ChangeProperty',
+      0,
+      window,
+      await display.atom('WM_NAME'),
+      await display.atom('STRING'),
+      8,
+      'Slow',
+    )
+    display.send('MapWindow', window)
+    onTestFinished(() => display.send('DestroyWindow', window))
+    await desktop.windowInFront('Slow')
+    const inserted = helper.call('insert', { text: 'dictated' })
+    await until('the text', async () => expect(await selections.readText()).toBe('dictated'))
+    for (let time = 0; time < 8; time++) {
+      await pause(250)
+      expect(await selections.readText()).toBe('dictated')
+    }
+    expect(await inserted).toMatchObject({ read: true })
+    await until('the copy to come back', async () => expect(await clipboard()).toBe('my own copy'))
+  })
+
   it('keeps a floating window in front of all that open after it, whom the window manager puts above', async () => {
     const { display } = await openSelections()
     const floating = display.info.client.AllocID()

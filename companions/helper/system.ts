@@ -177,6 +177,8 @@ export interface Clipboard {
    * tells only of those that can be the window's that pastes. `isLast`: nobody who comes after is told of.
    */
   onRead(listener: (pid: number | null, isLast?: boolean) => void): () => void
+  /** For how long a process hasn't asked what we offer, let alone for any of it, where the system tells who does. */
+  quietMs?(pid: number): Promise<number>
   /**
    * Where nothing ends the wait for an application that hangs: whether the one that has copied something answers, so
    * that `keep` can be asked.

@@ -16,6 +16,8 @@ const LOOK_MS = 20
 const UNSEEN_MS = 50
 /** Some applications read what they paste twice; the person's own copy comes back after that. */
 const GIVE_BACK_MS = 800
+/** On a busy computer, more than that may lie between the two, but they go on asking. */
+const LONGEST_PASTE_MS = 10_000
 
 export interface Insertion {
   text: string
@@ -101,7 +103,7 @@ export class Inserter {
       read = isPasted && (await reading) && !target.ignoresText
       return read
     })
-    this.giveBack(contents, landed.verified === true)
+    this.giveBack(contents, landed.verified === true, target.window)
     return { route: 'paste', read, ...landed }
   }
 
@@ -230,8 +232,9 @@ export class Inserter {
    * Returns what the person had copied, unless something else has been copied since. Once the field shows our text,
    * that is as soon as they may be about to paste.
    */
-  private giveBack(contents: Contents, isShown: boolean): void {
+  private giveBack(contents: Contents, isShown: boolean, target: Window): void {
     const { clipboard } = this.desktop
+    const began = performance.now()
     const give = async () => {
       this.stopGivingBack()
       let isBusy = false
@@ -242,12 +245,21 @@ export class Inserter {
       }
       // A paste that has begun since then gives it back itself.
       if (this.pasted !== contents) return
-      if (isBusy) this.giveBack(contents, isShown)
+      if (isBusy) this.giveBack(contents, isShown, target)
       else this.kept = null
     }
-    const timer = setTimeout(give, GIVE_BACK_MS)
+    let isCalledOff = false
+    const giveOnceRead = async () => {
+      const isOver = isShown || performance.now() - began > LONGEST_PASTE_MS
+      const quietMs = (!isOver && target.app && (await clipboard.quietMs?.(target.app.pid))) || GIVE_BACK_MS
+      if (isCalledOff) return
+      if (quietMs < GIVE_BACK_MS) timer = setTimeout(giveOnceRead, GIVE_BACK_MS - quietMs)
+      else await give()
+    }
+    let timer = setTimeout(giveOnceRead, GIVE_BACK_MS)
     const stopListening = isShown ? this.keyboard.onPasteKey(give) : () => {}
     this.stopGivingBack = () => {
+      isCalledOff = true
       clearTimeout(timer)
       stopListening()
     }

@@ -25,7 +25,7 @@ function createDay(chance: Chance) {
   const isChord = chance.pick([true, false])
   const modifiers = isChord ? ['rightAlt'] : ['control', 'super']
   const chord: Key[] = isChord ? ['rightAlt'] : ['leftCtrl', 'leftSuper']
-  const luck = { service: 1, insertion: 1 }
+  const luck = { service: 1, insertion: chance.pick([1, 0.7]) }
 
   /** Of every dictation that was spoken, what was to become of it. */
   const spoken = new Set<string>()

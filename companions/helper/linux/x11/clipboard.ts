@@ -23,6 +23,8 @@ export class XClipboard implements Clipboard {
   readonly contentsOf = contentsOf
   private readonly offered = new Map<Selection, Contents>()
   private readonly readers = new Set<(window: number) => void>()
+  /** When each window has last asked us for anything. */
+  private readonly asked = new Map<number, number>()
   private conversations = 0
 
   constructor(
@@ -43,7 +45,15 @@ export class XClipboard implements Clipboard {
     }
   }
 
+  async quietMs(pid: number): Promise<number> {
+    const times = [...this.asked].map(async ([window, at]) =>
+      (await this.display.pidOf(window)) === pid ? at : Number.NEGATIVE_INFINITY,
+    )
+    return performance.now() - Math.max(...(await Promise.all(times)))
+  }
+
   private async own(contents: Contents, selection: Selection): Promise<void> {
+    this.asked.clear()
     this.offered.set(selection, contents)
     this.display.send('SetSelectionOwner', this.display.window, await this.display.atom(selection), 0)
     await this.display.sync()
@@ -111,6 +121,7 @@ export class XClipboard implements Clipboard {
 
   private async answer(event: XEvent): Promise<void> {
     const { display } = this
+    this.asked.set(event.requestor, performance.now())
     const [selection, format, targets, atomType] = await Promise.all([
       display.atomName(event.selection),
       display.atomName(event.target),
