@@ -5,6 +5,7 @@ import { correctedTerms } from './dictionary'
 test.each([
   ['meet Jon at 5', 'meet John at 5', ['John']],
   ['we use ravel for it. the rest', 'We use Ravvel for it. The rest', ['Ravvel']],
+  ['ask Mr. Johnson about it', 'ask Mr. Jonsson about it', ['Jonsson']],
   ['open i phone and pie torch', 'open iPhone and PyTorch', ['iPhone', 'PyTorch']],
   ['see you on Monday', 'see you on Tuesday with Ana', []],
   ['we meet', 'we met', []],

@@ -1,5 +1,6 @@
 import { diffComm } from 'node-diff3'
 import * as z from 'zod'
+import { sentencesIn } from './answers/sentences'
 import type { Area } from './service'
 import { addRow } from './sync/changes'
 import { DAYS_AND_MONTHS, properNames } from './text/names'
@@ -73,11 +74,9 @@ const LONGEST_CORRECTION = 4
 export function correctedTerms(pasted: string, edited: string, isGerman = false): string[] {
   const before = wordsOf(pasted)
   // Every sentence begins with a capital, and in German every noun; one that stands elsewhere says something.
-  const special = edited
-    .split(/(?<=[.!?])\s+|\n+/)
-    .flatMap((sentence) =>
-      wordsOf(sentence).filter((word, index) => /\p{Lu}/u.test(index && !isGerman ? word : word.slice(1))),
-    )
+  const special = sentencesIn(edited).flatMap((sentence) =>
+    wordsOf(sentence).filter((word, index) => /\p{Lu}/u.test(index && !isGerman ? word : word.slice(1))),
+  )
   const corrected = diffComm(before, wordsOf(edited)).flatMap(({ buffer1 = [], buffer2 = [] }) =>
     Math.max(buffer1.length, buffer2.length) > LONGEST_CORRECTION
       ? []
