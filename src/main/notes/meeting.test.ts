@@ -1,4 +1,5 @@
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 import { Store } from '../../../companions/core'
 import { until } from '../dictation/testing/until'
@@ -239,6 +240,29 @@ it.each<[string, Held, (id: string) => Promise<object>]>([
   expect(await pressed).toMatchObject({ ok: false })
   expect(rig.meeting.current).toBeNull()
   expect(rig.helper.calls.at(-1)?.cmd).toBe('stopMeeting')
+})
+
+it('is written up no further while “Go on” takes the recording up again', async () => {
+  const id = await rig.record(1)
+  let answer = () => {}
+  rig.service.beforeWriteUp = () =>
+    new Promise((resolve) => {
+      answer = resolve
+    })
+  rig.clock.pass(13 * MINUTE)
+  await until(() => rig.service.calls.includes('enhance'))
+  const goOn = holdUp('startMeeting')
+  const pressed = rig.meeting.resumeAfterAutoStop(id)
+  await until(() => rig.helper.asked('startMeeting').length === 2)
+  rig.service.beforeWriteUp = async () => {}
+  answer()
+  for (let turns = 0; turns < 20; turns++) await pause(1)
+  goOn()
+  expect(await pressed).toMatchObject({ ok: true })
+  expect(rig.hasRecording(id)).toBe(true)
+  await rig.speak()
+  await rig.meeting.stop()
+  expect(await rig.saidIn(id)).toBe('word 0 word 1')
 })
 
 describe('a call that ends', () => {

@@ -379,7 +379,17 @@ export class MeetingController {
     }
     await this.stopping
     await this.helperReady()
+    // A write-up would take the folder along that is recorded into.
+    uploads.setClosing(id, true)
     uploads.abort(id)
+    const answer = await this.captureResumed(id)
+    uploads.setClosing(id, false)
+    if (!answer.ok) void uploads.pump(id)
+    return answer
+  }
+
+  private async captureResumed(id: string): Promise<Result<{ id: string }>> {
+    const { store, uploads } = this.deps
     await uploads.removed
     const note = store.get(id)
     if (!note) return { ok: false, message: t('notes.error.gone') }
