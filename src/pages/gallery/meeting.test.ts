@@ -59,6 +59,9 @@ test('what befalls a recording is said, and answered with one press', async () =
     await at(page, shows).waitFor()
     if (trouble === 'quiet') {
       await isSaidOnce(at(page, shows))
+      // Nothing can test a microphone while it records: the person chooses another there and then.
+      await page.getByRole('button', { name: 'Check microphone' }).click()
+      await at(page, 'note-mic-auto').click()
       await leadsOutOfPanel(page)
     }
     if (press) {
@@ -75,7 +78,7 @@ async function leadsOutOfPanel(page: Page): Promise<void> {
   await page.evaluate(() => window.fake.push('notesMeetingPanel', true))
   await at(page, 'back').waitFor({ state: 'hidden' })
   expect((await header.boundingBox())?.height).toBe(34)
-  await page.getByRole('button', { name: 'Check microphone' }).click()
+  await page.evaluate(() => window.fake.push('appNavigate', 'settings', 'microphone'))
   await at(page, 'back').waitFor()
   await page.locator('.sidebar').waitFor()
   expect((await header.boundingBox())?.height).toBe(56)

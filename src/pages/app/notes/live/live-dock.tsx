@@ -40,7 +40,13 @@ export function LiveDock({ open }: { open: OpenNote }) {
           }}
         />
       )}
-      <LiveWarnings open={open} isPaused={isPaused} onStop={stop} />
+      <LiveWarnings
+        id={id}
+        isPaused={isPaused}
+        onStop={stop}
+        // It lists the microphones beside their sound; they can't be tested while one records.
+        onCheck={() => setMenuOpen(true)}
+      />
       <div className="live-bar" data-test="meeting-control">
         <div className="live-state">
           <span

@@ -5,18 +5,17 @@ import { ravvel } from '../../../kit/bridge'
 import { Button } from '../../../kit/controls'
 import { Icon } from '../../../kit/icons'
 import { clockText } from '../../../kit/times'
-import type { OpenNote } from '../open-note'
 import { useRecording } from './recording-state'
 
 interface Props {
-  open: OpenNote
+  id: string
   isPaused: boolean
   onStop: () => void
+  onCheck: () => void
 }
 
 /** What may cost the person words, or ends the recording by itself. */
-export function LiveWarnings({ open, isPaused, onStop }: Props) {
-  const { id } = open.note
+export function LiveWarnings({ id, isPaused, onStop, onCheck }: Props) {
   const quiet = useRecording(id, (it) => it.quiet)
   const isLidClosed = useRecording(id, (it) => it.clamshellClosed)
   const stopsIn = useRecording(id, (it) => it.autoStopCountdownSecs)
@@ -50,7 +49,7 @@ export function LiveWarnings({ open, isPaused, onStop }: Props) {
           test={quiet === null ? 'clamshell-notice' : 'note-quiet'}
           title={problem}
         >
-          <Button small look="quiet" onClick={() => open.app.go('settings', 'microphone')}>
+          <Button small look="quiet" onClick={onCheck}>
             {t('notes.live.checkMic')}
           </Button>
         </Warning>
