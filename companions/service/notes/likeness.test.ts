@@ -6,7 +6,7 @@ import { samplesOfWav } from '@ravvel/contract/wav'
 import { expect, it } from 'vitest'
 import { writePrintModel } from '../speech/testing/voice-prints'
 import { VoicePrinter } from '../speech/voice-printer'
-import { ALIKE, Group, type Said, voicesOf } from './likeness'
+import { alone, both, SAME, type Said, sameness, voicesOf } from './likeness'
 
 /** Who speaks for how many seconds, and sounds like which angle: people are 90° apart. */
 const said = (angle: number, seconds: number, voice?: string | null): Said => ({
@@ -49,9 +49,22 @@ it.each<[string, Said[], (string | null)[]]>([
   ],
 ])('takes %s', (_, lines, voices) => expect(voicesOf(lines)).toEqual(voices))
 
-it('takes somebody whose voice changes within an hour for one person', () => {
-  const hour = Array.from({ length: 600 }, (_, at) => said(at / 10 + 25 * Math.sin(at * at), 1 + (at % 9)))
-  expect(new Set(voicesOf(hour))).toEqual(new Set(['s1']))
+/** By chance, but always the same: between -1 and 1. */
+function chance(at: number): number {
+  const number = Math.sin(at) * 43_758
+  return 2 * (number - Math.floor(number)) - 1
+}
+
+it.each([1, 3])('takes %i for as many in an hour on a bad connection, with noises', (people) => {
+  const hour = Array.from({ length: 500 }, (_, line): Said => {
+    const isNoise = line % 25 === 24
+    const numbers = Float32Array.from({ length: 192 }, (_, at) => {
+      const own = !isNoise && at === line % people ? 6 : 0
+      return own + chance(192 * line + at)
+    })
+    return { print: { numbers, spokenMs: isNoise ? 3000 : 1000 * (1 + (line % 9)) } }
+  })
+  expect(new Set(voicesOf(hour).filter(Boolean)).size).toBe(people)
 })
 
 /** The tests' model stands in for the real one, to whom people are as alike and as different. */
@@ -63,23 +76,25 @@ it('draws the line between what one voice says and what two say', async () => {
   const printer = await VoicePrinter.load(model)
   const spoken = (voice: string, words: string) => {
     execFileSync('flite', ['-voice', voice, '-t', words, file])
-    return new Group({ print: printer.print(Buffer.from(samplesOfWav(readFileSync(file)).buffer)) })
+    return alone({ print: printer.print(Buffer.from(samplesOfWav(readFileSync(file)).buffer)) })
   }
-  const voices = ['kal16', 'awb', 'rms', 'slt'].map((voice) => WORDS.map((words) => spoken(voice, words)))
+  const people = ['kal16', 'awb', 'rms', 'slt'].flatMap((voice) =>
+    WORDS.map((words) => ({ voice, said: words.map((it) => spoken(voice, it)).reduce(both) })),
+  )
   rmSync(folder, { recursive: true })
-  const likeness = voices.map((mine) => voices.map((theirs) => average(mine, theirs)))
-  for (const [at, row] of likeness.entries())
-    for (const [other, it] of row.entries())
-      if (other === at) expect(it).toBeGreaterThan(ALIKE + 0.2)
-      else expect(it).toBeLessThan(ALIKE)
+  for (const one of people)
+    for (const other of people.filter((it) => it !== one))
+      if (one.voice === other.voice) expect(sameness(one.said, other.said)).toBeGreaterThan(SAME + 0.3)
+      else expect(sameness(one.said, other.said)).toBeLessThan(SAME - 0.1)
 })
 
 const WORDS = [
-  'The bridge will stay closed until the repairs are done.',
-  'My grandfather still repairs watches in his workshop.',
-  'We should order more paper before the printer runs out.',
+  [
+    'The bridge will stay closed until the repairs are done.',
+    'My grandfather still repairs watches in his workshop.',
+  ],
+  [
+    'We should order more paper before the printer runs out.',
+    'The survey shows that most visitors arrive by bicycle.',
+  ],
 ]
-const average = (mine: Group[], theirs: Group[]): number => {
-  const pairs = mine.flatMap((one) => theirs.filter((it) => it !== one).map((it) => one.likeness(it)))
-  return pairs.reduce((sum, it) => sum + it) / pairs.length
-}

@@ -21,11 +21,16 @@ let meetings: Meetings
 let ada: Someone
 /** What is understood next, whole. */
 let next = ''
+/** The model for voices may arrive while somebody speaks. */
+let hasModel = true
 
 beforeAll(async () => {
   writePrintModel(join(folder, 'model.onnx'))
   const printer = await VoicePrinter.load(join(folder, 'model.onnx'))
-  const voicePrints = { of: async (samples: Buffer) => printer.print(samples), close() {} }
+  const voicePrints = {
+    of: async (samples: Buffer) => (hasModel ? printer.print(samples) : null),
+    close() {},
+  }
   const understand = async (samples: Buffer) => [
     { text: next, language: 'en', pauseMs: 1000, startMs: 0, endMs: samples.length / BYTES_PER_MS },
   ]
@@ -138,6 +143,15 @@ it('one person alone stays one voice, however little they say', async () => {
   expect(alone.speakers).toMatchObject([{ id: 's1', label: 'Speaker 2', turns: 3 }])
   const short = await new Talk().goesOn('Them', [['kal16', 'I will call you tomorrow.']])
   expect(owners(short)).toEqual(['Call them tomorrow: Speaker 2'])
+})
+
+it('whoever spoke before the model was here stays with all others one voice', async () => {
+  const talk = new Talk()
+  hasModel = false
+  await talk.goesOn('Them', JONAS)
+  hasModel = true
+  const { speakers } = await talk.goesOn('Them', MIRA)
+  expect(speakers).toMatchObject([{ id: 's1', turns: 6 }])
 })
 
 it('in one room, everybody is somebody else until the person says which voice is theirs', async () => {
