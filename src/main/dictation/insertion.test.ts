@@ -84,6 +84,22 @@ it('looks again while the person speaks, when the computer was too busy to tell 
   expect(rig.helper).toMatchObject({ field: '', clipboard: 'Hello there.' })
 })
 
+it('looks again before the text lands, too', async () => {
+  rig = createRig()
+  rig.service.next = [
+    () => {
+      rig.helper.answers.focus = () => {
+        rig.helper.answers.focus = () => rig.helper.front
+        return refuse('timeout')()
+      }
+      return { formatted: 'Late.', raw: 'late' }
+    },
+  ]
+  rig.speak()
+  await until(outcome)
+  expect(outcome()).toBe('pasted')
+})
+
 it.each([
   ['is typed into the field that the helper names', 7, 'pasted'],
   ['is copied where nobody knows of a field', undefined, 'copied: moved'],

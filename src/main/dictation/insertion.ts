@@ -25,6 +25,7 @@ const COPY_MS = 5000
 /** How long the application that was dictated into may take to come back to the front. */
 const FRONT_WAIT_MS = 200
 const FRONT_POLL_MS = 25
+const MOST_LOOKS = 5
 /** After so long, a press has become something. */
 const LONGEST_TAP_MS = 400
 const TEST_PASTE_MS = 60
@@ -135,7 +136,7 @@ export class Inserter {
   private async frontOf(context: DictationContext): Promise<Focus> {
     const { deps, clock } = this.desk
     const pid = context.app?.pid
-    let front = await readFocus(deps, 0)
+    let front = await this.look(context)
     if (front.app?.pid !== deps.selfPid || !pid || pid === deps.selfPid) return front
     await this.helper.call('activateApp', { pid }, STEP_MS)
     const until = clock.now() + FRONT_WAIT_MS
@@ -144,9 +145,19 @@ export class Inserter {
         clock.after(FRONT_POLL_MS, resolve)
       })
       if (!this.isCurrent(context)) return front
-      front = await readFocus(deps, 0)
+      front = await this.look(context)
     } while (front.app?.pid === deps.selfPid && clock.now() < until)
     return front
+  }
+
+  /** A busy computer may answer only the next question. */
+  private async look(context: DictationContext, looks = MOST_LOOKS): Promise<Focus> {
+    try {
+      return await readFocus(this.desk.deps, 0)
+    } catch (error) {
+      if (codeOf(error) !== 'timeout' || looks === 1 || !this.isCurrent(context)) throw error
+      return this.look(context, looks - 1)
+    }
   }
 
   /** Casual texts end without their full stop. When another one follows, it is made up for. */
