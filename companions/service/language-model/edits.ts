@@ -41,7 +41,7 @@ say that I'm ill and that I'm sorry
 }
 
 const REASONS: Record<Fault, string> = {
-  long: 'Select less than that for this change.',
+  long: 'This text is too long for your language model.',
   silent: 'Your language model didn’t answer.',
   wrong: 'Your language model answered with another text than yours.',
 }

@@ -1,11 +1,8 @@
-import { eld } from 'eld/extrasmall'
 import { OTHER_FIRST_NAMES, properNames } from '../text/names'
 import { isCommon } from '../text/own-words'
 import { datesMadeUp, datesToldIn } from './dates'
+import { languageOf } from './languages'
 import { numbersMadeUp, numbersToldIn } from './numbers'
-
-const likely = eld.newInstance()
-likely.setLanguageSubset('en de es fr it nl pl pt ja ko zh'.split(' '))
 
 /** First names that are no words, beside those that dictations are written with. */
 const MORE_NAMES = new Set(
@@ -55,13 +52,17 @@ function namesMadeUp(text: string, source: string, code: string, isTranslated: b
   return [...capitalised, ...polite]
 }
 
-export const languageOf = (text: string): string => likely.detect(text).language || 'en'
+const ADDRESSES = /(?:https?:\/\/|www\.)[^\s<>"”)]+|[^\s<>"“(]+@[^\s<>"”)]+\.\p{L}+/gu
 
-/** Numbers, days and names of a text that its sources don't hold: nobody knows where a model has them from. */
+const addressesMadeUp = (text: string, source: string): string[] =>
+  (text.match(ADDRESSES) ?? []).filter((it) => !source.includes(it.replace(/[.,;:!?]+$/, '')))
+
+/** Numbers, days, names and addresses of a text that its sources don't hold: nobody knows where a model has them from. */
 export function madeUpIn(text: string, source: string): string[] {
   const language = languageOf(text)
   const isTranslated = language !== languageOf(source)
   return [
+    ...addressesMadeUp(text, source),
     ...numbersMadeUp(text, numbersToldIn(source), language),
     ...datesMadeUp(text, datesToldIn(source), language),
     ...namesMadeUp(text, source, language, isTranslated),

@@ -3,6 +3,7 @@ import { subjectsOf } from '../answers/sentences'
 import { enclosed, released } from './enclosed'
 import { madeUpIn } from './facts'
 import { type Job, type LanguageModel, type Patience, tokensIn } from './language-model'
+import { isTranslated, namesLanguage } from './languages'
 
 export const Text = z.object({ text: z.string() })
 /** Writes a text in another way. */
@@ -12,7 +13,7 @@ export type Rewriting = Job<z.infer<typeof Text>>
 export type Fault = 'long' | 'silent' | 'wrong'
 
 /** So many tokens does a model write in a second on a person's own computer. */
-const PACE = 25
+const PACE = 40
 
 /** Somebody's text as they wish it to be. */
 export async function rewritten(
@@ -50,5 +51,6 @@ function isStill(text: string, answer: string, wish: string): boolean {
   const [, first] = /^\s*(.+[:：])\n/.exec(answer) ?? []
   const introduces = first && !subjectsOf(first).some((word) => text.toLowerCase().includes(word))
   const isAnswered = /[?？]\s*$/.test(text) && !ASKS.test(answer) && !IS_ANSWER_WISHED.test(wish)
+  if (isTranslated(answer, text) && !namesLanguage(wish)) return false
   return !introduces && !isAnswered && madeUpIn(answer, `${text}\n${wish}`).length === 0
 }
