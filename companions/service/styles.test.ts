@@ -34,6 +34,13 @@ test('a language model follows the wishes that rules can’t, and rules the othe
   expect(await after('No capitals, no full stops')).toBe('the boat leaves at nine')
   expect(asked).toEqual([])
   expect(await after('Like a pirate')).toBe('Ahoy, the boat leaves at 9!')
+  const request = { raw: tried.text, language: 'en', app: { name: 'Slack' } }
+  const polished = () => ada.call('POST /v1/dictations/repolish', request)
+  asked.length = 0
+  expect(await polished()).toMatchObject({ formatted: 'the boat leaves at nine' })
+  expect(asked).toEqual([])
+  await ada.call('PUT /v1/styles/instructions/messaging', { instructions: 'Like a pirate' })
+  expect(await polished()).toMatchObject({ formatted: 'Ahoy, the boat leaves at 9!', ownStyle: true })
   close()
   vi.spyOn(console, 'error').mockReturnValue()
   expect(await after('Rhyming, lowercase')).toBe('the boat leaves at nine.')

@@ -2,6 +2,7 @@ import { withoutLastStops } from '@ravvel/contract/abbreviations'
 import { defaultTone, kindForApp } from '@ravvel/contract/applications'
 import type { DictatedText, DictationRequest, Style } from '@ravvel/contract/dictation'
 import type { Whole } from '@ravvel/contract/record'
+import { needsModel, styledAsWished } from '../language-model/styles'
 import { refuse } from '../refusal'
 import type { Caller } from '../router'
 import type { Service } from '../service'
@@ -49,6 +50,31 @@ export function polish(
     fallback: false,
     translatedTo: undefined,
   }
+}
+
+/** What the person has written down for such texts, if only their language model can follow it. */
+function wishesFor(service: Service, caller: Caller, kind: Style['kind']): string {
+  const wishes = instructionsFor(service, caller, kind)
+  return needsModel(wishes) ? wishes : ''
+}
+
+/** Loads the language model that somebody will wait for at the end of what they say. */
+export function expectStyle(service: Service, caller: Caller, fields: DictationFields): void {
+  if (service.languageModel && wishesFor(service, caller, styleFor(fields).kind)) service.languageModel.warm()
+}
+
+/** The text as its person wishes such texts. Without such wishes, nobody waits for a model. */
+export async function styled(
+  service: Service,
+  caller: Caller,
+  text: Written,
+  withinMs: number,
+): Promise<Written> {
+  const { formatted, style } = text
+  const toned = style.tone === 'casual' ? withoutLastStops(formatted) : formatted
+  const wishes = wishesFor(service, caller, style.kind)
+  const own = await styledAsWished(service.languageModel, toned, wishes, { withinMs })
+  return own === null || own === toned ? text : { ...text, formatted: own, ownStyle: true }
 }
 
 /** The text in pieces of a few words, as somebody would watch it being written. */

@@ -13,7 +13,7 @@ import { type Call, events, parsed, wantsEvents } from '../router'
 import type { Service } from '../service'
 import { expectSpeech, samplesOf } from '../speech/audio'
 import { languageOf, phrasesOf, rawOf } from '../text/format'
-import { pieceByPiece, polish, styleFor } from './polish'
+import { pieceByPiece, polish, styled, styleFor } from './polish'
 import { Writing } from './writing'
 
 /** Five minutes at 48 kHz, and the form around them. */
@@ -23,6 +23,9 @@ const RECORDING_BYTES = 64 * 1024 * 1024
 
 /** The application waits for half a minute, and the answer takes its way, too. */
 const EDIT_MS = 27_000
+
+/** For 20 seconds where a past dictation is polished again. */
+const POLISH_MS = 18_000
 
 /** Recordings that come whole: dictations, instructions for an edit, and what was recorded of a live one. */
 export function uploads(service: Service): void {
@@ -56,10 +59,10 @@ export function uploads(service: Service): void {
   route(
     'POST /v1/dictations/repolish',
     { auth: 'device', body: RepolishRequest, answer: RepolishResult },
-    (call) => {
-      const phrases = phrasesOf(call.body.raw, call.body.language)
-      const { formatted, fallback, ownStyle } = polish(service, call.caller, phrases, call.body)
-      return { formatted, fallback, ownStyle, style: styleFor(call.body) }
+    async ({ body, caller }) => {
+      const text = polish(service, caller, phrasesOf(body.raw, body.language), body)
+      const { formatted, fallback, ownStyle } = await styled(service, caller, text, POLISH_MS)
+      return { formatted, fallback, ownStyle, style: styleFor(body) }
     },
   )
 

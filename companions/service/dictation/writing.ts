@@ -8,7 +8,10 @@ import { relaxed } from '../text/tones'
 import { expectTranslation } from '../translation/chosen'
 import { Interpretation } from '../translation/interpretation'
 import { writtenIn } from '../translation/languages'
-import { type DictationFields, polish, styleFor, type Written } from './polish'
+import { type DictationFields, expectStyle, polish, styled, styleFor, type Written } from './polish'
+
+/** So long somebody waits for a text in their own style, and a tenth of the time that they spoke. */
+const PATIENCE_MS = 9000
 
 /** One dictation that becomes text, in whichever language it is typed. */
 export class Writing {
@@ -23,6 +26,7 @@ export class Writing {
     const { translateTo, language, locale, words } = fields
     const to = translateTo && writtenIn({ language: translateTo })
     this.interpretation = to ? new Interpretation(service.translator, to, words) : null
+    expectStyle(service, caller, fields)
     if (to) service.translator.warm(writtenIn({ language: language ?? locale ?? 'en', locale }), to)
   }
 
@@ -39,6 +43,12 @@ export class Writing {
   }
 
   async finish(phrases: Phrase[], spokenMs: number): Promise<Written> {
+    const until = performance.now() + PATIENCE_MS + spokenMs / 10
+    const text = await this.inItsLanguage(phrases, spokenMs)
+    return styled(this.service, this.caller, text, until - performance.now())
+  }
+
+  private async inItsLanguage(phrases: Phrase[], spokenMs: number): Promise<Written> {
     const { service, caller, fields, interpretation } = this
     const text = polish(service, caller, phrases, fields)
     keepLocale(service, caller, fields.locale)

@@ -28,12 +28,23 @@ const Completion = z.object({
   choices: z.array(z.object({ message: z.object({ content: z.string().nullish() }) })).min(1),
 })
 
+/** Servers forget a model a few minutes after its last answer, and take a while to load it again. */
+const FORGOTTEN_MS = 4 * 60_000
+
+const HELLO: Job<{ ready: boolean }> = {
+  name: 'ready',
+  urgency: 'dictation',
+  prompt: 'Answer {"ready": true}',
+  answer: z.object({ ready: z.boolean() }),
+}
+
 /** A language model that speaks the protocol of most of them, at an address that somebody has named. */
 export class LanguageModel {
   private readonly address: string
   private readonly turns = new Turns()
   private takesEffort = true
   private lastFault = ''
+  private awakeAt = Number.NEGATIVE_INFINITY
 
   constructor(
     address: string,
@@ -60,6 +71,13 @@ export class LanguageModel {
     }
   }
 
+  /** Lets a model load that somebody will soon wait for. */
+  warm(): void {
+    if (performance.now() < this.awakeAt + FORGOTTEN_MS) return
+    this.awakeAt = performance.now()
+    void this.ask(HELLO, '', { withinMs: 60_000 })
+  }
+
   /** Null when the model fails, is late, or answers something else than its job wants. */
   async ask<Answer>(job: Job<Answer>, text: string, { withinMs, signal }: Patience): Promise<Answer | null> {
     const room = MOST_TOKENS - tokensIn(job.prompt + text)
@@ -68,6 +86,7 @@ export class LanguageModel {
     try {
       const answer = await this.turns.take(job.urgency, over, (turn) => this.answer(job, text, room, turn))
       this.lastFault = ''
+      this.awakeAt = performance.now()
       return answer
     } catch (error) {
       if (!signal?.aborted) this.complain(reasonOf(error))

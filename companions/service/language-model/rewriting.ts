@@ -15,6 +15,9 @@ export type Fault = 'long' | 'silent' | 'wrong'
 /** So many tokens does a model write in a second on a person's own computer. */
 const PACE = 40
 
+/** The text and as much of an answer have room beside the prompt. */
+const MOST_TOKENS = 1100
+
 /** Somebody's text as they wish it to be. */
 export async function rewritten(
   model: LanguageModel,
@@ -23,7 +26,7 @@ export async function rewritten(
   wish: string,
   patience: Patience,
 ): Promise<{ text: string } | { fault: Fault }> {
-  if (tokensIn(text) > (PACE * patience.withinMs) / 1000) return { fault: 'long' }
+  if (tokensIn(text) > Math.min(MOST_TOKENS, (PACE * patience.withinMs) / 1000)) return { fault: 'long' }
   const answer = await model.ask(job, `${enclosed('text', text)}\n${enclosed('wish', wish)}`, patience)
   if (!answer) return { fault: 'silent' }
   const changed = fitted(answer.text, text)

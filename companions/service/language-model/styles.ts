@@ -31,6 +31,9 @@ very polite
 {"text": "Würdest du mir bitte ein Gedicht über den Herbst schreiben?"}`,
 }
 
+/** Whether rules can't do all that somebody has written down for their texts. */
+export const needsModel = (wishes: string): boolean => wishes.trim() !== '' && !isExactWish(wishes)
+
 /** A dictated text as its person wishes such texts; null where rules do as well, or better than nothing. */
 export async function styledAsWished(
   model: LanguageModel | undefined,
@@ -38,7 +41,7 @@ export async function styledAsWished(
   wishes: string,
   patience: Patience,
 ): Promise<string | null> {
-  if (!model || !wishes.trim() || isExactWish(wishes)) return null
+  if (!model || !needsModel(wishes)) return null
   const styled = await rewritten(model, STYLE, text, wishes, patience)
   return 'text' in styled ? styled.text : null
 }
