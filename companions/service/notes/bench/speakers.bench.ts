@@ -82,7 +82,11 @@ export async function run(): Promise<Figure[]> {
       const { transcript } = await heard(service, turns, talk.side ?? 'Them')
       const { wrong, split } = compared(transcript, turns)
       figures.push(
-        { name: `lines in the wrong voice, ${name}`, value: wrong, unit: `of ${transcript.length}` },
+        {
+          name: `lines in the wrong voice or in none, ${name}`,
+          value: wrong,
+          unit: `of ${transcript.length}`,
+        },
         atMost(`people who became several, ${name}`, split, `of ${talk.people.length}`, 0),
       )
     }
@@ -140,12 +144,13 @@ async function heard(service: SpeakingService, turns: Turn[], side: Speaker): Pr
 
 /** A voice belongs to whoever has most of its lines. */
 function compared(transcript: TranscriptLine[], turns: Turn[]): { wrong: number; split: number } {
+  const known = transcript.filter(({ label }) => label !== 'Them')
   const voices = new Map<string, Person[]>()
-  for (const { voice = 'none', startMs, endMs } of transcript) {
+  for (const { label = '', startMs, endMs } of known) {
     const overlap = ({ start, sound }: Turn) =>
       Math.min(endMs * RATE, start + sound.length) - Math.max(startMs * RATE, start)
     const said = turns.reduce((best, turn) => (overlap(turn) > overlap(best) ? turn : best))
-    voices.set(voice, [...(voices.get(voice) ?? []), said.person])
+    voices.set(label, [...(voices.get(label) ?? []), said.person])
   }
   const owners = [...voices.values()].map((people) => {
     const count = (person: Person) => people.filter((it) => it === person).length
@@ -153,7 +158,7 @@ function compared(transcript: TranscriptLine[], turns: Turn[]): { wrong: number;
     return { owner, wrong: people.length - count(owner) }
   })
   return {
-    wrong: owners.reduce((sum, { wrong }) => sum + wrong, 0),
+    wrong: owners.reduce((sum, { wrong }) => sum + wrong, transcript.length - known.length),
     split: owners.length - new Set(owners.map(({ owner }) => owner)).size,
   }
 }
