@@ -87,6 +87,29 @@ test('a title that somebody types as the recording ends by itself is theirs', as
   await page.close()
 })
 
+test('what is typed after something was spoken stands behind it', async () => {
+  const page = await gallery.open('show=app&page=notes')
+  await at(page, 'notes-quick').click()
+  await page.locator('.ProseMirror:focus').waitFor()
+  const [id] = await page.evaluate(async () =>
+    (await window.fake.answers.notesList!('')).rows.map((it) => it.id),
+  )
+  const speak = (text: string) =>
+    page.evaluate(([to, said]) => void window.fake.answers.notesAppendQuick!(to, said), [id!, text] as const)
+  await speak('We meet.')
+  await page.locator('.ProseMirror').getByText('We meet.').waitFor()
+  await page.keyboard.type('Second thing.')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => typedIn(page, id!)).toBe('We meet.\n\nSecond thing.')
+  await speak('We planned to go.')
+  await page.locator('.ProseMirror').getByText('planned').waitFor()
+  await page.keyboard.type('Third thing.')
+  await expect
+    .poll(() => typedIn(page, id!))
+    .toBe('We meet.\n\nSecond thing.\n\nWe planned to go.\n\nThird thing.')
+  await page.close()
+})
+
 test('a changed mail waits until it was copied, also for the next start', async () => {
   const page = await gallery.open(FINISHED)
   const body = at(page, 'followup-body')

@@ -55,7 +55,8 @@ export class SharedText {
     if (this.#recent.includes(value)) return
     this.#recent = [value]
     if (!this.#waiting && this.#markdown === value) return
-    this.#waiting = difference(this.#known, this.editor.schema.nodeFromJSON(markdownToDoc(value)))
+    const fresh = this.editor.schema.nodeFromJSON(markdownToDoc(value))
+    this.#waiting = difference(this.#known, fresh, this.editor.isFocused)
     if (!this.editor.view.composing) this.#settle()
   }
 
@@ -75,6 +76,7 @@ export class SharedText {
     const tr = state.tr.replaceWith(from, to, change.blocks)
     if (isFocused && selection.from >= from && selection.to <= to) keepPlace(tr, selection)
     this.editor.view.dispatch(tr.setMeta('addToHistory', false).setMeta('preventUpdate', true))
+    if (isFocused && tr.selection.empty) refreshCaret()
     const typedMeanwhile = this.#since.maps.length > 0
     if (typedMeanwhile) this.#tellChange()
     else this.#remember()
@@ -102,21 +104,36 @@ interface Change {
   blocks: Node[]
 }
 
-/** The blocks that differ, so that the caret and the history of all others stay. */
-function difference(old: Node, fresh: Node): Change | null {
+/**
+ * The blocks that differ, so that the caret and the history of all others stay. Where somebody writes, the empty lines
+ * at the end stay behind whatever is new: the next words are meant for them.
+ */
+function difference(old: Node, fresh: Node, isWriting: boolean): Change | null {
+  const isKept = isWriting && isBlank(old.lastChild)
+  const before = isKept ? withoutBlankEnd(old) : old.content.content
+  const after = isKept ? withoutBlankEnd(fresh) : fresh.content.content
+  const most = Math.min(before.length, after.length)
   let first = 0
-  while (first < Math.min(old.childCount, fresh.childCount) && old.child(first).eq(fresh.child(first)))
-    first++
+  while (first < most && before[first]!.eq(after[first]!)) first++
   let last = 0
-  const most = Math.min(old.childCount, fresh.childCount) - first
-  while (last < most && old.child(old.childCount - 1 - last).eq(fresh.child(fresh.childCount - 1 - last)))
-    last++
+  while (last < most - first && before.at(-1 - last)!.eq(after.at(-1 - last)!)) last++
 
   const sizeOf = (blocks: readonly Node[]) => blocks.reduce((size, block) => size + block.nodeSize, 0)
-  const from = sizeOf(old.content.content.slice(0, first))
-  const to = old.content.size - sizeOf(old.content.content.slice(old.childCount - last))
-  const blocks = fresh.content.content.slice(first, fresh.childCount - last)
+  const from = sizeOf(before.slice(0, first))
+  const to = sizeOf(before.slice(0, before.length - last))
+  const blocks = after.slice(first, after.length - last)
   return from === to && !blocks.length ? null : { from, to, blocks }
+}
+
+const isBlank = (block: Node | null) => block?.type.name === 'paragraph' && block.content.size === 0
+
+const withoutBlankEnd = ({ content: { content } }: Node): readonly Node[] =>
+  content.slice(0, content.findLastIndex((block) => !isBlank(block)) + 1)
+
+/** Where a line came before the empty one with the caret, Chromium shows the caret there, but types into the new line. */
+function refreshCaret(): void {
+  const caret = getSelection()
+  caret?.collapse(caret.anchorNode, caret.anchorOffset)
 }
 
 function keepPlace(tr: Transaction, { anchor, head }: { anchor: number; head: number }): void {
