@@ -1,4 +1,5 @@
 // One command from a fresh checkout to the running application.
+import './full-disk.mjs'
 import { join } from 'node:path'
 import {
   checkDatabase,
@@ -16,6 +17,8 @@ checkNode()
 installPackages()
 checkDatabase()
 const electron = await electronBinary()
+if (!electron && process.platform === 'linux')
+  say('Going on without Electron’s own program, in Chromium; the next start tries again')
 // Without Electron, windows are X's, which not every Wayland desktop shows.
 const display =
   process.platform !== 'linux' || Boolean(process.env.DISPLAY || (electron && process.env.WAYLAND_DISPLAY))
@@ -36,9 +39,7 @@ if (!display) {
 
 const { startService } = await import('./service.mjs')
 const service = await startService()
-say(
-  `Opening Ravvel${electron ? '' : ' in Chromium, since Electron’s own program isn’t here'}; Ctrl+C ends it`,
-)
+say('Opening Ravvel; Ctrl+C ends it')
 const { fetchModels } = await import('./models.mjs')
 void fetchModels()
 const [program, ...first] = runtime(electron)
