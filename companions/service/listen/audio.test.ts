@@ -143,27 +143,28 @@ describe('natural voices', () => {
   const speakWith = (model: string) =>
     expect.poll(async () => (await list()).voices[0]!.model, { timeout: 60_000 }).toBe(model)
 
-  it('take over once they are understood; the words of what was heard before are marked as they were heard', async () => {
+  it('take over in the middle of a text; what was heard of it before stays as devices know it', async () => {
     const { chunks } = await add(TEXT)
-    const [{ id }, other] = chunks as [ListenChunk, ListenChunk]
-    const before = await lengthOf(id)
+    const [heard, next] = chunks as [ListenChunk, ListenChunk]
+    const before = await lengthOf(heard.id)
     folder = service.gainVoices()
     service.learn({
       'en-US': ['▁The▁children▁went▁down▁to▁the▁beach', '▁in▁the▁morning▁and▁looked▁for▁shells.'],
     })
     await speakWith('supertonic')
-    expect((await timingsOf(id)).durationMs).toBe(before)
-    await service.stop()
-    await service.start()
-    expect((await timingsOf(id)).durationMs).toBe(before)
-
-    for (const chunk of [id, other.id]) {
-      const after = await lengthOf(chunk)
-      const { durationMs, words } = await timingsOf(chunk)
-      expect(durationMs).toBe(after)
-      expect(words.at(-1)!.e).toBeLessThan(after)
+    for (let starts = 0; starts < 2; starts++) {
+      expect((await timingsOf(heard.id)).durationMs).toBe(before)
+      expect(await lengthOf(heard.id)).toBe(before)
+      await service.stop()
+      await service.start()
     }
-    expect(await lengthOf(id)).not.toBe(before)
+    const again = (await add(TEXT)).chunks[0]!
+    expect(await lengthOf(again.id)).not.toBe(before)
+    for (const { id } of [next, again]) {
+      const { durationMs, words } = await timingsOf(id)
+      expect(await lengthOf(id)).toBe(durationMs)
+      expect(words.at(-1)!.e).toBeLessThan(durationMs)
+    }
     const { language, voice } = await add('今日は天気がいいですね。散歩に行きましょう。')
     expect({ language, voice }).toEqual({ language: 'ja', voice: 'hana' })
   })
@@ -175,9 +176,7 @@ describe('natural voices', () => {
     await service.stop()
     writeFileSync(join(folder, 'tts.json'), '{}')
     await service.start()
-    const plain = await lengthOf(id)
-    expect(plain).not.toBe(natural)
-    expect((await timingsOf(id)).durationMs).toBe(plain)
+    expect(await lengthOf(id)).not.toBe(natural)
     await speakWith('flite')
   })
 })

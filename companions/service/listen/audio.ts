@@ -6,33 +6,23 @@ import type { Area } from '../service'
 import { type Script, Speaker, type Speech, type Timings } from '../speaking/speaker'
 import { introductionOf, type Voice } from '../speaking/voices'
 import { chunkFor, chunksOf, readingOf } from './chunks'
+import { keepSpoken } from './spoken'
 
 const SpokenText = z.object({ text: z.string().min(1).max(LISTEN_MAX_CHARS), voice: z.string().optional() })
 
 /** Everything that is heard: texts and chunks as MP3, when their words are heard, and the voices. */
 export const audio: Area = (service) => {
-  const { db, route, onClose, voices, warm } = service
+  const { route, onClose, voices, warm } = service
   const speaker = new Speaker(voices.natural)
   onClose(() => speaker.close())
   // The first text should be heard as soon as any other.
   if (warm) for (const it of [speaker, voices.natural]) it.warm()
 
-  /** Devices keep sounds, and ask later for the times of their words. By then, another voice may speak for the same name. */
   const scriptFor = (personId: string, id: string, wanted: string | null) => {
-    const { chunk, voice } = chunkFor(service, personId, id, wanted)
-    const onSaid = (timings: Timings) => {
-      const values = [personId, id, voice.id, JSON.stringify(timings)]
-      db.run('INSERT OR REPLACE INTO listen_timing VALUES (?, ?, ?, ?)', ...values)
-    }
-    return { script: { ...chunk, onSaid }, voice }
-  }
-
-  const keptTimings = (personId: string, id: string, voice: Voice): Timings | null => {
-    const kept = db.get<{ timings: string }>(
-      'SELECT timings FROM listen_timing WHERE person_id = ? AND chunk_id = ? AND voice = ?',
-      ...[personId, id, voice.id],
-    )
-    return kept ? JSON.parse(kept.timings) : null
+    const { chunk, voice, spoken } = chunkFor(service, personId, id, wanted)
+    const onSaid = (timings: Timings) =>
+      keepSpoken(service, [personId, id, voice.id], { ...timings, isNatural: voice.natural !== null })
+    return { script: { ...chunk, onSaid }, voice, spoken }
   }
 
   route('GET /v1/listen/audio/:id', {}, ({ params, query, caller: { person } }) => {
@@ -54,12 +44,8 @@ export const audio: Area = (service) => {
   })
 
   route('GET /v1/listen/timings/:id', { answer: ListenChunkTimings }, async ({ params, query, caller }) => {
-    const { script, voice } = scriptFor(caller.person.id, params.id, query.get('voice'))
-    const timings =
-      (await speaker.last(script.id, voice)?.timings()) ??
-      keptTimings(caller.person.id, script.id, voice) ??
-      (await speaker.listen(script, voice).timings())
-    return timingsOf(script, voice, timings)
+    const { script, voice, spoken } = scriptFor(caller.person.id, params.id, query.get('voice'))
+    return timingsOf(script, voice, spoken ?? (await speaker.listen(script, voice).timings()))
   })
 
   route('GET /v1/listen/download/:id', {}, async ({ params, query, caller }) => {
@@ -80,7 +66,7 @@ export const audio: Area = (service) => {
 
   route('GET /v1/listen/voices/:id/preview', {}, async ({ params, header }) => {
     const voice = voices.list.find(({ id }) => id === params.id) ?? refuse('not_found', 'No such voice')
-    const speech = speaker.listen({ id: 'introduction', text: introductionOf(voice) }, voice)
+    const speech = speaker.listen({ id: voice.model, text: introductionOf(voice) }, voice)
     const range = /^bytes=(\d+)-(\d*)$/.exec(header('range') ?? '')
     return range
       ? part(await speech.whole(), Number(range[1]), Number(range[2] || Infinity))

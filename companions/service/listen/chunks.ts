@@ -8,6 +8,7 @@ import { type Span, sentencesOf } from '../speaking/sentences'
 import type { Script } from '../speaking/speaker'
 import type { Voice } from '../speaking/voices'
 import { isServiceLanguage, languageOf } from './language'
+import { type Spoken, spokenAt, wasSpokenOtherwise } from './spoken'
 
 /** The first chunk is short, so that it is heard soon. */
 const FIRST_LENGTH = 140
@@ -35,7 +36,7 @@ export const chunks: Area = (service) => {
     CREATE INDEX listen_chunk_age ON listen_chunk (asked_at);`,
     // The chunk that comes before it in its text.
     'ALTER TABLE listen_chunk ADD COLUMN after TEXT',
-    // When the words of a chunk were heard in the sound that a device got last, which may be kept there.
+    // How a chunk was spoken, as JSON.
     `CREATE TABLE listen_timing (
       person_id TEXT NOT NULL,
       chunk_id TEXT NOT NULL,
@@ -109,18 +110,23 @@ export function chunksOf(
   )
   if (spans.length === 0)
     refuse('unsupported_format', 'There are no words to read there.', { reason: 'not_readable' })
+  const isNatural = Boolean(service.voices.for(language)?.natural)
+  const ids: string[] = []
   db.write(() => {
     db.run('DELETE FROM listen_chunk WHERE asked_at < ?', now() - KEPT_MS)
-    let before: string | null = null
     for (const { start, end } of spans) {
       const spoken = text.slice(start, end)
-      const id = idOf(spoken, language)
+      const known = idOf(language, spoken)
+      // It sounds better now, or worse: under a new name, nothing that a device has kept of it is taken for this.
+      const id = wasSpokenOtherwise(service, personId, known, isNatural)
+        ? idOf(language, spoken, isNatural ? 'natural' : 'plain')
+        : known
       db.run(
         `INSERT INTO listen_chunk VALUES (?, ?, ?, ?, ?, ?)
          ON CONFLICT DO UPDATE SET asked_at = excluded.asked_at, after = excluded.after`,
-        ...[personId, id, spoken, language, now(), before],
+        ...[personId, id, spoken, language, now(), ids.at(-1) ?? null],
       )
-      before = id
+      ids.push(id)
     }
   })
   return spans.map(({ start, end }, index) => {
@@ -128,7 +134,7 @@ export function chunksOf(
     const words = countWords(spoken)
     const seconds = Math.round(minutesOf(service, words, language) * 600) / 10
     return {
-      ...{ id: idOf(spoken, language), index, start: start + offset, end: end + offset },
+      ...{ id: ids[index]!, index, start: start + offset, end: end + offset },
       ...{ words, seconds, language },
     }
   })
@@ -150,28 +156,29 @@ export function spansOf(text: string, chapters: readonly number[] = []): Span[] 
   })
 }
 
-const idOf = (spoken: string, language: string): string =>
-  createHash('sha256').update(`${language}\n${spoken}`).digest('hex').slice(0, 32)
+const idOf = (...what: string[]): string =>
+  createHash('sha256').update(what.join('\n')).digest('hex').slice(0, 32)
 
 interface Chunk extends Script {
   language: string
 }
 
-/** A chunk's text and the voice that reads it. */
+/** A chunk's text, the voice that reads it, and how it did so before. */
 export function chunkFor(
-  { db, voices }: Service,
+  service: Service,
   personId: string,
   id: string,
   wanted: string | null,
-): { chunk: Chunk; voice: Voice } {
+): { chunk: Chunk; voice: Voice; spoken: Spoken | null } {
   const chunk =
-    db.get<Chunk>(
+    service.db.get<Chunk>(
       'SELECT id, text, after, language FROM listen_chunk WHERE person_id = ? AND id = ?',
       personId,
       id,
     ) ?? refuse('not_found', 'This text is no longer here')
   const voice =
-    voices.for(chunk.language, wanted) ??
+    service.voices.for(chunk.language, wanted) ??
     refuse('unsupported_format', 'This text is read by the computer’s own voice', { reason: 'language' })
-  return { chunk, voice }
+  const spoken = spokenAt(service, [personId, id, voice.id])
+  return { chunk, voice: spoken?.isNatural === false ? { ...voice, natural: null } : voice, spoken }
 }

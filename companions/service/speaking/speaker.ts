@@ -63,25 +63,19 @@ export class Speaker {
     return speech
   }
 
-  /** For a download, which has time. The same words in the same voice are spoken once, unless that sounds better now. */
+  /** For a download, which has time. The same script in the same voice is spoken once. */
   keep(script: Script, voice: Voice): Speech {
     const key = keyOf(script.id, voice)
-    const known = this.last(script.id, voice)
+    const known = this.speeches.get(key)
     this.speeches.delete(key)
     const speech =
-      known && known.isNatural === (voice.natural !== null)
+      known && !known.failed
         ? known
         : new Speech(script, voice, { run: 0, place: ++this.downloads }, this.say)
     this.speeches.set(key, speech)
     const [oldest] = this.speeches.keys()
     if (this.speeches.size > KEPT) this.speeches.delete(oldest!)
     return speech
-  }
-
-  /** As it was heard last, whoever spoke then. */
-  last(id: string, voice: Voice): Speech | undefined {
-    const speech = this.speeches.get(keyOf(id, voice))
-    return speech?.failed ? undefined : speech
   }
 
   close(): void {
@@ -133,10 +127,6 @@ export class Speech {
       .catch(() => {})
   }
 
-  get isNatural(): boolean {
-    return this.voice.natural !== null
-  }
-
   /** Its length in bytes, once everything is said. */
   get size(): number | null {
     return this.ended ? this.pieces.reduce((sum, { length }) => sum + length, 0) : null
@@ -175,7 +165,7 @@ export class Speech {
 
   private async speak(): Promise<void> {
     const { text } = this.script
-    const pieces: Iterable<Piece> = this.isNatural ? piecesOf(text) : sentencesOf(text)
+    const pieces: Iterable<Piece> = this.voice.natural ? piecesOf(text) : sentencesOf(text)
     for (const { start, end, goesOn = false } of pieces) {
       const said = await this.say(text.slice(start, end), goesOn, this.voice, () => this.turn)
       for (const word of said.words) this.words.push(moved(word, start, this.ms))
