@@ -291,6 +291,19 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     await barIs({ phase: 'ready', toast: null })
     expect(await field.send()).toBe('Friends, we ought to be going!')
     expect(asked[0]!.messages[1]!.content).toMatch(/We should leave.*make it sound like my grandmother/is)
+    asked.length = 0
+    for (const [instructions, typed] of [
+      ['', THANKS],
+      ['Like my grandmother', 'Friends, we ought to be going!'],
+    ]) {
+      await ask('styleInstructions.save', 'other', instructions)
+      const message = await openField('Thanks')
+      await say(THANKS)
+      await tap(RIGHT_ALT)
+      expect(await message.send()).toBe(typed)
+      if (!instructions) expect(asked).toEqual([])
+    }
+    await ask('styleInstructions.save', 'other', '')
     delete process.env.RAVVEL_LANGUAGE_MODEL
     close()
     await service.stop()

@@ -10,6 +10,7 @@ import { authenticate } from './accounts/sessions'
 import { AREAS } from './areas'
 import { befall, befallSocket, Faults } from './faults'
 import type { LanguageModel } from './language-model/language-model'
+import { TalkReader } from './language-model/talks'
 import { migrations } from './migrations'
 import { Refusal, refusalFrom, refuse } from './refusal'
 import {
@@ -88,6 +89,7 @@ export async function startService({
     recogniser,
     voicePrints,
     languageModel,
+    talkReader: languageModel && new TalkReader(languageModel),
     translator,
     voices,
     address: () => address,

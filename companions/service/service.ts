@@ -1,5 +1,6 @@
 import type { Database } from '@ravvel/database/sqlite'
 import type { LanguageModel } from './language-model/language-model'
+import type { TalkReader } from './language-model/talks'
 import type { Migrate } from './migrations'
 import type { Router } from './router'
 import type { Voices } from './speaking/voices'
@@ -24,6 +25,7 @@ export interface Service {
   voicePrints: VoicePrints
   /** Only where somebody has named one: nothing else leaves this service. */
   languageModel: LanguageModel | undefined
+  talkReader: TalkReader | undefined
   translator: Translator
   /** Who reads aloud. */
   voices: Voices

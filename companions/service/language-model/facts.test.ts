@@ -11,9 +11,11 @@ it.each([
   ['Sono 28 persone.', 'ventotto persone'],
   ['Przyjdzie 23 gości.', 'dwadzieścia trzy osoby'],
   ['会議は3時、35人です。', '三時、三十五人'],
+  ['Lunch is at 11:30.', '昼休みは十一時半です。'],
   ['Wir sehen uns am Montag im Mai.', 'See you on Monday in May.'],
   ['1. Milk\n2. Eggs\n3. Bread', 'milk, eggs and bread'],
   ['Spotkanie z Tomkiem w środę.', 'W środę przychodzi Tomek.'],
+  ['Am Mittwoch in Frankfurt.', 'am Mitwoch in Frankfrut'],
   ['Dear Anna, may I come? Unfortunately, I can’t.', 'anna, can i come'],
 ])('finds in “%s” nothing that “%s” doesn’t tell', (text, source) => {
   expect(madeUpIn(text, source)).toEqual([])
@@ -26,11 +28,12 @@ it.each([
   ['Es kommen zwölf Leute.', 'Es kommen zwei Leute.', 'zwölf'],
   ['Nos vemos el jueves en casa.', 'Nos vemos el martes en casa.', 'jueves'],
   ['The launch is in April.', 'Der Start ist im August.', 'April'],
+  ['See you on Thursday.', 'See you on Tuesday.', 'Thursday'],
   ['I will ask Petra about it.', 'I will ask Ines about it.', 'Petra'],
   ['Tim sends the offer.', 'Tom sends the offer.', 'Tim'],
   ['Lukas schickt das Angebot.', 'Jonas schickt das Angebot.', 'Lukas'],
   ['On a rendez-vous avec Hugo à Lyon.', 'On a rendez-vous avec Hugo à Nice.', 'Lyon'],
   ['山田さんに送ります。', '田中さんに送ります。', '山田'],
 ])('finds what “%s” has made of “%s”', (text, source, word) => {
-  expect(madeUpIn(text, source)).toEqual([word])
+  expect(new Set(madeUpIn(text, source))).toEqual(new Set([word]))
 })

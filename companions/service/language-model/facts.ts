@@ -57,14 +57,28 @@ const ADDRESSES = /(?:https?:\/\/|www\.)[^\s<>"”)]+|[^\s<>"“(]+@[^\s<>"”)]
 const addressesMadeUp = (text: string, source: string): string[] =>
   (text.match(ADDRESSES) ?? []).filter((it) => !source.includes(it.replace(/[.,;:!?]+$/, '')))
 
+/** "Mitwoch" meant "Mittwoch"; "Tim" is another than "Tom". */
+function isMisspelt(word: string, other: string): boolean {
+  if (Math.min(word.length, other.length) < 6) return false
+  let [start, end] = [0, 0]
+  while (word[start] === other[start] && start < word.length) start++
+  while (word.at(-1 - end) === other.at(-1 - end) && end < Math.min(word.length, other.length) - start) end++
+  const [left, right] = [word, other].map((it) => it.slice(start, it.length - end)) as [string, string]
+  return Math.max(left.length, right.length) <= 1 || (left.length === 2 && left === right[1]! + right[0])
+}
+
 /** Numbers, days, names and addresses of a text that its sources don't hold: nobody knows where a model has them from. */
 export function madeUpIn(text: string, source: string): string[] {
   const language = languageOf(text)
   const isTranslated = language !== languageOf(source)
+  const words = source.match(/\p{L}+/gu) ?? []
+  const named = [
+    ...datesMadeUp(text, datesToldIn(source), language),
+    ...namesMadeUp(text, source, language, isTranslated),
+  ]
   return [
     ...addressesMadeUp(text, source),
     ...numbersMadeUp(text, numbersToldIn(source), language),
-    ...datesMadeUp(text, datesToldIn(source), language),
-    ...namesMadeUp(text, source, language, isTranslated),
+    ...named.filter((name) => !words.some((word) => isMisspelt(name, word))),
   ]
 }

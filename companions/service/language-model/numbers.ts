@@ -271,7 +271,8 @@ export function numbersToldIn(text: string): Set<number> {
   })
   const han = Array.from(text.matchAll(/[一二三四五六七八九两兩十百千万萬亿億]+/g), ([run]) => hanValue(run))
   const korean = KOREAN.flatMap(([pattern, value]) => (text.search(pattern) < 0 ? [] : [value]))
-  const told = [...inDigits, ...inWords, ...han, ...korean]
+  const half = /[半반]/.test(text) ? [5, 30, 50] : []
+  const told = [...inDigits, ...inWords, ...han, ...korean, ...half]
   const hours = told.flatMap((value) => {
     if (value > 12 && value < 24) return [value - 12]
     return value < 12 && LATE.test(text) ? [value + 12] : []

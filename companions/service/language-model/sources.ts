@@ -28,7 +28,7 @@ export function numbered<S extends Sentence>(sentences: S[], titleOf: TitleOf<S>
 
 /** Its number, and who says it. */
 const LINE_TOKENS = 4
-export const tokensOf = ({ text }: Sentence): number => tokensIn(text) + LINE_TOKENS
+export const tokensOf = ({ text }: { text: string }): number => tokensIn(text) + LINE_TOKENS
 
 /** So many of the copied words have to stand in their line. */
 const ENOUGH = 0.8
@@ -40,16 +40,20 @@ function holds({ text }: Sentence, words: string): boolean {
   return copied.length > 2 && copied.filter((word) => line.includes(word)).length >= ENOUGH * copied.length
 }
 
+/** "The 27th" is one of June where somebody has just spoken of June. */
+const CONTEXT = 2
+
 /** The sentences that a point rests on; none when it says what they don't. */
 export function sourcesOf<S extends Sentence>(
   { text, sources }: { text: string; sources: z.infer<typeof Sources> },
   sentences: S[],
   titleOf: TitleOf<S> = untitled,
 ): S[] {
-  const found = sources.flatMap(({ line, words }) => {
-    const sentence = sentences[line - 1]
-    return sentence && holds(sentence, words) ? [sentence] : []
-  })
-  const told = found.map((it) => `${titleOf(it) ?? ''}\n${it.speaker ?? ''}: ${it.text}`).join('\n')
-  return madeUpIn(text, told).length > 0 ? [] : [...new Set(found)]
+  const found = sources
+    .map(({ line, words }) => ({ at: line - 1, words }))
+    .filter(({ at, words }) => sentences[at] && holds(sentences[at], words))
+  const told = found
+    .flatMap(({ at }) => sentences.slice(Math.max(0, at - CONTEXT), at + 1))
+    .map((it) => `${titleOf(it) ?? ''}\n${it.speaker ?? ''}: ${it.text}`)
+  return madeUpIn(text, told.join('\n')).length > 0 ? [] : [...new Set(found.map(({ at }) => sentences[at]!))]
 }

@@ -9,6 +9,7 @@ export interface Asked {
   model: string
   messages: { role: string; content: string }[]
   reasoning_effort?: string
+  response_format: { json_schema: { name: string } }
   max_tokens: number
 }
 

@@ -7,11 +7,12 @@ import {
   type AskSource,
   type TranscriptLine,
 } from '@ravvel/contract/notes'
-import { answer } from '../answers/answer'
+import { type Answer, answer } from '../answers/answer'
 import { inEnglish } from '../answers/offered'
 import { periodIn } from '../answers/period'
 import type { Sentence } from '../answers/sentences'
-import type { Area } from '../service'
+import { answeredFrom } from '../language-model/questions'
+import type { Area, Service } from '../service'
 import { meetingOf } from './meetings'
 import { type Note, type NoteReading, noteFor, notesFor, type Place, readingOf } from './readings'
 
@@ -33,17 +34,19 @@ export const ask: Area = (service) => {
   service.route(
     'POST /v1/notes/:id/ask',
     { body: AskQuestion, answer: AskAnswer },
-    ({ params, body, caller }) => {
+    async ({ params, body: { question, typedNotes }, caller, signal }) => {
       const meeting = meetingOf(service, params.id, caller.person.id, 'reader')
-      const typed = meeting.person_id === caller.person.id ? body.typedNotes : undefined
-      return answered(body.question, meetingReading(noteFor(service, meeting, caller.person.id), typed))
+      const typed = meeting.person_id === caller.person.id ? typedNotes : undefined
+      const reading = meetingReading(noteFor(service, meeting, caller.person.id), typed)
+      const found = await answeredByModel(service, question, [reading], signal)
+      return found ? asAnswer(found) : answered(question, reading)
     },
   )
 
   service.route(
     'POST /v1/notes/ask',
     { body: AskAcrossQuestion, answer: AskAcrossAnswer },
-    async ({ body, caller }) => {
+    async ({ body, caller, signal }) => {
       const { timeZone, folderId } = body
       const question = inEnglish(body.question)
       const all = await notesFor(service, caller.workspaceId, caller.person.id)
@@ -58,16 +61,42 @@ export const ask: Area = (service) => {
         const where = `${period ? ` from ${period.name.replace(/^(?:on|in) /i, '')}` : ''}${folderId ? ' in this folder' : ''}`
         return { answer: `You have no notes${where}.`, sources: [], ...counts }
       }
-      const found = answer(period ? question.replace(period.name, '') : question, readings, body.question)
+      const found =
+        (await answeredByModel(service, body.question, readings, signal)) ??
+        answer(period ? question.replace(period.name, '') : question, readings, body.question)
       return { answer: found.answer, sources: found.sources.map(acrossSource), ...counts }
     },
   )
 }
 
-export function answered(question: string, reading: NoteReading): AskAnswer {
-  const { answer: text, sources } = answer(question, [reading])
-  return { answer: text, sources: linesOf(sources).map(sourceOf) }
+/** The application waits for a minute and a half. */
+const WAIT_MS = 80_000
+
+async function answeredByModel(
+  { languageModel }: Service,
+  question: string,
+  readings: NoteReading[],
+  signal: AbortSignal,
+): Promise<Answer<Sentence<Place>> | null> {
+  if (!languageModel) return null
+  return answeredFrom(languageModel, question, readings.map(dated), { withinMs: WAIT_MS, signal })
 }
+
+/** A note with its day, which tells what "tomorrow" was. */
+function dated(reading: NoteReading): NoteReading {
+  const { startedAt } = reading.sentences[0]?.source.note ?? {}
+  const day = startedAt && new Date(startedAt).toLocaleDateString('en-GB', { dateStyle: 'long' })
+  return { ...reading, title: [reading.title, day].filter(Boolean).join(', ') }
+}
+
+/** By rules, as fast as anybody asks. */
+export const answered = (question: string, reading: NoteReading): AskAnswer =>
+  asAnswer(answer(question, [reading]))
+
+const asAnswer = ({ answer, sources }: Answer<Sentence<Place>>): AskAnswer => ({
+  answer,
+  sources: linesOf(sources).map(sourceOf),
+})
 
 const linesOf = (sources: Sentence<Place>[]): TranscriptLine[] => [
   ...new Set(sources.flatMap(({ source }) => source.line ?? [])),

@@ -25,7 +25,12 @@ export const chunks: Area = (service) => {
     const startMs = wholeNumber(call.header(CHUNK_START_HEADER) ?? '')
     if (startMs === undefined) return refuse('bad_request', `${CHUNK_START_HEADER}: Not allowed`)
     const file = await call.bytes(CHUNK_BYTES)
-    return inOrder(meeting.id, () => known(meeting, index!) ?? take(meeting, index!, startMs, file))
+    const result = await inOrder(
+      meeting.id,
+      () => known(meeting, index!) ?? take(meeting, index!, startMs, file),
+    )
+    service.talkReader?.ahead(transcriptOf(service, meeting))
+    return result
   })
 
   function known(meeting: MeetingRow, index: number): ChunkResult | undefined {

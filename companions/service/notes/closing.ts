@@ -1,6 +1,7 @@
 import { DidMeetingEndRequest, DidMeetingEndResponse, FollowUpEmailResponse } from '@ravvel/contract/notes'
 import { personOf } from '../accounts/me'
 import { followUp } from '../answers/answer'
+import { mailAbout } from '../language-model/mails'
 import type { Area } from '../service'
 import { meetingReading } from './ask'
 import { meetingOf, transcriptOf } from './meetings'
@@ -10,6 +11,9 @@ import { noteFor } from './readings'
 const FAREWELL =
   /\b(?:good ?bye|bye(?:[ -]bye)?|see you (?:soon|later|then|tomorrow|next|on)|talk to you (?:soon|later|then|tomorrow|next)|take care|have a (?:good|nice|great|lovely) (?:day|one|weekend|evening|afternoon|rest))\b(?:\W+\w+){0,6}\W*$/i
 const LAST_LINES = 3
+
+/** The application waits for a minute and a half. */
+const WAIT_MS = 80_000
 
 /** What belongs to the end of a meeting: noticing it, and writing to the others afterwards. */
 export const closing: Area = (service) => {
@@ -29,10 +33,18 @@ export const closing: Area = (service) => {
     },
   )
 
-  route('POST /v1/notes/:id/follow-up-email', { answer: FollowUpEmailResponse }, ({ params, caller }) => {
-    const { id: personId } = caller.person
-    const meeting = meetingOf(service, params.id, personId, 'reader')
-    const { name } = personOf(service, personId)
-    return followUp([meetingReading(noteFor(service, meeting, personId))], name ?? undefined)
-  })
+  route(
+    'POST /v1/notes/:id/follow-up-email',
+    { answer: FollowUpEmailResponse },
+    async ({ params, caller, signal }) => {
+      const { id: personId } = caller.person
+      const meeting = meetingOf(service, params.id, personId, 'reader')
+      const { name } = personOf(service, personId)
+      const readings = [meetingReading(noteFor(service, meeting, personId))]
+      const patience = { withinMs: WAIT_MS, signal }
+      const mail =
+        service.languageModel && (await mailAbout(service.languageModel, readings, name ?? '', patience))
+      return mail || followUp(readings, name ?? undefined)
+    },
+  )
 }

@@ -1,5 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { EnhanceMeetingRequest, FinishMeeting, Meeting, type MeetingAttendee } from '@ravvel/contract/notes'
+import type { Patience } from '../language-model/language-model'
+import { minutesOf } from '../language-model/talks'
 import { refuse } from '../refusal'
 import { events } from '../router'
 import type { Area, Service } from '../service'
@@ -13,18 +15,27 @@ import { type WrittenUp, writeUp } from './writeup'
 /** So fast is a write-up read while it appears. */
 const LINE_MS = 40
 
+/** The application waits for a minute and a half, and where the notes appear line by line for three. */
+const END_MS = 75_000
+const WRITE_UP_MS = 150_000
+
 /** Writes meetings up, whole or line by line. */
 export const enhance: Area = (service) => {
   const { route, now } = service
 
-  route('POST /v1/notes/:id/finish', { body: FinishMeeting, answer: Meeting }, ({ params, body, caller }) =>
-    inOrder(params.id, async () => {
-      const meeting = meetingOf(service, params.id, caller.person.id)
-      askForMissing(service, meeting, body.chunkCount)
-      const { typedNotes, title, endedAt, attendees } = body
-      await written(service, meeting, { typedNotes, title, endedAt, guests: attendees })
-      return described(service, meetingOf(service, params.id, caller.person.id))
-    }),
+  route(
+    'POST /v1/notes/:id/finish',
+    { body: FinishMeeting, answer: Meeting },
+    async ({ params: { id }, body, caller: { person }, signal }) => {
+      const meeting = () => meetingOf(service, id, person.id)
+      await inOrder(id, () => askForMissing(service, meeting(), body.chunkCount))
+      await readByModel(service, meeting(), { withinMs: END_MS, signal })
+      return inOrder(id, async () => {
+        const { typedNotes, title, endedAt, attendees } = body
+        await written(service, meeting(), { typedNotes, title, endedAt, guests: attendees })
+        return described(service, meeting())
+      })
+    },
   )
 
   route(
@@ -34,6 +45,8 @@ export const enhance: Area = (service) => {
       askForMissing(service, meetingOf(service, id, person.id))
       return events(async (send, signal) => {
         send('status', { phase: 'analyzing' })
+        await readByModel(service, meetingOf(service, id, person.id), { withinMs: WRITE_UP_MS, signal })
+        if (signal.aborted) return
         const { lines } = await inOrder(id, () =>
           written(service, meetingOf(service, id, person.id), { endedAt: now(), ...body }),
         )
@@ -74,6 +87,13 @@ function missingChunks({ db }: Service, { id }: MeetingRow, count?: number): num
   return Array.from({ length: wanted }, (_, number) => number).filter((number) => !here.has(number))
 }
 
+/** Has the language model read what it hasn't read yet. Meanwhile, the recording may go on. */
+async function readByModel(service: Service, meeting: MeetingRow, patience: Patience): Promise<void> {
+  if (!service.talkReader) return
+  await inOrder(meeting.id, () => hearTheRest(service, meeting))
+  await service.talkReader.read(transcriptOf(service, meeting), patience)
+}
+
 interface Wanted extends EnhanceMeetingRequest {
   endedAt: number
   guests?: MeetingAttendee[]
@@ -87,7 +107,9 @@ async function written(service: Service, meeting: MeetingRow, wanted: Wanted): P
   const transcript = transcriptOf(service, meeting, true)
   const isEmpty = transcript.length === 0 && !typed.trim()
   if (meeting.status === 'recording' && !isEmpty) mailLater(service, meeting, wanted.guests ?? [])
-  const result = writeUp({ transcript, typed, title, template, attendees })
+  // What the model has read by now, and no more.
+  const read = await service.talkReader?.read(transcript, { withinMs: 0 })
+  const result = writeUp({ transcript, typed, title, template, attendees, minutes: read && minutesOf(read) })
   service.db.run(
     `UPDATE meeting SET status = 'done', title = ?, typed = ?, template = ?, writeup = ?, lines = ?,
      ended_at = coalesce(ended_at, ?), asked_for = NULL WHERE id = ?`,

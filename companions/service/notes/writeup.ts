@@ -7,6 +7,7 @@ import { refusedIn } from '../answers/replies'
 import { isQuestion, isSmallTalk, mostTelling, type Sentence, subjectsOf } from '../answers/sentences'
 import { spokenIn } from '../answers/spoken'
 import { topicOf, UNTITLED } from '../answers/topic'
+import type { Minutes } from '../language-model/talks'
 import { capital } from '../text/rules'
 
 interface Material {
@@ -16,6 +17,8 @@ interface Material {
   title: string | null
   template: EnhanceTemplateId
   attendees: string[]
+  /** What a language model has found in it. */
+  minutes?: Minutes
 }
 
 export interface WrittenUp {
@@ -164,15 +167,16 @@ function kindOf(sentences: string[]): Template {
 }
 
 /** Writes a meeting up: first what the person typed, with what was said about it, and then the rest. */
-export function writeUp({ transcript, typed, title, template, attendees }: Material): WrittenUp {
-  const said = spokenIn(transcript, (line) => line)
-  const kind = template === 'auto' ? kindOf([title ?? '', ...said.map(({ text }) => text)]) : template
+export function writeUp({ transcript, typed, title, template, attendees, minutes }: Material): WrittenUp {
+  const all = spokenIn(transcript, (line) => line)
+  const kind = template === 'auto' ? kindOf([title ?? '', ...all.map(({ text }) => text)]) : template
+  const { said, ...heard } = minutes ?? { said: all, decisions: decisionsIn(all), tasks: tasksIn(all) }
   const notes = typedIn(typed)
   const written = notes
     .filter(isPoint)
     .map((source): Sentence<EnhancedLine> => ({ text: source.text, source }))
-  const decisions = eachOnce(decisionsIn(written), decisionsIn(said))
-  const tasks = eachOnce(tasksIn(written), tasksIn(said))
+  const decisions = eachOnce(decisionsIn(written), heard.decisions)
+  const tasks = eachOnce(tasksIn(written), heard.tasks)
 
   const takenOn = tasks.flatMap(({ said, promised = said }): Sentence[] => [said, promised])
   const typedLines = withWhatWasSaid(notes, said, new Set(takenOn))
@@ -204,7 +208,7 @@ export function writeUp({ transcript, typed, title, template, attendees }: Mater
   return {
     lines: [...typedLines.lines, ...shown.flat()],
     writeup: {
-      title: title?.trim() || titleFor(said, notes) || UNTITLED,
+      title: title?.trim() || titleFor(all, notes) || UNTITLED,
       sections: asSections(discussed),
       decisions: decisions.map(({ text }) => text),
       actionItems: tasks.map(({ text, owner, said }) => ({ text, owner, from: sourceOf(said) })),
