@@ -42,7 +42,7 @@ beforeEach(async () => {
 afterEach(() => server.close())
 
 const found = async (...items: object[]) => {
-  play = () => ({ items })
+  play = () => ({ topic: 'Chairs', items })
   const [piece] = await reader.read(TALK, { withinMs: 2000 })
   return piece!.found!.map(({ said, ...it }) => ({ ...it, said: said.map(({ text }) => text) }))
 }
@@ -75,7 +75,7 @@ const lastLine = ({ messages }: Asked) => {
   const owner = messages[1]!.content.match(/^.+(?=:$)/gm)!.at(-1)
   const [number, text] = /(\d+) ([^\n]*)\n<\/lines>$/.exec(messages[1]!.content)!.slice(1)
   const sources = [{ line: Number(number), words: text! }]
-  return { items: [{ kind: 'task', text: 'Talk about a chair', owner, sources }] }
+  return { topic: 'Chairs', items: [{ kind: 'task', text: 'Talk about a chair', owner, sources }] }
 }
 
 it('reads a long talk while it goes on, and knows by its end who said what', async () => {

@@ -35,7 +35,7 @@ const ITEMS = [
 ]
 const MAIL = { subject: 'Unser Fest', body: 'Hallo,\n\nich bestelle die 40 Stühle.' }
 const ANSWERS: Record<string, object> = {
-  notes: { items: ITEMS },
+  notes: { topic: 'Fest im Saal', items: ITEMS },
   mail: MAIL,
   // The typed note comes first.
   answer: { points: [{ text: 'Am Samstag.', sources: [{ line: 2, words: 'am Samstag frei' }] }] },
@@ -60,6 +60,7 @@ afterAll(async () => {
 it('writes up, answers and mails what was said in any language, with the named language model', async () => {
   const { id, writeup } = await meetings.written(anna, TALK, { typedNotes: 'Torte!' })
   expect(writeup).toMatchObject({
+    title: 'Torte!',
     decisions: ['Im Saal feiern'],
     actionItems: [{ text: '40 Stühle bestellen', owner: 'You', from: 'transcript' }],
   })

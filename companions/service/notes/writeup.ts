@@ -185,7 +185,7 @@ export function writeUp({ transcript, typed, title, template, attendees, minutes
     ...[...tasks, ...decisions].flatMap((it): Sentence[] => toldBy<Sentence>(it)),
     ...typedLines.about,
   ])
-  const sections = sectionsFor(kind, said, used)
+  const sections = sectionsFor(kind, said, used, minutes?.topics)
   const found: Record<Finding, EnhancedLine[]> = {
     decisions: under(
       DECISIONS,
@@ -208,7 +208,7 @@ export function writeUp({ transcript, typed, title, template, attendees, minutes
   return {
     lines: [...typedLines.lines, ...shown.flat()],
     writeup: {
-      title: title?.trim() || titleFor(all, notes) || UNTITLED,
+      title: title?.trim() || titleFor(notes, minutes?.topic || topicOf(all)) || UNTITLED,
       sections: asSections(discussed),
       decisions: decisions.map(({ text }) => text),
       actionItems: tasks.map(({ text, owner, said }) => ({ text, owner, from: sourceOf(said) })),
@@ -253,7 +253,12 @@ function withWhatWasSaid(notes: EnhancedLine[], said: Said[], told: Set<Sentence
 }
 
 /** Shares the sentences out; each stands in one section. */
-function sectionsFor(kind: Template, said: Said[], used: Set<Sentence>): Map<Section, EnhancedLine[]> {
+function sectionsFor(
+  kind: Template,
+  said: Said[],
+  used: Set<Sentence>,
+  topics?: Minutes['topics'],
+): Map<Section, EnhancedLine[]> {
   const sections = SECTIONS[kind].filter((it) => typeof it !== 'string')
   const choosing = [
     ...sections.filter(({ first }) => first),
@@ -264,7 +269,7 @@ function sectionsFor(kind: Template, said: Said[], used: Set<Sentence>): Map<Sec
     choosing.map((section) => {
       const { heading, about, most, named, prose } = section
       const open = said.filter((it) => !used.has(it) && !isQuestion(it) && !isSmallTalk(it.text))
-      if (kind === 'general' && lengthOf(said) > LONG_MS) return [section, byTopic(open, most)]
+      if (kind === 'general' && lengthOf(said) > LONG_MS) return [section, byTopic(open, most, topics)]
       const chosen = about
         ? open.filter(({ text }) => isAbout(text, about) && subjectsOf(text).length > 1).slice(0, most)
         : mostTelling(open, most)
@@ -290,13 +295,13 @@ const MOST_TOPICS = 8
 const lengthOf = (said: Said[]): number => (said.at(-1)?.source.endMs ?? 0) - (said[0]?.source.startMs ?? 0)
 
 /** A long talk part by part, each under what it was about. */
-function byTopic(said: Said[], most: number): EnhancedLine[] {
+function byTopic(said: Said[], most: number, topics?: Minutes['topics']): EnhancedLine[] {
   const count = Math.min(MOST_TOPICS, Math.ceil(lengthOf(said) / TOPIC_MS))
   const size = Math.ceil(said.length / count)
   const headings = new Set<string>()
   return Array.from({ length: count }, (_, at) => said.slice(at * size, (at + 1) * size)).flatMap(
     (part, at) => {
-      const topic = capital(topicOf(part, said)) || `Part ${at + 1}`
+      const topic = capital(topics?.get(part[0]!) || topicOf(part, said)) || `Part ${at + 1}`
       const heading = headings.has(topic) ? `${topic}, continued` : topic
       headings.add(topic)
       const points = mostTelling(part, Math.max(3, Math.ceil((2 * most) / count)))
@@ -391,7 +396,7 @@ function asSections(lines: EnhancedLine[]): Writeup['sections'] {
 }
 
 /** The first short note, or what was clearly the topic. */
-function titleFor(said: Said[], notes: EnhancedLine[]): string {
+function titleFor(notes: EnhancedLine[], topic: string): string {
   const first = notes.find(({ kind }) => kind !== 'text')?.text
-  return capital(first && first.length <= 60 ? first.replace(/[.。]$/, '') : topicOf(said))
+  return capital(first && first.length <= 60 ? first.replace(/[.。]$/, '') : topic)
 }
