@@ -14,6 +14,8 @@ import { UNTITLED } from './topic'
 export interface Reading<S extends Sentence = Sentence> {
   title: string | null
   sentences: S[]
+  /** Its write-up, which says most of it in fewer words. */
+  written?: S[]
   /** Tasks that the person ticked off. */
   done?: string[]
   /** Whose note it is, where somebody else reads it. */

@@ -18,28 +18,38 @@ function weighed<S extends Sentence>(question: string, sentences: S[]): Map<S, n
   return new Map(sentences.map((it, at) => [it, own[at]! + beside(at) / 2]))
 }
 
-/** What the rules would answer with comes first, then what has to do with the question, and then what says most. */
+/** What shares less with a question than that, next to the best, has hardly to do with it. */
+const RELATED = 0.5
+
+/**
+ * What a question is answered from, in its order: all, where there is room. Otherwise what the rules would answer with
+ * comes first, then what has to do with the question, then the write-ups, and then what says most.
+ */
 export function placesFor<S extends Sentence>(
   question: string | undefined,
   readings: Reading<S>[],
   room: number,
 ): S[] {
   const all = readings.flatMap(({ sentences }) => sentences)
-  const cost = new Map(all.map((it) => [it, tokensOf(it)]))
-  const sum = (sentences: S[]) => sentences.reduce((sum, it) => sum + cost.get(it)!, 0)
-  if (sum(all) <= room) return all
+  const whole = all.reduce((sum, it) => sum + tokensOf(it), 0)
+  if (whole <= room) return all
   const byRules: Answer<S>[] = question ? [answer(question, readings)] : readings.map(summary)
   const weights = question ? weighed(question, all) : new Map<S, number>()
-  const related = all.filter((it) => weights.get(it)).sort((a, b) => weights.get(b)! - weights.get(a)!)
-  const count = (room / sum(all)) * (all.length / readings.length)
+  const best = [...weights.values()].reduce((a, b) => Math.max(a, b), 0)
+  const related = all
+    .filter((it) => best > 0 && weights.get(it)! >= RELATED * best)
+    .sort((a, b) => weights.get(b)! - weights.get(a)!)
+  const written = readings.flatMap(({ written = [] }) => written)
+  const count = (room / whole) * (all.length / readings.length)
   const telling = readings.flatMap(({ sentences }) => mostTelling(sentences, Math.ceil(count)))
   const chosen = new Set<S>()
   let left = room
-  for (const it of [...byRules.flatMap(({ sources }) => sources), ...related, ...telling]) {
-    const needs = cost.get(it) ?? Number.POSITIVE_INFINITY
-    if (chosen.has(it) || needs > left) continue
+  for (const it of [...byRules.flatMap(({ sources }) => sources), ...related, ...written, ...telling]) {
+    if (chosen.has(it) || tokensOf(it) > left) continue
     chosen.add(it)
-    left -= needs
+    left -= tokensOf(it)
   }
-  return all.filter((it) => chosen.has(it))
+  return readings
+    .flatMap(({ sentences, written = [] }) => [...written, ...sentences])
+    .filter((it) => chosen.has(it))
 }

@@ -68,9 +68,12 @@ it('reads of many notes what has to do with the question, and says where it stan
     said('Tom', `We talked about the garden for ${at} hours.`),
   )
   points = []
-  await ask('Wann ruft Ines an?', [{ title: 'Garden', sentences: others }, TALK])
+  const written = [{ text: 'Mow the lawn (Tom)', sorted: 'task' as const, source: null }]
+  await ask('Wann ruft Ines an?', [{ title: 'Garden', sentences: others, written }, TALK])
   const [, { content }] = server.asked.at(-1)!.messages as [object, { content: string }]
-  expect(content).toMatch(/^<lines>\n# Garden\nTom:\n[^#]*\n# Roof\nInes:\n\d+ The/)
+  expect(content).toMatch(
+    /^<lines>\n# Garden\n1 To do: Mow the lawn \(Tom\)\nTom:\n[^#]*\n# Roof\nInes:\n\d+ The/,
+  )
   expect(content.length).toBeLessThan(5000)
 })
 

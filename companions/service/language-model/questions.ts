@@ -72,7 +72,9 @@ export async function answeredFrom<S extends Sentence>(
 ): Promise<Answer<S> | null> {
   const places = placesFor(question, readings, ROOM)
   const titles = new Map(
-    readings.flatMap(({ title, sentences }) => sentences.map((it) => [it, title] as const)),
+    readings.flatMap(({ title, sentences, written = [] }) =>
+      [...written, ...sentences].map((it) => [it, title] as const),
+    ),
   )
   const titleOf = (place: S) => titles.get(place)
   const asked = `${enclosed('lines', numbered(places, titleOf))}\n${enclosed('question', question ?? SUMMARY)}`

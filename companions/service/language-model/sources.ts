@@ -7,6 +7,12 @@ import { tokensIn } from './language-model'
 const Source = z.object({ line: z.number(), words: z.string() })
 export const Sources = z.array(Source)
 
+const LISTED: Partial<Record<NonNullable<Sentence['sorted']>, string>> = {
+  decision: 'Decided: ',
+  task: 'To do: ',
+}
+const shown = ({ text, sorted }: Sentence): string => `${(sorted && LISTED[sorted]) ?? ''}${text}`
+
 type TitleOf<S> = (sentence: S) => string | null | undefined
 const untitled = () => undefined
 
@@ -16,11 +22,11 @@ export function numbered<S extends Sentence>(sentences: S[], titleOf: TitleOf<S>
     const before = sentences[at - 1]
     const title = titleOf(sentence)
     const isElsewhere = title && !(before && titleOf(before) === title)
-    const { speaker, text } = sentence
+    const { speaker } = sentence
     return [
       ...(isElsewhere ? [`# ${title}`] : []),
       ...(speaker && (isElsewhere || speaker !== before?.speaker) ? [`${speaker}:`] : []),
-      `${at + 1} ${text}`,
+      `${at + 1} ${shown(sentence)}`,
     ]
   })
   return lines.map((line) => line.replace(/\s+/g, ' ')).join('\n')
@@ -33,8 +39,8 @@ export const tokensOf = ({ text }: { text: string }): number => tokensIn(text) +
 /** So many of the copied words have to stand in their line. */
 const ENOUGH = 0.8
 
-function holds({ text }: Sentence, words: string): boolean {
-  const [line, copied] = [wordsIn(text), wordsIn(words)]
+function holds(sentence: Sentence, words: string): boolean {
+  const [line, copied] = [wordsIn(shown(sentence)), wordsIn(words)]
   if (copied.length === 0) return false
   if (` ${line.join(' ')} `.includes(` ${copied.join(' ')} `)) return true
   return copied.length > 2 && copied.filter((word) => line.includes(word)).length >= ENOUGH * copied.length

@@ -59,6 +59,7 @@ it.each([
   ['day', { ...CHAIRS, text: 'Order 40 chairs by Monday' }],
   ['name', { ...CHAIRS, text: 'Order 40 chairs with Petra' }],
   ['owner', { ...CHAIRS, owner: 'Petra' }],
+  ['owner among those who are there', { ...CHAIRS, owner: 'Them' }],
   ['line', { ...HALL, sources: [{ line: 2, words: 'we meet in the small hall' }] }],
   ['line that isn’t there', { ...HALL, sources: [{ line: 30, words: 'we meet in the small hall' }] }],
 ])('refuses what has another %s', async (_, item) => {

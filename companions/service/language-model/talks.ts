@@ -7,6 +7,7 @@ import { spokenIn, UNKNOWN } from '../answers/spoken'
 import { enclosed } from './enclosed'
 import { madeUpIn } from './facts'
 import type { Job, LanguageModel, Patience } from './language-model'
+import { isTheirs } from './owners'
 import { numbered, Sources, sourcesOf, tokensOf } from './sources'
 import type { Urgency } from './turns'
 
@@ -167,24 +168,25 @@ function topicIn(piece: Said[], { topic }: Reading): string {
 
 /** What holds of a reading, by what was said there. */
 function foundIn(piece: Said[], { items, speakers }: Reading): Found[] {
-  return items.flatMap((item): Found[] => {
+  const knownAs = new Map(piece.map((it, at) => [it, speakers[at]]))
+  return items.flatMap(({ kind, ...item }): Found[] => {
     const said = sourcesOf(item, piece)
     const text = item.text.trim()
-    const owner = item.kind === 'task' ? ownerOf(item.owner, said, (it) => speakers[piece.indexOf(it)]) : null
-    return text && said.length > 0 && owner !== undefined ? [{ kind: item.kind, text, owner, said }] : []
+    const owner = kind === 'task' && item.owner ? ownerOf(item.owner, said, knownAs) : null
+    return text && said.length > 0 && owner !== undefined ? [{ kind, text, owner, said }] : []
   })
 }
 
-/** Whoever speaks there, or is called by name; undefined when it is somebody else. */
+/** The owner as the transcript names them now; undefined when these lines are somebody else's, or nobody's there. */
 function ownerOf(
-  owner: string | null,
+  owner: string,
   said: Said[],
-  knownAs: (sentence: Said) => string | undefined,
+  knownAs: Map<Said, string | undefined>,
 ): string | null | undefined {
-  if (!owner?.trim()) return null
-  const own = said.findLast((it) => knownAs(it) === owner || it.speaker === owner)
-  if (own) return own.speaker === UNKNOWN ? null : (own.speaker ?? owner)
-  return said.some(({ text }) => text.toLowerCase().includes(owner.toLowerCase())) ? owner : undefined
+  const speakers = said.filter((it) => knownAs.get(it) === owner).map(({ speaker }) => speaker!)
+  const isHere = [...knownAs].some(([{ speaker }, name]) => speaker === owner || name === owner)
+  const own = [...speakers.reverse(), owner].find((name) => isTheirs(name, said, isHere))
+  return own === UNKNOWN ? null : own
 }
 
 /** What a write-up is made of. */

@@ -33,7 +33,20 @@ const ITEMS = [
     sources: [{ line: 1, words: 'am Samstag frei' }],
   },
 ]
-const MAIL = { subject: 'Unser Fest', body: 'Hallo,\n\nich bestelle die 40 Stühle.' }
+const MAIL = {
+  subject: 'Unser Fest',
+  greeting: 'Hallo,\n\ndanke für das Gespräch.',
+  parts: [
+    {
+      heading: 'Wer macht was:',
+      points: [
+        { text: 'Ich bestelle 40 Stühle.', sources: [{ line: 4, words: 'die vierzig Stühle' }] },
+        { text: 'Ich bestelle 50 Stühle.', sources: [{ line: 4, words: 'die vierzig Stühle' }] },
+      ],
+    },
+  ],
+  closing: 'Viele Grüße',
+}
 const ANSWERS: Record<string, object> = {
   notes: { topic: 'Fest im Saal', items: ITEMS },
   mail: MAIL,
@@ -78,7 +91,10 @@ it('writes up, answers and mails what was said in any language, with the named l
   const across: AskAcrossAnswer = await anna.call('POST /v1/notes/ask', { question })
   expect(across).toMatchObject({ answer: 'Am Samstag.', sources: [{ noteId: id }], notesRead: 1 })
   const mail: FollowUpEmailResponse = await anna.call(`POST /v1/notes/${id}/follow-up-email`, {})
-  expect(mail).toEqual(MAIL)
+  expect(mail).toEqual({
+    subject: 'Unser Fest',
+    body: 'Hallo,\n\ndanke für das Gespräch.\n\nWer macht was:\n- Ich bestelle 40 Stühle.\n\nViele Grüße',
+  })
 })
 
 it('leaves all of that to the rules when the model is gone', async () => {

@@ -43,7 +43,8 @@ export function readingOf({
   done,
   writer,
   others,
-}: Omit<Note, 'folderId' | 'lines'>): NoteReading {
+  lines,
+}: Omit<Note, 'folderId'>): NoteReading {
   const written = text.split('\n').flatMap((line) => {
     const marks = marksOf(line)
     const sorted = marks.trimStart().startsWith('#') ? ('heading' as const) : undefined
@@ -55,8 +56,20 @@ export function readingOf({
     writer,
     others,
     sentences: [...written, ...spokenIn(transcript, (line): Place => ({ note, line }))],
+    written: sentencesOf(
+      underHeadings(lines).filter(({ line }) => line.kind !== 'heading' && line.from === 'transcript'),
+      note,
+    ),
   }
 }
+
+/** A write-up's lines, each as what it lists. */
+const sentencesOf = (lines: Headed[], note: Place['note']): Sentence<Place>[] =>
+  lines.map(({ line: { text, from }, heading }) => ({
+    text,
+    sorted: LISTS.get(heading.text) ?? (from === 'typed' ? undefined : ('point' as const)),
+    source: { note },
+  }))
 
 /** A note as a page shows it. The write-up repeats the transcript, but for what was typed. */
 export function shownReading(note: Note): NoteReading {
@@ -64,12 +77,7 @@ export function shownReading(note: Note): NoteReading {
   if (lines.length === 0) return readingOf(note)
   const written = underHeadings(lines).filter(({ line }) => line.kind !== 'heading')
   if (transcript.length === 0) {
-    const sentences = written.map(({ line: { text, from }, heading }) => ({
-      text,
-      sorted: LISTS.get(heading.text) ?? (from === 'typed' ? undefined : ('point' as const)),
-      source: { note: place },
-    }))
-    return { ...readingOf(note), sentences }
+    return { ...readingOf(note), sentences: sentencesOf(written, place) }
   }
   const typed = written.filter(
     ({ line, heading }) =>
@@ -84,8 +92,13 @@ const LISTS = new Map<string, Sentence['sorted']>([
   [ACTION_ITEMS, 'task'],
 ])
 
+interface Headed {
+  line: EnhancedLine
+  heading: EnhancedLine
+}
+
 /** Each line with the heading that it stands under. */
-function underHeadings(lines: EnhancedLine[]): { line: EnhancedLine; heading: EnhancedLine }[] {
+function underHeadings(lines: EnhancedLine[]): Headed[] {
   let heading: EnhancedLine = { kind: 'heading', text: '', from: 'transcript' }
   return lines.map((line) => {
     if (line.kind === 'heading') heading = line
