@@ -90,10 +90,18 @@ it('joins what was cut within a sentence', async () => {
 })
 
 it.each([
-  ['waited for you at the other', ['We waited for you at the other station.']],
-  ['waited for you. At the other', ['We waited for you.', 'At the other station.']],
-])('hears across a cut whether the sentence goes on: %s', async (across, sentences) => {
-  const said = ['We waited for you.', 'At the other station.', across]
+  [
+    'We waited for you. | At the other station.',
+    'waited for you at the other',
+    'We waited for you at the other station.',
+  ],
+  ['We waited for you. | At the other station.', 'waited for you. At the other', null],
+  ['All that worries me. | Is the date?', 'that worries me is the date.', 'All that worries me is the date.'],
+  ['I bought the tickets. | Is the hotel booked?', 'bought the tickets is the hotel', null],
+])('hears across a cut whether the sentence goes on: %s “%s”', async (pieces, across, sentence) => {
+  const said = pieces.split(' | ')
+  const sentences = sentence ? [sentence] : [...said]
+  said.push(across)
   const mine = new Ear(async () => said.shift()!)
   mine.hear(sound([9, -1, 2]))
   expect((await mine.finish()).map(({ text }) => text)).toEqual(sentences)

@@ -1,4 +1,4 @@
-import { closeSync, existsSync, fstatSync, openSync, readdirSync, readSync } from 'node:fs'
+import { closeSync, existsSync, fstatSync, openSync, readdirSync, readFileSync, readSync } from 'node:fs'
 import { join } from 'node:path'
 import { DICTATION_LANGUAGES } from '@ravvel/i18n/spoken'
 import { smallModelFolder } from '../models/folders.mjs'
@@ -53,7 +53,16 @@ export function modelIn(folder: string): StreamingModel | null {
   const [encoder, decoder, joiner] = ['encoder', 'decoder', 'joiner'].map((part) => file(part, '.onnx'))
   const tokens = file('tokens', '.txt')
   if (!encoder || !decoder || !joiner || !tokens) return null
-  return { encoder, decoder, joiner, tokens, tags: tagsOf(encoder) }
+  return { encoder, decoder, joiner, tokens, tags: learntOf(tagsOf(encoder), tokens) }
+}
+
+/**
+ * The tags of what a model has learnt. It may have room for more; but each of those has a sign among its tokens, such as
+ * "<de-DE>".
+ */
+function learntOf(tags: string[], tokens: string): string[] {
+  const signs = new Set(readFileSync(tokens, 'utf8').match(/^<[a-z]{2,3}(?:-\w+)+>(?= )/gm))
+  return signs.size > 0 ? tags.filter((tag) => signs.has(`<${tag}>`)) : tags
 }
 
 const END_BYTES = 64 * 1024
@@ -88,10 +97,11 @@ export function languagesOf({ tags }: Model): string[] {
 
 /** The model's own tag for a language. It takes any other for none at all, and a plain "en" may be British. */
 export function tagFor(language: string, { tags }: Model): string | undefined {
-  const wanted = language === 'en' ? 'en-US' : language
+  const code = codeOf(language)
+  const wanted = language.includes('-') ? language : `${code}-${new Intl.Locale(code).maximize().region}`
   return (
     tags.find((tag) => tag.toLowerCase() === wanted.toLowerCase()) ??
-    tags.find((tag) => tag === codeOf(language)) ??
-    tags.find((tag) => codeOf(tag) === codeOf(language))
+    tags.find((tag) => tag === code) ??
+    tags.find((tag) => codeOf(tag) === code)
   )
 }

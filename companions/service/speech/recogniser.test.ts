@@ -1,10 +1,10 @@
 import { EventEmitter } from 'node:events'
-import { mkdtempSync, rmSync } from 'node:fs'
+import { appendFileSync, mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeEach, expect, it, vi } from 'vitest'
 import type { Report } from './engine'
-import { type Model, modelIn } from './model'
+import { languagesOf, type Model, modelIn, tagFor } from './model'
 import type { Phrase } from './phrases'
 import { Recogniser } from './recogniser'
 import { Streams } from './streaming'
@@ -95,6 +95,43 @@ it('forgets a slow moment after ten minutes, but not what was spoken last', asyn
   vi.advanceTimersByTime(1000)
   expect(engine).toMatchObject({ isSlow: false, heard: 'de' })
   vi.useRealTimers()
+})
+
+it('takes only the languages for which the large model has a sign', () => {
+  const other = join(folder, 'other')
+  const tags = ['de', 'de-DE', 'en-GB', 'en-US', 'id-ID', 'nb-NO', 'pt-PT', 'pt-BR']
+  writeModel(other, Object.fromEntries(tags.map((tag) => [tag, ['▁Hello', '▁world.']])))
+  const signs = tags.filter((tag) => !['de', 'id-ID'].includes(tag)).map((tag, id) => `<${tag}> ${99 + id}\n`)
+  appendFileSync(join(other, 'tokens.txt'), signs.join(''))
+  const model = modelIn(other)!
+  expect(languagesOf(model).map((code) => tagFor(code, model))).toEqual(['en-US', 'de-DE', 'nb-NO', 'pt-BR'])
+  expect(tagFor('en-GB', model)).toBe('en-GB')
+})
+
+it('gives the large model a little silence before the sound, and words their own times', async () => {
+  const { default: engine } = await import('sherpa-onnx-node')
+  const { createStream } = engine.OnlineRecognizer.prototype
+  const reports: Report[] = []
+  const streams = await Streams.load(modelIn(folder)!, (report) => reports.push(report))
+  const heard: number[] = []
+  const made = vi.spyOn(engine.OnlineRecognizer.prototype, 'createStream')
+  made.mockImplementation(function (this: InstanceType<typeof engine.OnlineRecognizer>) {
+    const stream = createStream.call(this)
+    const accept = stream.acceptWaveform.bind(stream)
+    stream.acceptWaveform = (wave) => {
+      heard.push(...wave.samples)
+      accept(wave)
+    }
+    return stream
+  })
+  streams.take({ id: 1, begin: { expected: 'en', traditional: false, live: false } })
+  streams.take({ id: 1, hear: twoTones() })
+  streams.take({ id: 1, end: 'finish' })
+  await vi.waitFor(() => expect(reports).toMatchObject([{ said: [{ text: 'Hello world.' }] }]))
+  made.mockRestore()
+  // The first tone begins after 200 ms.
+  expect(heard.findIndex(Boolean) / 16).toBeCloseTo(500, 0)
+  expect(reports).toMatchObject([{ said: [{ startMs: expect.toSatisfy((ms) => Math.abs(ms - 200) < 100) }] }])
 })
 
 it('doesn’t begin again with a recording that nobody waits for any more', async () => {

@@ -10,6 +10,8 @@ import { sentencesIn } from './sentences'
 
 /** The model blocks while it works, so it is fed in pieces, and every recording gets its turn. */
 const PIECE_BYTES = 500 * BYTES_PER_MS
+/** The model was made for speech that begins after a little silence. */
+const BEFORE_MS = 300
 /** The last word is only written once so much silence has followed it. */
 const SILENCE = Buffer.alloc(1000 * BYTES_PER_MS)
 const THREADS = 2
@@ -61,7 +63,8 @@ export class Streams implements Hearing {
   private begin(id: number, beginning: Beginning): void {
     const stream = this.model.createStream()
     if (beginning.tag) stream.setOption('language', beginning.tag)
-    this.recordings.set(id, { ...beginning, stream, sound: [], isComplete: false })
+    const silence = Buffer.alloc(BEFORE_MS * BYTES_PER_MS)
+    this.recordings.set(id, { ...beginning, stream, sound: [silence], isComplete: false })
   }
 
   private async work(): Promise<void> {
@@ -122,7 +125,11 @@ export class Streams implements Hearing {
   }
 
   private written({ stream, tag, expected, traditional }: Recording): Phrase[] {
-    const phrases = sentencesIn(this.model.getResult(stream))
+    const { tokens, timestamps } = this.model.getResult(stream)
+    const phrases = sentencesIn({
+      tokens,
+      timestamps: timestamps.map((seconds) => Math.max(0, seconds - BEFORE_MS / 1000)),
+    })
     const language = tag ?? this.tongues.languageOf(phrases.map(({ text }) => text).join(' '), expected)
     const isChinese = traditional && codeOf(language) === 'zh'
     return phrases.map((phrase) => ({

@@ -1,4 +1,5 @@
 import { inSentence } from '../text/mended'
+import { isQuestion } from '../text/rules'
 import { UNFINISHED } from '../text/unfinished'
 import type { Phrase } from './phrases'
 
@@ -13,7 +14,9 @@ const GOES_ON = /^(?:because(?= [^,]*$)|of(?! course)|or|than|which (?:is|was|ar
 const MAY_GO_ON =
   /^(?:(?:and|are|at|behind|between|by|during|for|from|had|has|in|instead|into|is|near|next to|on|through|to|under|until|was|were|who|whose|will|with|without)\b|(?:as|before|if|since|when|where|while) [^,]+$)/i
 /** "By the way, the door is open", "In the end we stayed", "Is it late?" */
-const BEGINS_SO = /^(?:\S+ ){0,3}\S+,|^(?:\S+ ){0,5}(?:I|you|he|she|it|we|they|there)\b|\?$/i
+const BEGINS_SO = /^(?:\S+ ){0,3}\S+,|^(?:\S+ ){0,5}(?:I|you|he|she|it|we|they|there)\b/i
+/** Alone, "is the delivery date" sounds like a question. */
+const ASKS = /^(?:are|had|has|is|was|were|will)\b/i
 
 export const mayGoOn = ([first]: Phrase[]): boolean =>
   first !== undefined && MAY_GO_ON.test(first.text) && !BEGINS_SO.test(first.text)
@@ -44,7 +47,8 @@ export function together(
 function joined(before: Phrase, next: Phrase): Phrase {
   const [word = ''] = next.text.split(' ', 1)
   const text = `${before.text.replace(/[.,]$/, '')} ${inSentence(word)}${next.text.slice(word.length)}`
-  return { ...next, text, startMs: before.startMs }
+  const isAsked = !ASKS.test(word) || isQuestion(before.text)
+  return { ...next, text: isAsked ? text : text.replace(/\?$/, '.'), startMs: before.startMs }
 }
 
 const isOneSentence = (
@@ -61,6 +65,8 @@ const isOneSentence = (
 
 /** Whether the model writes no mark between them once it hears both sides. */
 function isUnmarked(before: string, next: string, across = ''): boolean {
+  // What has no mark at its end either, was written without any: that tells nothing about a question.
+  if (next.endsWith('?') && !across.endsWith('.')) return false
   const [last] = before.match(/[\p{L}\p{N}'’]+(?=[.,]?$)/u) ?? []
   const [first = ''] = next.split(' ', 1)
   return last !== undefined && `${across} `.includes(` ${last} ${first.toLowerCase()} `)

@@ -40,6 +40,7 @@ it.each([
   ['First of all,, thank you.. Wait...', 'First of all, thank you. Wait...'],
   ['Dear Tom comma new line', 'Dear Tom,'],
   ['Comma.', ','],
+  ['What we need is time', 'What we need is time.'],
   ['Thanks for your help full stop.', 'Thanks for your help.'],
   [
     'Thanks for the mail period new paragraph milk next bullet point eggs',

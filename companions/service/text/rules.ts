@@ -27,8 +27,9 @@ export const withCapitals = (text: string): string =>
     )
     .replace(/\bi\b(?=$|[ ,.?!'’])/g, 'I')
 
+/** "What a day", "What we need is time" */
 const QUESTION =
-  /^((hi|hello|hey) \S+ )?((and |but |so )?(what(?! an?\b)|where|who|whose|which|why|how|when (?:is|are|was|were|do|does|did|can|could|will|would|should|has|have))\b|(can|could|will|would|do|does|did|is|are|am|was|were|have|has|should|shall|may) (i|you|he|she|it|we|they|this|that|there|anyone|somebody|the|your|my)\b)/
+  /^((hi|hello|hey) \S+ )?((and |but |so )?((?:what|where|who|whose|which|why|how)(?! (?:an?|i|you|he|she|it|we|they)\b)|when (?:is|are|was|were|do|does|did|can|could|will|would|should|has|have))\b|(can|could|will|would|do|does|did|is|are|am|was|were|have|has|should|shall|may) (i|you|he|she|it|we|they|this|that|there|anyone|somebody|the|your|my)\b)/
 
 /** Whether a sentence without a mark asks something. */
 export const isQuestion = (sentence: string): boolean => QUESTION.test(sentence.toLowerCase())
