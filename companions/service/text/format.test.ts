@@ -196,6 +196,14 @@ it.each([
   ['pt', 'Bom dia, gente, a reunião acabou.', 'Bom dia, gente,\n\na reunião acabou.'],
   ['fr', 'Pierre arrive. Tu viens ?', 'Pierre arrive. tu viens ?'],
   ['pl', 'Żaden problem. Anna też idzie.', 'żaden problem. Anna też idzie.'],
+  ['it', 'Roma è bella. Che ne pensi?', 'Roma è bella. che ne pensi?'],
+  ['fr', 'Microsoft a appelé. C’est bon.', 'Microsoft a appelé. c’est bon.'],
+  [
+    'es',
+    'El Salvador ganó. Lisboa también. El partido acabó.',
+    'El Salvador ganó. Lisboa también. el partido acabó.',
+  ],
+  ['nl', 'Philips belde. Kom je?', 'Philips belde. kom je?'],
   ['ja', 'Slackで送ります。', 'Slackで送ります。'],
 ])('begins the sentences of a casual text small where that is sure (%s): %s', (language, said, text) => {
   expect(

@@ -1,6 +1,6 @@
+import { beginsSmall } from './beginnings'
 import { bodyOf, rewritten } from './layout'
 import { inSentence } from './mended'
-import { OTHER_FIRST_NAMES, properNames } from './names'
 import { isCommon } from './own-words'
 import { apply, capital, type Rule } from './rules'
 
@@ -104,12 +104,8 @@ export const shorter = (text: string): string =>
 /** After a list's mark or a quote; "Dr. Lee" and "getUser" aren't taken for such a word. */
 const FIRST_WORD = /^((?:• |- \[ \] |\d+\. )?["“‘«¿¡(]*)(\p{Lu}[\p{L}'’-]*)(?!\.[\p{L} ]|[\p{L}\p{N}_])/u
 
-/** Elsewhere a capital says more than that a sentence begins, or only names have one. */
-const BEGINNING_SMALL = ['en', 'es', 'fr', 'it', 'nl', 'pl', 'pt']
-
 /** A casual text, with small letters where sentences begin; greetings, names and the person's own words stay. */
 export function relaxed(text: string, language: string, words: string[]): string {
-  if (!BEGINNING_SMALL.includes(language)) return text
   const isEnglish = language === 'en'
   const own = words.map((word) => word.split(' → ').at(-1)!)
   return rewritten(text, bodyOf(text), (sentence) =>
@@ -118,12 +114,10 @@ export function relaxed(text: string, language: string, words: string[]): string
       // "Will he come?", but "One Drive is full"
       const isWord = isEnglish && isCommon(word) && own.includes(word)
       if (isOwn && !isWord) return whole
-      return mark + (isEnglish ? inSentence(word) : begun(word))
+      if (isEnglish) return mark + inSentence(word)
+      return beginsSmall(sentence.slice(mark.length), language) ? mark + small(word) : whole
     }),
   )
 }
 
-const begun = (word: string): string =>
-  /^.+\p{Lu}/u.test(word) || OTHER_FIRST_NAMES.has(word)
-    ? word
-    : properNames(word.charAt(0).toLowerCase() + word.slice(1))
+const small = (word: string): string => word.charAt(0).toLowerCase() + word.slice(1)
