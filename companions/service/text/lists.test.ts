@@ -3,6 +3,13 @@ import { asEnglishList, asList } from './lists'
 
 it.each([
   ['en', 'To do: book a room, tell Anna what I need.', '- [ ] Book a room\n- [ ] Tell Anna what I need'],
+  [
+    'en',
+    'Here’s my to do list: ask Tom, Anna, and Ben about Friday, and call Eva.',
+    '- [ ] Ask Tom, Anna, and Ben about Friday\n- [ ] Call Eva',
+  ],
+  ['en', 'The three winners: Tom, Anna, and Ben.', '• Tom\n• Anna\n• Ben'],
+  ['de', 'Heute noch zu tun: Brot kaufen, Anna anrufen.', '- [ ] Brot kaufen\n- [ ] Anna anrufen'],
   ['en', 'To do: Call Tom. Write to Anna.', '- [ ] Call Tom\n- [ ] Write to Anna'],
   ['en', 'Please:\nFirst, wash it. Second, boil it. See you.', '1. Wash it\n2. Boil it\n\nSee you.'],
   ['en', 'What is missing? First, milk. Second, eggs.', '1. Milk\n2. Eggs'],
@@ -22,6 +29,9 @@ it.each([
 it.each([
   ['en', 'The three things you should bring are a towel, a hat and some water.'],
   ['en', 'The two points you make are good, add them to the list.'],
+  ['en', 'You know what to do: call me, and I’ll come.'],
+  ['en', 'To do: ask Tom, Anna, and Ben about Friday.'],
+  ['de', 'Du weißt, was zu tun ist: ruf an, und ich komme.'],
   ['es', 'Hola a todos: mañana no hay reunión, nos vemos el lunes.'],
   ['pl', 'Wyślij to do Anny: ona czeka, a Tomek nie.'],
   ['pt', 'Isto é fácil para fazer: ovos, leite e farinha.'],

@@ -1,10 +1,11 @@
-import { spansIn } from '../answers/sentences'
+import { type Span, spansIn } from '../answers/sentences'
 import { capital, DETERMINERS } from './rules'
 
 /** What announces tasks in a language, and what stands before the last of them. */
 const LANGUAGES: Record<string, { tasks: string; and?: string }> = {
-  en: { tasks: "to[ -]?do(?:s|'s)?|things? to do|tasks", and: 'and' },
-  de: { tasks: 'to[ -]?dos?|zu erledigen|zu tun|Aufgaben', and: 'und' },
+  // Not "You know what to do: call me" and "Du weißt, was zu tun ist: ruf an".
+  en: { tasks: "to-?dos?|^\\s*(?:\\S+ ){0,2}to do(?:s|'s)?|things? to do|tasks", and: 'and' },
+  de: { tasks: 'to[ -]?dos?|zu erledigen|zu tun(?! ist)|Aufgaben', and: 'und' },
   fr: { tasks: 'to[ -]?do|à faire|tâches', and: 'et' },
   // "Todo" is a word of these two, and "to do" are words of Polish.
   es: { tasks: 'to-do|por hacer|pendientes?|tareas', and: 'y|e' },
@@ -42,7 +43,7 @@ function announced(text: string, language: string): string {
   // Chinese and Japanese put no blanks between words.
   const isTasks = new RegExp(and ? `(?<!\\p{L})(?:${tasks})(?!\\p{L})` : tasks, 'iu')
   return text.replace(ANNOUNCED, (whole, lead: string, rest: string, at: number) => {
-    const items = itemsIn(rest, and)
+    const items = language === 'en' ? tasksIn(rest) : itemsIn(rest, and)
     const count = COUNTS.indexOf(IS_COUNTED.exec(lead)?.[1]?.toLowerCase() ?? '') + 2
     const mark = isTasks.test(lead) ? '- [ ] ' : count > 1 && count === items.length ? '• ' : null
     if (!mark || items.length < 2) return whole
@@ -60,6 +61,20 @@ export function itemsIn(text: string, and = ANY_AND): string[] {
   const [, before, after] = new RegExp(`^(?!(?:${and}) )(.+?) (?:${and}) (.+)$`, 'iu').exec(last) ?? []
   const ends = before && after ? [before, after] : [last.replace(new RegExp(`^(?:${and}) `, 'iu'), '')]
   return [...parts, ...ends].filter(Boolean)
+}
+
+/** In "ask Tom, Anna, and Ben about Friday", the names belong to one task. */
+function tasksIn(text: string): string[] {
+  const tasks: Span[] = []
+  for (const item of itemsIn(text, 'and')) {
+    const last = tasks.at(-1)
+    const start = text.indexOf(item, last?.end)
+    const end = start + item.length
+    const isName = /^(?:and )?\p{Lu}/u.test(item) && !BEGINS_TASK.test(item)
+    if (last && isName && BEGINS_TASK.test(text.slice(last.start))) last.end = end
+    else tasks.push({ start, end })
+  }
+  return tasks.map(({ start, end }) => text.slice(start, end))
 }
 
 /** With these, people tell what is to be done. */

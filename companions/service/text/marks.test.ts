@@ -5,7 +5,7 @@ const written = (said: string) => format(phrasesOf(said))
 
 it.each([
   'The day-to-day work has some one-time costs.',
-  'Any one of you can come, every one of them.',
+  'Any one of you can come, every one of them. No job is for any one man or any one company.',
   'At any one moment, every one degree counts.',
   'I told you you were right. Check in in the morning.',
   'Uh-huh, that works.',

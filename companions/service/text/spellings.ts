@@ -8,7 +8,7 @@ const OLD: [RegExp, string][] = [
   [/\b((?:twen|thir|for|fif|six|seven|eigh|nine)t)y s\b(?:\.(?=\.))?/gi, '$1ies'],
   // "At any one moment" and "every one percent" count.
   [
-    /(?<!\b(?:at|in|on) )\b(any|every|some) (one)\b(?!-| (?:of|thing|person|option|item|time|minute|hour|day|week|month|year|degree|point|dollar|per ?cent|hundred|thousand|million)\b)/gi,
+    /(?<!\b(?:at|in|on) )\b(any|every|some) (one)\b(?!-| (?:of|thing|person|man|woman|company|option|item|time|minute|hour|day|week|month|year|degree|point|dollar|per ?cent|hundred|thousand|million)\b)/gi,
     '$1$2',
   ],
 ]
