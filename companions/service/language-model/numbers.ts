@@ -253,8 +253,11 @@ function readDigits(text: string): { said: string; readings: number[][] }[] {
     const value = Number.isNaN(decimal) ? plain : decimal
     if (times) return { said: said + after, readings: [[value * times], ...(times === 1e6 ? [[value]] : [])] }
     if (GROUPED.test(said)) return { said, readings: [[plain], [value]] }
-    const parts = said.split(/\D/).map(Number)
-    return { said, readings: [[value], parts.filter((part, at) => part > 0 || at === 0)] }
+    const parts = said
+      .split(/\D/)
+      .map(Number)
+      .filter((part, at) => part > 0 || at === 0)
+    return { said, readings: Number.isNaN(decimal) ? [parts] : [[value], parts] }
   })
 }
 

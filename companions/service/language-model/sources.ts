@@ -49,17 +49,22 @@ function holds(sentence: Sentence, words: string): boolean {
 /** "The 27th" is one of June where somebody has just spoken of June. */
 const CONTEXT = 2
 
-/** The sentences that a point rests on; none when it says what they don't. */
+/** The sentences that a point rests on; none when one of them isn't there, or the point says what they don't. */
 export function sourcesOf<S extends Sentence>(
   { text, sources }: { text: string; sources: z.infer<typeof Sources> },
   sentences: S[],
   titleOf: TitleOf<S> = untitled,
 ): S[] {
-  const found = sources
-    .map(({ line, words }) => ({ at: line - 1, words }))
-    .filter(({ at, words }) => sentences[at] && holds(sentences[at], words))
-  const told = found
-    .flatMap(({ at }) => sentences.slice(Math.max(0, at - CONTEXT), at + 1))
-    .map((it) => `${titleOf(it) ?? ''}\n${it.speaker ?? ''}: ${it.text}`)
-  return madeUpIn(text, told.join('\n')).length > 0 ? [] : [...new Set(found.map(({ at }) => sentences[at]!))]
+  const found = sources.flatMap(({ line, words }) => {
+    const sentence = sentences[line - 1]
+    return sentence && holds(sentence, words) ? [sentence] : []
+  })
+  if (found.length < sources.length) return []
+  const told = [
+    ...found.flatMap((it) => [titleOf(it) ?? '', it.speaker ?? '', it.text]),
+    ...sources.flatMap(({ line }) =>
+      sentences.slice(Math.max(0, line - 1 - CONTEXT), line).map(({ text }) => text),
+    ),
+  ]
+  return madeUpIn(text, told.join('\n')).length > 0 ? [] : [...new Set(found)]
 }
