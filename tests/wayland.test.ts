@@ -56,8 +56,12 @@ describe.skipIf(missing.length > 0)('a dictation on a Wayland desktop', () => {
     const { x, y, width, height } = await app.inMain<Electron.Rectangle>(`return ${BAR}.getBounds()`)
     const text = sway.desktop.spawn('zenity', ['--text-info', '--title=Text'])
     await sway.windowInFront('Text')
-    await sway.point(Math.round(x + width / 2), Math.round(y + height / 2))
-    await until('the open bar', async () => expect(await face()).toBe('launcher'))
+    // A hand goes on moving. The first movement that X hears of may take its pointer to another place for a moment.
+    let moves = 0
+    await until('the open bar', async () => {
+      await sway.point(Math.round(x + width / 2) + (moves++ % 2), Math.round(y + height / 2))
+      expect(await face()).toBe('launcher')
+    })
     // At rest, its window is cut to what it shows.
     await pause(700)
     await sway.point(1200, 100)
