@@ -191,15 +191,19 @@ describe.skipIf(missing.length > 0)('the helper on X11', () => {
     await until('the password to come back', isMarked)
   })
 
-  it('leaves on the clipboard what stands there when it goes, until something else is copied', async () => {
+  it('leaves the person their own copy when it goes right after a text, until they copy something else', async () => {
     const keepers = () => desktop.run('pgrep', '-f', `${desktop.folder}/index.cjs keep-clipboard`)
-    const former = new HelperProcess(desktop.spawn('sh', [join(desktop.folder, 'ravvel-helper')]))
+    // Of its own, or it would take this desktop's descriptions of fields along.
+    const state = { XDG_STATE_HOME: join(desktop.folder, 'former') }
+    const former = new HelperProcess(desktop.spawn('sh', [join(desktop.folder, 'ravvel-helper')], state))
     await former.next('ready')
-    await former.call('insert', { text: 'to be pasted', route: 'copy' })
+    const copying = await copy('my own copy')
+    await showBox('Last words')
+    expect(await former.call('insert', { text: 'dictated' })).toMatchObject({ read: true })
     await former.end()
-    await until('the copy', async () => expect(await clipboard()).toBe('to be pasted'))
-    expect(await keepers()).toMatch(/^\d+$/)
-    await copy('my own copy')
+    await until('the copy', async () => expect(await clipboard()).toBe('my own copy'))
+    expect([copying.exitCode, await keepers()]).toEqual([0, expect.stringMatching(/^\d+$/)])
+    await copy('another one')
     await until('nobody to keep it', () => expect(keepers()).rejects.toThrow())
   })
 

@@ -130,6 +130,9 @@ export async function runHelper(system: System): Promise<void> {
     recorder.close()
     setTimeout(system.end, LEAVE_MS)
     await meetings.close()
+    await inserter()
+      .then((it) => it.leave())
+      .catch(() => {})
     await system.close()
     system.end()
   }

@@ -53,6 +53,13 @@ export class Inserter {
     return { route: 'copy', read: false }
   }
 
+  /** What the person had copied comes back now or never. */
+  async leave(): Promise<void> {
+    this.stopGivingBack()
+    const { clipboard } = this.desktop
+    if (this.kept && this.pasted && clipboard.offers(this.pasted)) await clipboard.offer(this.kept)
+  }
+
   type(insertion: Insertion): Promise<Outcome> {
     return this.inTurn(() => this.typeNow(insertion))
   }
@@ -250,11 +257,12 @@ export class Inserter {
     }
     let isCalledOff = false
     const giveOnceRead = async () => {
-      const isOver = isShown || performance.now() - began > LONGEST_PASTE_MS
-      const quietMs = (!isOver && target.app && (await clipboard.quietMs?.(target.app.pid))) || GIVE_BACK_MS
+      const { app } = target
+      const isOver = isShown || !app || performance.now() - began > LONGEST_PASTE_MS
+      const quietMs = isOver ? undefined : await clipboard.quietMs?.(app.pid)
       if (isCalledOff) return
-      if (quietMs < GIVE_BACK_MS) timer = setTimeout(giveOnceRead, GIVE_BACK_MS - quietMs)
-      else await give()
+      if (quietMs === undefined || quietMs >= GIVE_BACK_MS) await give()
+      else timer = setTimeout(giveOnceRead, GIVE_BACK_MS - quietMs)
     }
     let timer = setTimeout(giveOnceRead, GIVE_BACK_MS)
     const stopListening = isShown ? this.keyboard.onPasteKey(give) : () => {}
