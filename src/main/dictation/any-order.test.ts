@@ -72,6 +72,8 @@ function createDay(chance: Chance) {
     return { path, seconds: ms / 1000, speechMs: ms, reason }
   }
   const { insert } = helper.answers
+  /** The helper inserts one text after the other. */
+  let inserted: Promise<unknown> = Promise.resolve()
   Object.assign(helper.answers, {
     startRecording: async ({ path }: { path: string }) => {
       if (recording) refuse('alreadyRecording')()
@@ -93,11 +95,15 @@ function createDay(chance: Chance) {
       recording = null
     },
     selection: () => ({ text: 'Bad.', editable: true }),
-    insert: async (fields: { route?: string }) => {
+    insert: (fields: { route?: string }) => {
       if (fields.route === 'copy') return insert!(fields)
-      await after(chance.pick([10, 1500]))
-      if (chance.next() > luck.insertion) refuse('error')()
-      return insert!(fields)
+      const outcome = inserted.then(async () => {
+        await after(chance.pick([10, 1500]))
+        if (chance.next() > luck.insertion) refuse('error')()
+        return insert!(fields)
+      })
+      inserted = outcome.catch(() => {})
+      return outcome
     },
   })
 
