@@ -95,7 +95,6 @@ export class VirtualDesktop {
   }
 
   private async plugInDevices(): Promise<void> {
-    await until('the sound server', () => this.run('pactl', 'get-default-source'))
     for (const command of DEVICES.trim().split('\n')) await this.run('pactl', ...command.split(' '))
   }
 
@@ -156,22 +155,27 @@ export class VirtualDesktop {
 /** Left to choose, several Xvfb that start together take the same display, and lose their clients to each other. */
 export const anyDisplay = () => `:${randomInt(100, 30_000)}`
 
-async function openPulseAudio(desktop: VirtualDesktop): Promise<void> {
-  const forUs = '--load=module-native-protocol-unix auth-anonymous=1'
-  const how = ['-n', forUs, '--daemonize=no', '--exit-idle-time=-1', '--use-pid-file=no']
-  let server = desktop.spawn('pulseaudio', how)
-  await until('PulseAudio', () => {
-    // Now and then, one gives up as it starts.
-    if (server.exitCode !== null || server.signalCode !== null) server = desktop.spawn('pulseaudio', how)
+/** Starts what serves PulseAudio's clients, and waits for it. Now and then, one gives up as it starts. */
+async function serveSound(desktop: VirtualDesktop, program: string, how: string[] = []): Promise<void> {
+  let server = desktop.spawn(program, how)
+  await until(program, () => {
+    if (server.exitCode !== null || server.signalCode !== null) server = desktop.spawn(program, how)
     return desktop.run('pactl', 'get-default-source')
   })
+}
+
+function openPulseAudio(desktop: VirtualDesktop): Promise<void> {
+  const forUs = '--load=module-native-protocol-unix auth-anonymous=1'
+  const how = ['-n', forUs, '--daemonize=no', '--exit-idle-time=-1', '--use-pid-file=no']
+  return serveSound(desktop, 'pulseaudio', how)
 }
 
 /** What most desktops have in its place. */
 export async function openPipeWire(desktop: VirtualDesktop): Promise<void> {
   desktop.spawn('pipewire', [])
   await until('PipeWire', () => accessSync(join(desktop.env.XDG_RUNTIME_DIR!, 'pipewire-0')))
-  for (const program of ['wireplumber', 'pipewire-pulse']) desktop.spawn(program, [])
+  desktop.spawn('wireplumber', [])
+  await serveSound(desktop, 'pipewire-pulse')
 }
 
 async function openX(desktop: VirtualDesktop): Promise<void> {
