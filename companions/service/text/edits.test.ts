@@ -68,6 +68,7 @@ it.each([
   ['Delete the word old.', 'It is an old house.', 'It is a house.'],
   ['Delete the second sentence.', '1. Call Tom\n2. Write\n3. Eat\n\n1. Go', '1. Call Tom\n2. Eat\n\n1. Go'],
   ['Delete the first sentence.', '1. Call Tom.\n2. Write.', '1. Write.'],
+  ['Delete the first sentence.', '1. Call Tom. He waits.\n2. Write.', '1. He waits.\n2. Write.'],
   ['Change it to upper case.', 'See https://a.org/b now.', 'SEE https://a.org/b NOW.'],
 ])('%s', (instruction, text, result) => {
   const answer = edited(text, instruction)

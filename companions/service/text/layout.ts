@@ -64,18 +64,21 @@ export function withoutSentence(text: string, which: number): string {
   const body = bodyOf(text)
   const sentence = body.at(which)
   if (body.length < 2 || !sentence) return text
-  const before = body[body.indexOf(sentence) - 1]
-  const [start, end] = before ? [before.end, sentence.end] : [sentence.start, body[1]!.start]
-  const [number] = POINT_NUMBER.exec(text.slice(sentence.start, sentence.end)) ?? []
+  const [before, next] = [body[body.indexOf(sentence) - 1], body[body.indexOf(sentence) + 1]]
+  const [mark, number] = POINT.exec(text.slice(sentence.start, sentence.end)) ?? []
+  // "1. Call Tom. He waits." keeps its number, "1. Call Tom. 2. Write." doesn't.
+  if (mark && next && !/\n|\d[.)] $/.test(text.slice(sentence.end, next.start + mark.length)))
+    return text.slice(0, sentence.start + mark.length) + text.slice(next.start)
+  const [start, end] = before ? [before.end, sentence.end] : [sentence.start, next!.start]
   return text.slice(0, start) + (number ? movedUp(text.slice(end), Number(number)) : text.slice(end))
 }
 
-const POINT_NUMBER = /^\d{1,2}(?=[.)] )/
+const POINT = /^(\d{1,2})[.)] /
 
-/** The numbers of the points that followed a deleted one. */
+/** Counts the points anew that followed a deleted one. */
 function movedUp(text: string, deleted: number): string {
   let next = deleted + 1
-  return text.replace(new RegExp(POINT_NUMBER, 'gm'), (number) => {
+  return text.replace(/^\d{1,2}(?=[.)] )/gm, (number) => {
     next = Number(number) === next ? next + 1 : Number.NaN
     return next ? `${next - 2}` : number
   })
