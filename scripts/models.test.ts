@@ -58,10 +58,10 @@ beforeEach(() => {
 })
 
 const address = () => `http://127.0.0.1:${(server.address() as AddressInfo).port}`
-const start = ({ models = [large], from = address(), waits = [0] } = {}) =>
+const start = ({ models = [large], from = address(), into = root, waits = [0] } = {}) =>
   fetchModels(
     models.map((model) => ({ ...model, address: from })),
-    root,
+    into,
     { tell: (line) => lines.push(line), waits },
   )
 const isComplete = ({ name, files }: typeof large) =>
@@ -113,7 +113,15 @@ it.each<[string, RequestListener[], RegExp]>([
   },
 )
 
-it('says in one line that the server is gone', async () => {
-  await start({ from: 'http://127.0.0.1:9' })
+it.each<[string, Parameters<typeof start>[0]]>([
+  ['the server is gone', { from: 'http://127.0.0.1:9' }],
+  ['there is no such folder', { into: '/dev/null' }],
+  [
+    'the disk would be full afterwards',
+    { models: [{ ...large, files: [{ ...fileOf('a'), bytes: Number.MAX_SAFE_INTEGER }] }] },
+  ],
+])('says in one line that %s', async (_, options) => {
+  await start(options)
   expect(lines.slice(1)).toEqual([expect.stringMatching(/^Not here yet: speech/)])
+  expect(asked).toEqual([])
 })

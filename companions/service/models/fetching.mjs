@@ -6,10 +6,11 @@ import {
   mkdirSync,
   renameSync,
   rmSync,
+  statfsSync,
   statSync,
   writeFileSync,
 } from 'node:fs'
-import { basename, join } from 'node:path'
+import { basename, dirname, join } from 'node:path'
 import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -19,6 +20,8 @@ import { EnvHttpProxyAgent, fetch } from 'undici'
 const WAITS_MS = [1000, 5000, 30_000]
 /** So long a server may be silent. */
 const SILENCE_MS = 60_000
+/** So much of a disk stays free for what people do meanwhile. */
+const SPARE_BYTES = 500_000_000
 /** Goes where `HTTPS_PROXY` and its like say. */
 const network = new EnvHttpProxyAgent({ headersTimeout: SILENCE_MS, bodyTimeout: SILENCE_MS })
 
@@ -87,6 +90,8 @@ class Refused extends Error {}
 
 async function fetchRest(address, path, bytes, onMissing) {
   const have = sizeOf(path)
+  const disk = statfsSync(dirname(path))
+  if (disk.bavail * disk.bsize < bytes - have + SPARE_BYTES) throw new Refused('the disk is nearly full')
   const headers = { 'Accept-Encoding': 'identity', ...(have > 0 && { Range: `bytes=${have}-` }) }
   const answer = await fetch(address, { headers, dispatcher: network })
   if (!answer.ok) {
@@ -115,7 +120,7 @@ async function fetchRest(address, path, bytes, onMissing) {
   await pipeline(Readable.fromWeb(answer.body), counted, file)
 }
 
-const sizeOf = (path) => statSync(path, { throwIfNoEntry: false })?.size ?? 0
+const sizeOf = (path) => (existsSync(path) ? statSync(path).size : 0)
 
 async function sumOf(path) {
   const hash = createHash('sha256')
