@@ -133,6 +133,8 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
     // As a desktop without a compositing manager shows it.
     app = await startApp({ desktop, env: { RAVVEL_COMPOSITED: '' } })
     await app.logged(/hotkey tap active/)
+    // It takes the keyboard when it opens, however late that is.
+    await desktop.windowInFront('Ravvel')
   })
   afterAll(async () => {
     await app?.quit()
