@@ -6,6 +6,7 @@ import { literally } from '@ravvel/contract/patterns'
 import type { SnippetRow, StyleFormatting, StyleOptions, StyleRow } from '../../shared/records/library'
 import type { Library } from '../dictation/deps'
 import type { TargetApp } from '../service/dictation'
+import { setKey } from './stored-sets'
 
 type Snippet = Pick<SnippetRow, 'phrase' | 'expansion' | 'visibility'>
 
@@ -71,7 +72,7 @@ export function expandSnippets(
   const whole = ordered.find(({ phrase }) => spoken(phrase) === said)
   if (whole) return whole.expansion
 
-  const within = ordered.filter((it) => !proposed.has(it.phrase.trim().toLowerCase()) || !beginsItself(it))
+  const within = ordered.filter((it) => !proposed.has(setKey(it.phrase)) || !beginsItself(it))
   if (within.length === 0) return text
   // Each phrase is a group of the pattern, which tells afterwards which of them was found.
   const phrases = within.map(({ phrase }) => `(${phrasePattern(phrase)})`).join('|')
