@@ -184,7 +184,8 @@ async function bodyOf(response: Response): Promise<unknown> {
 
 function reasonOf(error: unknown): string {
   if (error instanceof z.ZodError || error instanceof SyntaxError) return 'it answered something else'
-  const { name, message, cause } = error as Error
+  const { name, message, cause } = error as Error & { cause?: NodeJS.ErrnoException }
   if (name === 'TimeoutError') return 'it answered too late'
-  return cause instanceof Error ? cause.message : message
+  // Where a name has several addresses, only the code says what went wrong.
+  return cause?.message || cause?.code || message
 }
