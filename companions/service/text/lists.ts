@@ -3,7 +3,7 @@ import { capital, DETERMINERS } from './rules'
 
 /** What announces tasks in a language, and what stands before the last of them. */
 const LANGUAGES: Record<string, { tasks: string; and?: string }> = {
-  // Not "You know what to do: call me" and "Du weißt, was zu tun ist: ruf an".
+  // "You know what to do: call me, and I'll come" and "Du weißt, was zu tun ist: ruf an" announce none.
   en: { tasks: "to-?dos?|^\\s*(?:\\S+ ){0,2}to do(?:s|'s)?|things? to do|tasks", and: 'and' },
   de: { tasks: 'to[ -]?dos?|zu erledigen|zu tun(?! ist)|Aufgaben', and: 'und' },
   fr: { tasks: 'to[ -]?do|à faire|tâches', and: 'et' },
@@ -45,7 +45,10 @@ function announced(text: string, language: string): string {
   return text.replace(ANNOUNCED, (whole, lead: string, rest: string, at: number) => {
     const items = language === 'en' ? tasksIn(rest) : itemsIn(rest, and)
     const count = COUNTS.indexOf(IS_COUNTED.exec(lead)?.[1]?.toLowerCase() ?? '') + 2
-    const mark = isTasks.test(lead) ? '- [ ] ' : count > 1 && count === items.length ? '• ' : null
+    // "Here is what we have to do: call the bank and write to Anna."
+    const areTasks =
+      isTasks.test(lead) || (/ to do\b/i.test(lead) && items.every((it) => BEGINS_TASK.test(it)))
+    const mark = areTasks ? '- [ ] ' : count > 1 && count === items.length ? '• ' : null
     if (!mark || items.length < 2) return whole
     const isLast = at + whole.length === text.length
     const list = items.map((item) => mark + capital(item)).join('\n')
