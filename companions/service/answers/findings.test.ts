@@ -148,6 +148,7 @@ it.each([
   'Hi. | Ruth, could you bring your camera? I’d love to, but it’s broken.',
   'Could you tell him? | I could, but he never listens.',
   'Could you write the report? | Already done.',
+  'I’ll send the offer to Anna. | Please don’t.',
   'Hi. | Ben, could you write the report? It’s done.',
   'Just give me a second. Can you give me your address? | Sure. Could you introduce yourself?',
   'I’ll give you a quick overview. Phase Two will take three weeks.',

@@ -35,9 +35,9 @@ export const wordsOf = (name: string): Readers => ({
 })
 
 const SPEAKER = /^(?:I|me|my|mine|myself)\b/i
-/** "Monday, I mean" stays as it is. */
+/** "Monday, I mean" stays as it is, and so does "excuse me". */
 const WORDS =
-  /\b(?!I meant?\b|I['’]m sorry\b)(?:(?<subject>I|you)(?:(?: (?<is>am|are)| (?<was>was|were)|['’](?<short>m|re))\b)?|(?<object>me)|(?<whose>my|your)|(?<own>mine|yours)|(?<self>myself|yourself))\b/gi
+  /\b(?<!excuse )(?!I meant?\b|I['’]m sorry\b)(?:(?<subject>I|you)(?:(?: (?<is>am|are)| (?<was>was|were)|['’](?<short>m|re))\b)?|(?<object>me)|(?<whose>my|your)|(?<own>mine|yours)|(?<self>myself|yourself))\b/gi
 
 /** "You" is one word in "the file you sent" and in "I sent you the file". */
 const ACTS =

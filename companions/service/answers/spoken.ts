@@ -4,7 +4,7 @@ import { isQuestion, type Sentence, sentencesIn } from './sentences'
 const FILLERS = "(?:oh|uh|um|ah|well|please|it['’]s|that['’]s(?: wrong)?)"
 /** How people take something back, or say it in another way. */
 const SLIPS =
-  "(?:no(?=[^\\w ]| (?:no|sorry|wait|actually|make)\\b)|(?:I['’]m )?sorry|excuse me|oops|my mistake|wait|hang on|hold on|forget (?:it|that)|actually|I meant?|or rather|rather|make (?:it|that)|scratch that|correction|on second thoughts?|^or|^but|^not|(?<=, )not)"
+  "(?:no(?=[^\\w ]| (?:no|sorry|wait|actually|make)\\b)|(?:I['’]m )?sorry|excuse me|oops|my (?:bad|mistake)|wait|hang on|hold on|forget (?:it|that)|actually|I meant?|or rather|rather|make (?:it|that)|scratch that|correction|on second thoughts?|^or|^but|^not|(?<=, )not)"
 const SLIP = new RegExp(`\\b${SLIPS}\\b`, 'gi')
 const FILLER = new RegExp(`\\b${FILLERS}\\b`, 'gi')
 const TAKES_BACK = new RegExp(`^(?:${FILLERS}\\W+)*${SLIPS}\\b`, 'i')

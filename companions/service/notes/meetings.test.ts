@@ -271,6 +271,8 @@ describe('a write-up', () => {
     ['Let’s move it to room four. | No. | Room five.', /four\. No\. Room five$/],
     ['> I’ll call you at one. | > At two, I mean.', /^Call them at one\. At two, I mean \(Tom\)$/],
     ['The rent is nine hundred euros. | Nineteen hundred, I mean.', /hundred euros\. Nineteen hundred/],
+    ['We agreed to pay nine euros. | My bad, nineteen.', /^Pay nine euros\. My bad, nineteen$/],
+    ['> We agreed on the fifth of May. | > Excuse me, the sixth.', /fifth of May\. Excuse me, the sixth$/],
     ['Let’s meet on Friday. | No, wait, I’m in Rome on Friday.', /^Meet on Friday – “No, wait, I’m in Rome/],
     [
       'Let’s meet on Friday. | > Friday doesn’t work for me.',
