@@ -36,6 +36,7 @@ it.each([
   ['Yes. And Mr. Brown will cook on the first evening.', 'Cook on the first evening (Mr. Brown)'],
   ['By next week you’ll make a list of who pays late. | Okay.', 'Make a list of who pays late (Tom)'],
   ['The fair is in May. I’ll clean the car until then.', 'Clean the car until then (You)'],
+  ['The fair is in May. I’ll clean the car before then.', 'Clean the car before then (You)'],
   ['We still need to book a hotel.', 'Book a hotel (null)'],
   ['We should ask the neighbours first. | Good idea.', 'Ask the neighbours first (null)'],
   ['Okay. | I’ll send you my report when I’m back.', 'Send me their report when they are back (Tom)'],

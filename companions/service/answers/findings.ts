@@ -330,7 +330,7 @@ const bare = (text: string): string =>
   text
     .replace(/^(?:please|also|then|just|maybe) /i, '')
     .replace(
-      /(?:[,;]? (?:please|okay|right|(?<!\b(?:by|from|since|till|until) )then|if that['’]s okay)|, you know)(?=[.?!]*$)/i,
+      /(?:[,;]? (?:please|okay|right|(?<!\b(?:after|before|by|from|right|since|till|until) )then|if that['’]s okay)|, you know)(?=[.?!]*$)/i,
       '',
     )
     .replace(/[.?!]+$/, '')
