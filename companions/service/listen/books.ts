@@ -72,6 +72,7 @@ export const books: Area = (service) => {
     const reading = readingIn(service, book.language, call)
     const chunks = /[\p{L}\p{N}]/u.test(text)
       ? chunksOf(service, call.caller.person.id, text, reading, {
+          bookId: book.id,
           offset: start,
           chapters: chapterStarts(book),
         })
@@ -274,7 +275,10 @@ export function bookDraft(
     minutes: book.minutes,
     ...reading.terms,
     voice: reading.voice?.id ?? '',
-    chunks: chunksOf(service, call.caller.person.id, text, reading, { chapters: chapterStarts(row) }),
+    chunks: chunksOf(service, call.caller.person.id, text, reading, {
+      bookId: row.id,
+      chapters: chapterStarts(row),
+    }),
     book,
   }
 }

@@ -45,6 +45,14 @@ export const chunks: Area = (service) => {
       PRIMARY KEY (person_id, chunk_id, voice),
       FOREIGN KEY (person_id, chunk_id) REFERENCES listen_chunk ON DELETE CASCADE
     ) WITHOUT ROWID;`,
+    `-- What was read aloud goes with its book or its item.
+    ALTER TABLE listen_chunk ADD COLUMN book_id TEXT REFERENCES listen_book ON DELETE CASCADE;
+    CREATE TRIGGER chunks_without_item BEFORE INSERT ON sync_row
+    WHEN NEW.entity = 'listen_item' AND NEW.deleted_at IS NOT NULL
+    BEGIN
+      DELETE FROM listen_chunk WHERE person_id = NEW.owner_id AND book_id IS NULL AND instr(
+        (SELECT row ->> 'body_text' FROM sync_row WHERE entity = 'listen_item' AND id = NEW.id), text);
+    END;`,
   ])
 
   route('POST /v1/listen/chunks', { body: ChunkText, answer: ListenChunks }, async (call) => {
@@ -89,6 +97,7 @@ export const minutesOf = ({ voices }: Service, words: number, language: string):
 
 /** How a text lies in its book. */
 interface Cut {
+  bookId?: string
   /** Where it starts there. */
   offset?: number
   /** Where in the book chapters begin: each gets a chunk of its own, so that it can be gone to unheard. */
@@ -101,7 +110,7 @@ export function chunksOf(
   personId: string,
   text: string,
   { terms: { language } }: Reading,
-  { offset = 0, chapters = [] }: Cut = {},
+  { bookId, offset = 0, chapters = [] }: Cut = {},
 ): ListenChunk[] {
   const { db, now } = service
   const spans = spansOf(
@@ -122,9 +131,9 @@ export function chunksOf(
         ? idOf(language, spoken, isNatural ? 'natural' : 'plain')
         : known
       db.run(
-        `INSERT INTO listen_chunk VALUES (?, ?, ?, ?, ?, ?)
-         ON CONFLICT DO UPDATE SET asked_at = excluded.asked_at, after = excluded.after`,
-        ...[personId, id, spoken, language, now(), ids.at(-1) ?? null],
+        `INSERT INTO listen_chunk VALUES (?, ?, ?, ?, ?, ?, ?)
+         ON CONFLICT DO UPDATE SET asked_at = excluded.asked_at, after = excluded.after, book_id = excluded.book_id`,
+        ...[personId, id, spoken, language, now(), ids.at(-1) ?? null, bookId],
       )
       ids.push(id)
     }

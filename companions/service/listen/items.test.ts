@@ -48,6 +48,32 @@ it('forgets a book whose item was removed on a computer that was offline', async
   expect(await anna.refusal(`GET /v1/listen/books/${id}`)).toBe('404 not_found')
 })
 
+it('forgets what it read aloud of an item that is deleted', async () => {
+  const anna = await meetings.service.signIn('anna@example.com')
+  const add = (text: string) => anna.call<ListenFileDraft>('POST /v1/listen/items', { source: 'text', text })
+  const known = () => {
+    const db = new Database(meetings.service.dataFile)
+    const texts = db.all<{ text: string }>("SELECT text FROM listen_chunk WHERE text LIKE '%secret%'")
+    db.close()
+    return new Set(texts.map(({ text }) => text.split('.')[0]))
+  }
+  const [id, text] = [randomUUID(), 'A short secret. It has two sentences.']
+  await add(text)
+  await add('A kept secret.')
+  const { book } = await add('A long secret.\n'.repeat(12_000))
+  await anna.call(`GET /v1/listen/books/${book.id}/sections/1`)
+  expect(known()).toEqual(new Set(['A short secret', 'A kept secret', 'A long secret']))
+
+  await anna.call(`DELETE /v1/listen/books/${book.id}`)
+  await meetings.push(anna, 'listen_item', id, { title: 'Secret', body_text: text })
+  await meetings.push(anna, 'listen_item', id, {
+    title: '',
+    body_text: '',
+    deleted_at: meetings.service.now(),
+  })
+  expect(known()).toEqual(new Set(['A kept secret']))
+})
+
 it('hands out what a person listens to, and forgets it with their account', async () => {
   const email = 'leaving@example.com'
   const leaving = await meetings.service.signIn(email)
