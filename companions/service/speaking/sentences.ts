@@ -76,40 +76,43 @@ export interface Piece extends Span {
   goesOn?: boolean
 }
 
-/** About eight words, as letters. A sign of Chinese, Japanese or Korean takes as long as two. */
+/** Letters of about eight words. A sign of Chinese, Japanese or Korean takes as long as two. */
 const SOON = 45
 const LONG_SIGN = /[\u3040-\u30ff\u3400-\u9fff\uac00-\ud7af]/
+/** So much more is better said at once than cut between two words. */
+const TOLERANCE = 1.3
+/** Whoever goes elsewhere waits for what is just being said. */
+const LONGEST_PIECE = 150
 
 /**
- * Pieces for a voice that takes its time. The first is short, so that it is heard soon; each of the next ones is spoken
- * while those before it are heard, at twice the speed, even if the voice is as slow as any may be.
+ * Pieces for a voice that takes its time. When somebody `waits`, the first is short; each of the next ones is ready
+ * before those that came before it are heard at twice the speed, even if a second of speech takes a third of a second.
  */
-export function* piecesOf(text: string): Generator<Piece> {
+export function* piecesOf(text: string, waits: boolean): Generator<Piece> {
   const perSign = LONG_SIGN.test(text) ? 2 : 1
   let spoken = 0
   for (const { start, end } of sentencesOf(text)) {
     for (let from = start; from < end; ) {
-      const room = (SOON + spoken / 2) / perSign
-      const to = clauseEnd(text, from, end, room)
-      yield { start: from, end: from + text.slice(from, to).trimEnd().length, goesOn: to < end }
+      const soon = spoken ? SOON / TOLERANCE + spoken / 2 : SOON * TOLERANCE
+      const most = waits ? Math.min(LONGEST_PIECE, soon) : LONGEST_PIECE
+      const to = cutWithin(text, from, end, most / perSign)
+      yield { start: from, end: to, goesOn: to < end }
       spoken += (to - from) * perSign
       from = to + /^\s*/.exec(text.slice(to, end))![0].length
     }
   }
 }
 
-/** So much more is better said at once than cut. */
-const TOLERANCE = 1.3
 const CLAUSE = /[,;:–—][”’"')]*(?=\s)|[、，；：]/g
 
-/** Where to cut a sentence with so much room: behind a comma, or else between two words. */
-function clauseEnd(text: string, from: number, end: number, room: number): number {
-  if (end - from <= room * TOLERANCE) return end
-  const near = text.slice(from, from + room)
+/** The end of a sentence if there is room for it, or of a part of it: behind a comma, or else between two words. */
+function cutWithin(text: string, from: number, end: number, room: number): number {
+  if (end - from <= room) return end
+  const near = text.slice(from, from + room + 1)
   const clause = [...near.matchAll(CLAUSE)].findLast(({ index }) => index > room / 3)
   if (clause) return from + clause.index + clause[0].length
-  const blank = near.lastIndexOf(' ')
+  const blank = near.lastIndexOf(' ', room / TOLERANCE)
   if (blank > 0) return from + blank
-  const next = text.slice(from, end).search(/\s|[、，；：]/)
-  return next < 0 ? end : from + next + 1
+  const next = text.slice(from, end).search(/(?<=[、，；：])|\s/)
+  return next < 0 ? end : from + next
 }

@@ -42,7 +42,7 @@ export class Speaker {
   )
   private readonly turns = new Turns()
   private readonly speeches = new Map<string, Speech>()
-  private runs = 0
+  private runs = 1
   private downloads = 0
 
   constructor(private readonly natural: Pick<NaturalVoices, 'say'>) {}
@@ -54,32 +54,37 @@ export class Speaker {
 
   /** For somebody who waits for it. */
   listen(script: Script, voice: Voice): Speech {
-    const speech = this.keep(script, voice)
     const before = script.after ? this.speeches.get(keyOf(script.after, voice)) : undefined
+    const isAhead = before !== undefined && before.turn.run === this.runs
+    const speech = this.speech(script, voice, !isAhead)
     // Whoever goes elsewhere comes before what is read ahead where they were.
-    if (before && before.turn.run === this.runs)
-      speech.turn = { run: this.runs, place: before.turn.place + 1 }
+    if (isAhead) speech.turn = { run: this.runs, place: before.turn.place + 1 }
     else if (speech.turn.run !== this.runs) speech.turn = { run: ++this.runs, place: 0 }
     return speech
   }
 
-  /** For a download, which has time. The same script in the same voice is spoken once. */
+  /** For a download, which has time. */
   keep(script: Script, voice: Voice): Speech {
+    return this.speech(script, voice, false)
+  }
+
+  close(): void {
+    this.mouth.close()
+  }
+
+  /** The same script in the same voice is spoken once. */
+  private speech(script: Script, voice: Voice, waits: boolean): Speech {
     const key = keyOf(script.id, voice)
     const known = this.speeches.get(key)
     this.speeches.delete(key)
     const speech =
       known && !known.failed
         ? known
-        : new Speech(script, voice, { run: 0, place: ++this.downloads }, this.say)
+        : new Speech(script, voice, waits, { run: 0, place: ++this.downloads }, this.say)
     this.speeches.set(key, speech)
     const [oldest] = this.speeches.keys()
     if (this.speeches.size > KEPT) this.speeches.delete(oldest!)
     return speech
-  }
-
-  close(): void {
-    this.mouth.close()
   }
 
   private readonly say: Say = async (text, goesOn, voice, turnOf) => {
@@ -112,6 +117,8 @@ export class Speech {
   constructor(
     private readonly script: Script,
     private readonly voice: Voice,
+    /** Somebody waits for its first sound. */
+    private readonly waits: boolean,
     public turn: Turn,
     private readonly say: Say,
   ) {
@@ -165,7 +172,7 @@ export class Speech {
 
   private async speak(): Promise<void> {
     const { text } = this.script
-    const pieces: Iterable<Piece> = this.voice.natural ? piecesOf(text) : sentencesOf(text)
+    const pieces: Iterable<Piece> = this.voice.natural ? piecesOf(text, this.waits) : sentencesOf(text)
     for (const { start, end, goesOn = false } of pieces) {
       const said = await this.say(text.slice(start, end), goesOn, this.voice, () => this.turn)
       for (const word of said.words) this.words.push(moved(word, start, this.ms))

@@ -17,11 +17,16 @@ export class Turns {
     try {
       return await work()
     } finally {
-      this.waiting.sort((a, b) => inOrder(a.turnOf(), b.turnOf()))
-      const next = this.waiting.shift()
-      if (next) next.go()
-      else this.isTaken = false
+      // Whoever is done may want to go on at once.
+      setImmediate(this.giveNext)
     }
+  }
+
+  private readonly giveNext = (): void => {
+    this.waiting.sort((a, b) => inOrder(a.turnOf(), b.turnOf()))
+    const next = this.waiting.shift()
+    if (next) next.go()
+    else this.isTaken = false
   }
 }
 
