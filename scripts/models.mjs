@@ -24,7 +24,7 @@ export async function fetchModels(models = wanted(), folder = startsModels(), { 
   const names = new Intl.ListFormat('en').format(missing.map(({ model }) => model.what))
   const total = missing.reduce((sum, { bytes }) => sum + bytes, 0)
   tell(
-    `Fetching ${names} (${Math.round(total / 1e6)} MB), while Ravvel works without. To go without for good, set RAVVEL_MODELS to nothing`,
+    `Fetching ${names} (${Math.round(total / 1e6)} MB) in the background. To do without, set RAVVEL_MODELS to nothing`,
   )
   let told = 0
   const count = (bytes) => {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { ListenChunkTimings } from '@ravvel/contract/listen'
@@ -137,7 +137,7 @@ it('the page marks the word that is heard, plays a pressed one, and comes back t
 
 it('begins with exactly the word that is gone to, spoken or not, also when play is pressed at once', async () => {
   const text = Array.from(
-    { length: 40 },
+    { length: 80 },
     (_, n) => `Boat ${n} came in with the morning tide, and the crew of it went home.`,
   )
   const { id } = await ask<{ id: string }>('listen.addLinkOrText', text.join(' '))
@@ -182,6 +182,16 @@ it('begins with exactly the word that is gone to, spoken or not, also when play 
   await open()
   const [resumed, left] = await heardFrom(playNow, 'home. Boat 18')
   expect(resumed).toBe(left)
+
+  // Other voices arrive: what was heard stays as it was, and the rest is marked as they say it.
+  const voices = service.gainVoices()
+  service.learn({ en: ['▁The▁children▁went▁down▁to▁the▁beach', '▁in▁the▁morning▁and▁looked▁for▁shells.'] })
+  await until('the new voices', () => expect(existsSync(join(voices, 'proved.json'))).toBe(true))
+  for (const boat of [33, 70, 18]) {
+    const go = `[...document.querySelectorAll('[data-word]')].find((it) => it.textContent === '${boat}').click()`
+    const [from, said] = await heardFrom(`${go}; ${playNow}`, `${boat} came in`)
+    expect(from, `boat ${boat}`).toBe(said)
+  }
   await press('back')
 })
 
