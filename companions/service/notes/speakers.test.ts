@@ -56,7 +56,7 @@ class Talk {
   private index = 0
   private startMs = 0
 
-  async goesOn(speaker: Speaker, said: Said[]): Promise<Meeting> {
+  async goesOn(speaker: Speaker, said: Said[], typedNotes = ''): Promise<Meeting> {
     await ada.call('POST /v1/notes', { id: this.id, startedAt: meetings.service.now() })
     for (const [voice, words] of said) {
       next = words
@@ -65,7 +65,7 @@ class Talk {
       await meetings.send(ada, { id, index: this.index++, startMs, speaker, sound })
       this.startMs += sound.length / 16
     }
-    const body = { chunkCount: this.index, typedNotes: '', endedAt: meetings.service.now() }
+    const body = { chunkCount: this.index, typedNotes, endedAt: meetings.service.now() }
     return ada.call<Meeting>(`POST /v1/notes/${this.id}/finish`, body)
   }
 
@@ -136,6 +136,22 @@ it('three people in a call are three voices, each with its tasks and its name', 
     ['kal16', 'The museum has called me as well, and they say that everybody there is nervous about it.'],
   ])
   expect(labels(more)).toEqual([...labels(named).slice(0, 9), 'Speaker 5', 'Speaker 5', 'Mira', 'Speaker 5'])
+})
+
+it('a name that is taken back leaves everybody else’s tasks alone', async () => {
+  const talk = new Talk()
+  const before = owners(await talk.goesOn('You', inTurn(JONAS, MIRA), '- I will order a cake.'))
+  expect(before).toEqual([
+    'Order a cake: You',
+    'Send the contract to the bank tomorrow: Speaker 2',
+    'Call the museum on Friday: Speaker 3',
+  ])
+  await talk.named('s1', 'Ada')
+  const mine = before.map((task) => task.replace(/Speaker \d/, 'You'))
+  expect(owners(await talk.named('s2', 'Ada'))).toEqual(mine)
+  expect(owners(await talk.named('s2', null))).toEqual([mine[0], mine[1], before[2]])
+  const { enhancedLines } = await talk.named('s1', null)
+  expect(enhancedLines!.map(({ text }) => text)).toContain('Order a cake (You)')
 })
 
 it('one person alone stays one voice, however little they say', async () => {

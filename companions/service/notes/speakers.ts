@@ -29,8 +29,8 @@ export const speakers: Area = (service) => {
       db.run(
         'UPDATE meeting SET names = ?, writeup = ?, lines = ? WHERE id = ?',
         next.names,
-        meeting.writeup && reassigned(meeting.writeup, before, after),
-        meeting.lines && reassigned(meeting.lines, before, after),
+        meeting.writeup && reassigned(meeting.writeup, voice, before, after),
+        meeting.lines && reassigned(meeting.lines, voice, before, after),
         id,
       )
       return described(service, meetingOf(service, id, caller.person.id))
@@ -51,9 +51,16 @@ function isNameOf(name: string | null, person: PersonRow): boolean {
   return name !== null && [own, own.split(' ', 1)[0]].includes(name.toLowerCase())
 }
 
-/** Gives the tasks of a write-up to the voice's new name. */
-const reassigned = (json: string, before: string, after: string): string =>
-  JSON.stringify(JSON.parse(json), (key, value) => {
-    if (key === 'owner') return value === before ? after : value
-    return key === 'text' ? renamed(value, before, after) : value
+interface Told {
+  text?: string
+  owner?: string | null
+  voice?: string
+}
+
+/** Gives what a voice said and took on to its new name. Older write-ups don't say whose voice it was. */
+const reassigned = (json: string, voice: string, before: string, after: string): string =>
+  JSON.stringify(JSON.parse(json), (_, told: Told | null) => {
+    if (!told?.text || (told.voice ? told.voice !== voice : before === 'You')) return told
+    const owner = told.owner === before ? after : told.owner
+    return { ...told, text: renamed(told.text, before, after), owner }
   })

@@ -178,6 +178,11 @@ export function writeUp({ transcript, typed, title, template, attendees, minutes
   const decisions = eachOnce(decisionsIn(written), heard.decisions)
   const tasks = eachOnce(tasksIn(written), heard.tasks)
 
+  const voices = new Map(transcript.map(({ label, voice }) => [label ?? null, voice]))
+  // What was typed names nobody by their voice.
+  const voiceOf = (owner: string | null, said: Sentence<TranscriptLine | EnhancedLine>) =>
+    'from' in said.source ? undefined : voices.get(owner)
+
   const takenOn = tasks.flatMap(({ said, promised = said }): Sentence[] => [said, promised])
   const typedLines = withWhatWasSaid(notes, said, new Set(takenOn))
   const used = new Set([
@@ -193,7 +198,10 @@ export function writeUp({ transcript, typed, title, template, attendees, minutes
     ),
     tasks: under(
       ACTION_ITEMS,
-      tasks.map(({ text, owner, said }) => bullet(owner ? `${text} (${owner})` : text, sourceOf(said))),
+      tasks.map(({ text, owner, said }) => ({
+        ...bullet(owner ? `${text} (${owner})` : text, sourceOf(said)),
+        voice: voiceOf(owner, said),
+      })),
     ),
     questions: under(
       'Questions raised',
@@ -211,7 +219,10 @@ export function writeUp({ transcript, typed, title, template, attendees, minutes
       title: title?.trim() || titleFor(notes, minutes?.topic || topicOf(all)) || UNTITLED,
       sections: asSections(discussed),
       decisions: decisions.map(({ text }) => text),
-      actionItems: tasks.map(({ text, owner, said }) => ({ text, owner, from: sourceOf(said) })),
+      actionItems: tasks.map(({ text, owner, said }) => ({
+        ...{ text, owner, from: sourceOf(said) },
+        voice: voiceOf(owner, said),
+      })),
       people: peopleIn(transcript, tasks, attendees),
       model: 'ravvel-local',
     },
@@ -233,6 +244,9 @@ const bullet = (text: string, from: EnhancedLine['from'] = 'transcript'): Enhanc
   from,
 })
 
+/** What somebody said. Their voice stays with it, for they may get another name. */
+const spoken = (it: Said, isNamed?: boolean) => ({ ...bullet(quoted(it, isNamed)), voice: it.source.voice })
+
 const under = (heading: string, lines: EnhancedLine[]): EnhancedLine[] =>
   lines.length > 0 ? [{ kind: 'heading', text: heading, from: 'transcript' }, ...lines] : []
 
@@ -247,7 +261,7 @@ function withWhatWasSaid(notes: EnhancedLine[], said: Said[], told: Set<Sentence
     const more = isPoint(note) ? saidAbout(note.text, told) : []
     for (const it of more) told.add(it)
     about.push(...more)
-    return [note, ...more.map((it) => ({ ...bullet(quoted(it)), kind: 'subbullet' as const }))]
+    return [note, ...more.map((it) => ({ ...spoken(it), kind: 'subbullet' as const }))]
   })
   return { about, lines: notes[0] && notes[0].kind !== 'heading' ? under('Notes', lines) : lines }
 }
@@ -274,7 +288,7 @@ function sectionsFor(
         ? open.filter(({ text }) => isAbout(text, about) && subjectsOf(text).length > 1).slice(0, most)
         : mostTelling(open, most)
       for (const it of chosen) used.add(it)
-      const lines = chosen.map((it) => bullet(quoted(it, named)))
+      const lines = chosen.map((it) => spoken(it, named))
       return [section, under(heading, prose ? lines.map((line) => ({ ...line, kind: 'text' })) : lines)]
     }),
   )
@@ -307,7 +321,7 @@ function byTopic(said: Said[], most: number, topics?: Minutes['topics']): Enhanc
       const points = mostTelling(part, Math.max(3, Math.ceil((2 * most) / count)))
       return under(
         heading,
-        points.map((it) => bullet(quoted(it))),
+        points.map((it) => spoken(it)),
       )
     },
   )
@@ -388,9 +402,9 @@ function finderIn(said: Said[]): (note: string, told: Set<Sentence>) => Said[] {
 
 function asSections(lines: EnhancedLine[]): Writeup['sections'] {
   const sections: Writeup['sections'] = []
-  for (const { kind, text, from } of lines) {
-    if (kind === 'heading') sections.push({ heading: text, bullets: [] })
-    else sections.at(-1)?.bullets.push({ text, from })
+  for (const { kind, ...bullet } of lines) {
+    if (kind === 'heading') sections.push({ heading: bullet.text, bullets: [] })
+    else sections.at(-1)?.bullets.push(bullet)
   }
   return sections
 }
