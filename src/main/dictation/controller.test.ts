@@ -415,10 +415,10 @@ it.each([
     rig.controller.endSession(true)
     expect(toast()).toBe('You’re signed out, so dictation is off')
     await until(() => rig.helper.asked('stopRecording').length === 1)
-    rig.clock.pass(10_000)
     for (person of ['ben', 'ada']) {
       expect(rig.history).toEqual([])
       await rig.controller.resumePending()
+      expect(toast()).toBeUndefined()
     }
     expect(rig.history).toMatchObject([{ formatted: 'Hello there.', appName: 'Editor' }])
     expect(rig.helper.field).toBe('')

@@ -183,6 +183,11 @@ export class DictationController {
    * now: they signed in, the service answered, a dictation was saved.
    */
   resumePending(): Promise<number> {
+    const { current } = this
+    // Whoever has signed in needn't read on that they are signed out.
+    if (current.kind === 'failed' && current.reason === 'signedOut' && this.deps.signedIn()) {
+      this.dispatch({ type: 'timeout', id: current.id })
+    }
     // One that runs already may have begun for somebody else, or before the newest was left behind.
     this.nextResuming ??= this.resuming.then(() => {
       this.nextResuming = null
