@@ -1,7 +1,7 @@
 import { type ChildProcess, execFileSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { cpSync, mkdtempSync, renameSync, rmSync } from 'node:fs'
+import { cpSync, existsSync, mkdtempSync, renameSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -117,6 +117,14 @@ export class SpeakingService {
     const folder = join(this.fetched, name)
     if (model) cpSync(model, folder, { recursive: true })
     else writePrintModel(join(folder, files[0]!.name))
+  }
+
+  /** Waits until it has fetched the model that translates in this direction. */
+  hasModel(direction: string): Promise<boolean> {
+    return until(`a model for ${direction}`, () => {
+      if (!existsSync(join(this.fetched, 'translation', direction))) throw new Error('it is not there')
+      return true
+    })
   }
 
   async forget(): Promise<void> {

@@ -67,7 +67,7 @@ describe.skipIf(missing.length > 0)('what is said in one language is typed in an
 
   it('live, as soon as the language is chosen and its model here', async () => {
     await ask('settings.set', { translateInto: 'es' })
-    await expect.poll(() => service.mozilla.asked.length, PATIENCE).toBe(3)
+    await service.hasModel('en-es')
     expect(await typed('Live', THANKS)).toMatch(SPANISH)
     expect(routes()).toEqual(['stream'])
   })
