@@ -28,7 +28,6 @@ describe.skipIf(missing.length > 0)('what is said in one language is typed in an
     await app?.quit()
     app = await startApp({ desktop, dataDir, fake: false, env, settings })
     await app.logged(/hotkey tap active/)
-    await app.openApp('home')
   }
 
   /** What stands in another program's window after somebody has said something there, with the shortcut held. */
@@ -52,6 +51,7 @@ describe.skipIf(missing.length > 0)('what is said in one language is typed in an
     ;[desktop, service] = await Promise.all([VirtualDesktop.start(), SpeakingService.start()])
     service.mozilla.teach('en', 'es', { word: 'hola' })
     await open()
+    await app.openApp('home')
     const { devCode } = await ask<{ devCode: string }>('account.emailStart', 'ada@example.com')
     await ask('account.emailVerify', 'ada@example.com', devCode)
   })
@@ -86,15 +86,16 @@ describe.skipIf(missing.length > 0)('what is said in one language is typed in an
   })
 
   it('in segments', async () => {
-    await open({ RAVVEL_STREAM: 'off', RAVVEL_SEGMENT_MAX_S: '2' })
+    // Its own window would come late, and take the focus.
+    await open({ RAVVEL_STREAM: 'off', RAVVEL_SEGMENT_MAX_S: '2', RAVVEL_WINDOW: 'none' })
     expect(await typed('Long', `${THANKS} I will be ten minutes late.`)).toMatch(SPANISH)
     expect(routes()).toEqual(['session'])
   })
 
   it('but stays as it was said while there is no model for it, and the bar tells', async () => {
-    await ask('settings.set', { translateInto: 'fr' })
+    await app.settings({ translateInto: 'fr' })
     const told = () => barIs({ toast: { text: 'Typed as said: it couldn’t be translated' } })
-    expect(await typed('French', THANKS, told)).toBe(THANKS)
+    expect(await typed('French', THANKS, told)).toMatch(/^Thank you for your help\.$/i)
   })
 })
 

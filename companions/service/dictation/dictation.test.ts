@@ -1,7 +1,15 @@
 import { type ChildProcess, execFileSync, spawn, spawnSync } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, renameSync, rmSync, truncateSync, writeFileSync } from 'node:fs'
+import {
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -14,11 +22,13 @@ import { EditResult, type Languages } from '@ravvel/contract/voice'
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it } from 'vitest'
 import WebSocket from 'ws'
 import { twoTones, writeModel } from '../speech/testing/model'
+import { Mozilla } from '../translation/testing/mozilla'
 
 const folder = mkdtempSync(join(tmpdir(), 'ravvel-dictation-'))
 let service: ChildProcess
 let address: string
 let headers: Record<string, string>
+let mozilla: Mozilla
 
 /** What the service had to complain about. */
 let complaints: string[]
@@ -29,6 +39,8 @@ async function start(model = ''): Promise<void> {
     RAVVEL_SERVICE_DATA: join(folder, 'service.sqlite'),
     RAVVEL_SERVICE_TEST: '1',
     RAVVEL_SPEECH_MODEL: model,
+    RAVVEL_MODELS: join(folder, 'models'),
+    RAVVEL_TRANSLATION_SERVER: mozilla.address,
   }
   service = spawn(process.execPath, ['out/service/index.cjs', '--port', '0'], {
     env,
@@ -46,6 +58,7 @@ async function stop(): Promise<void> {
 }
 
 beforeAll(async () => {
+  mozilla = await Mozilla.start()
   await start()
   const session: Session = await call('POST /test/sign-in', { email: 'speaker@example.com' })
   headers = { Authorization: `Bearer ${session.accessToken}` }
@@ -53,6 +66,7 @@ beforeAll(async () => {
 
 afterAll(async () => {
   await stop()
+  mozilla.close()
   rmSync(folder, { recursive: true })
 })
 
@@ -241,17 +255,18 @@ describe('a dictation in segments', () => {
   })
 })
 
+const MODEL = join(folder, 'model')
+const LANGUAGES: Parameters<typeof writeModel>[1] = {
+  'en-US': ['▁Hello', '▁world.'],
+  de: ['▁Hallo', '▁Welt.'],
+  zh: ['这个', '国。'],
+}
+const tones = Buffer.concat([silence.subarray(0, HEADER_BYTES), twoTones()])
+tones.writeUInt32LE(tones.length - HEADER_BYTES, HEADER_BYTES - 4)
+const heard = async (sound: Buffer, more?: object) =>
+  DictationResult.parse(await call('POST /v1/dictations', upload(sound, more)))
+
 describe('a speech model', () => {
-  const MODEL = join(folder, 'model')
-  const LANGUAGES: Parameters<typeof writeModel>[1] = {
-    'en-US': ['▁Hello', '▁world.'],
-    de: ['▁Hallo', '▁Welt.'],
-    zh: ['这个', '国。'],
-  }
-  const tones = Buffer.concat([silence.subarray(0, HEADER_BYTES), twoTones()])
-  tones.writeUInt32LE(tones.length - HEADER_BYTES, HEADER_BYTES - 4)
-  const heard = async (sound: Buffer, more?: object) =>
-    DictationResult.parse(await call('POST /v1/dictations', upload(sound, more)))
   const languages = () => call<Languages>('GET /v1/languages')
 
   beforeEach(() => rmSync(MODEL, { recursive: true, force: true }))
@@ -315,6 +330,60 @@ describe('a speech model', () => {
       .stdout.split('\n')
       .filter(Boolean)
       .map(Number)
+})
+
+describe('a translation', () => {
+  const restart = async (model?: string) => {
+    await stop()
+    await start(model)
+  }
+  const translated = (language: string, translateTo: string, more = {}) =>
+    heard(tones, { language, translateTo, ...more })
+
+  beforeAll(() => {
+    writeModel(MODEL, LANGUAGES)
+    mozilla.teach('de', 'en', { word: 'Hi' })
+    mozilla.teach('en', 'es', { word: 'Hola' })
+    return restart(MODEL)
+  })
+  afterAll(() => restart())
+
+  it('goes through English, and into the other script of Chinese without any model', async () => {
+    expect(await translated('de', 'es')).toMatchObject({ formatted: 'Hallo Welt.', translatedTo: null })
+    await expect
+      .poll(() => translated('de', 'es'), { timeout: 30_000 })
+      .toMatchObject({
+        raw: 'Hallo Welt.',
+        formatted: expect.stringMatching(/^Hola( Hola)*$/),
+        language: 'de',
+        translatedTo: 'es',
+      })
+    expect(await translated('de', 'de-AT')).toMatchObject({ formatted: 'Hallo Welt.', translatedTo: 'de-AT' })
+    for (const [locale, translateTo, formatted] of [
+      ['zh-CN', 'zh-Hant', '這個國。'],
+      ['zh-TW', 'zh-Hans', '这个国。'],
+      ['zh-TW', 'zh-Hant', '這個國。'],
+    ])
+      expect(await translated('zh', translateTo!, { locale })).toMatchObject({
+        formatted,
+        translatedTo: translateTo,
+      })
+  })
+
+  it('is a part of a sentence by the rules of its own language', async () => {
+    const context = { beforeText: 'La casa es ', afterText: ' vieja.' }
+    const messages = await dictate(twoTones(), { language: 'en', translateTo: 'es', context })
+    expect(messages.at(-1)).toMatchObject({ formatted: expect.stringMatching(/^Hola/), translatedTo: 'es' })
+  })
+
+  it('uses no model that was damaged since it came, but fetches it again', async () => {
+    const model = join(folder, 'models/translation/en-es')
+    for (const name of readdirSync(model)) truncateSync(join(model, name), 1000)
+    await restart(MODEL)
+    expect(await translated('en', 'es')).toMatchObject({ formatted: 'Hello world.', translatedTo: null })
+    expect(complaints[0]).toMatch(/en-es is damaged/)
+    await expect.poll(() => translated('en', 'es'), { timeout: 30_000 }).toMatchObject({ translatedTo: 'es' })
+  })
 })
 
 it('misbehaves on demand', async () => {

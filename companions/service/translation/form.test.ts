@@ -24,6 +24,7 @@ it.each([
   ['whom a letter greets', 'Dear Dr. Reed,\n\nWe won.', 'Hola Reed,\n\nWE WON.'],
   ['titles', 'Mr. Reed won. Yes.', 'MR. REED WON. YES.'],
   ['addresses', 'Write to tom@example.com.', 'Escribe a tom@example.com.'],
+  ['blanks between sentences', '我们赢了。谢谢。', '我们赢了。 谢谢。'],
   ['what nobody can say', '🙂\n42', '🙂\n42'],
 ])('keeps %s', async (_, text, other) => {
   expect(await translated(text)).toBe(other)

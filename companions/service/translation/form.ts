@@ -41,16 +41,10 @@ async function sentences(line: string, wanted: Wanted, say: Say): Promise<string
   const spans = sentencesOf(text)
   const said: string[] = []
   for (const { start, end } of spans) said.push(await faithful(text.slice(start, end), wanted, say))
-  const blank = /^(?:ja|zh)/.test(wanted.to) ? '' : ' '
-  return (
-    mark +
-    rewritten(
-      text,
-      spans,
-      (_, at) => said[at]!,
-      (gap) => gap.trim() || blank,
-    )
-  )
+  // Chinese and Japanese set no blanks between sentences.
+  const missing = /[。？！]/.test(text) ? ' ' : ''
+  const between = (gap: string) => (/^(?:ja|zh)/.test(wanted.to) ? gap.trim() : gap || missing)
+  return mark + rewritten(text, spans, (_, at) => said[at]!, between)
 }
 
 /** For a greeting whose name a model left out, or wrote as it sounds. */

@@ -22,7 +22,7 @@ export class Interpretation {
   /** Translates what was said so far, as long as nothing newer comes. */
   async ahead(text: string, from: string): Promise<void> {
     this.newest = text
-    if (this.isAhead) return
+    if (this.isAhead || from === this.to) return
     this.isAhead = true
     let done = ''
     while (this.newest !== done) {

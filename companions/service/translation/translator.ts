@@ -34,7 +34,7 @@ export class Translator {
 
   /** Loads what is here, before anybody waits for it. */
   warm(from: string, to: string): void {
-    this.translate('', from, to).catch(() => {})
+    if (from !== to) this.translate('', from, to).catch(() => {})
   }
 
   /** One sentence. */
