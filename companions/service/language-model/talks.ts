@@ -50,7 +50,7 @@ You:
 
 /** So much of a talk is read at once, or less where people talk fast: the prompt and the answer need their room. */
 const PIECE_MS = 3 * 60_000
-const PIECE_TOKENS = 1200
+const PIECE_TOKENS = 900
 /** What was asked at the end of a piece is answered in the next. */
 const OVERLAP = 3
 /** Until then, what was said at the same time may still come in. */
@@ -99,18 +99,13 @@ export class TalkReader {
   async read(transcript: TranscriptLine[], { withinMs, signal }: Patience): Promise<Piece[]> {
     const until = performance.now() + withinMs
     const pieces: Piece[] = []
+    // After one that is late, nobody waits for the others: only what is read already counts.
     let isLate = false
+    const left = () => (isLate ? 0 : Math.min(PIECE_PATIENCE_MS, until - performance.now()))
     for (const lines of piecesOf(transcript)) {
-      // After one that is late, nobody waits for the others: only what is read already counts.
-      const patience: Patience = {
-        withinMs: isLate ? 0 : Math.min(PIECE_PATIENCE_MS, until - performance.now()),
-        signal,
-      }
-      const known: Reading | null | undefined = await inTime(
-        this.readings.get(keyOf(lines)),
-        patience.withinMs,
-      )
-      const reading = known ?? (await this.reading(lines, 'write-up', patience))
+      let reading = (await inTime(this.readings.get(keyOf(lines)), left())) ?? null
+      if (!reading && left() > 0)
+        reading = await this.reading(lines, 'write-up', { withinMs: left(), signal })
       isLate ||= !reading
       const said = saidIn(lines)
       const topic = reading ? topicIn(said, reading) : ''
