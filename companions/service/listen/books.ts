@@ -52,6 +52,17 @@ export const books: Area = (service) => {
       base64 TEXT NOT NULL,
       PRIMARY KEY (book_id, size)
     );`,
+    `-- A book and its marks go with their item: the device that removes one may be offline when it asks for that.
+    CREATE TRIGGER book_without_item AFTER INSERT ON sync_row
+    WHEN NEW.entity = 'listen_item' AND NEW.deleted_at IS NOT NULL
+    BEGIN
+      DELETE FROM listen_book WHERE person_id = NEW.owner_id AND id = substr(NEW.row ->> 'source_url', -36);
+      DELETE FROM listen_mark WHERE person_id = NEW.owner_id AND item_id = NEW.id;
+    END;
+    DELETE FROM listen_book WHERE EXISTS (
+      SELECT 1 FROM sync_row WHERE entity = 'listen_item' AND owner_id = person_id AND deleted_at IS NOT NULL
+      AND substr(row ->> 'source_url', -36) = listen_book.id
+    );`,
   ])
   // Nobody goes on with what was being read when the service ended.
   db.run('UPDATE listen_book SET processing = 0')
@@ -149,16 +160,6 @@ export const booksOf = (service: Service, personId: string) =>
       return { ...bookRecord(service, book), text: sections.map(({ text }) => text).join('') }
     })
 
-/** Forgets the books of items that are gone: the device that removed one may have been offline. */
-function forgetRemoved({ db }: Service, personId: string): void {
-  db.run(
-    `DELETE FROM listen_book WHERE person_id = ?1 AND id IN (
-       SELECT substr(json_extract(row, '$.source_url'), -36) FROM sync_row
-       WHERE entity = 'listen_item' AND owner_id = ?1 AND deleted_at IS NOT NULL)`,
-    personId,
-  )
-}
-
 const chapterStarts = ({ headings }: BookRow): number[] =>
   (JSON.parse(headings) as Heading[]).map(({ start }) => start)
 
@@ -203,7 +204,6 @@ export async function keepBook(
   const { db, now } = service
   const id = randomUUID()
   const { title, author, format, headings, cover, thumb, pagesLeft } = found
-  forgetRemoved(service, personId)
   db.write(() => {
     const values = [id, personId, title, author, format, language, fileName, 0, 0, '[]', 1, now()]
     db.run(`INSERT INTO listen_book VALUES (${values.map(() => '?')})`, ...values)

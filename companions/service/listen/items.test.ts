@@ -37,15 +37,14 @@ it('answers questions with their place in the whole text', async () => {
 
 it('forgets a book whose item was removed on a computer that was offline', async () => {
   const anna = await meetings.service.signIn('anna@example.com')
-  const add = async (text: string) => {
-    const item = { source: 'text', text: text.repeat(12_000) }
-    return (await anna.call<ListenFileDraft>('POST /v1/listen/items', item)).book.id
-  }
-  const id = await add('An old book. ')
-  const row = { title: '', body_text: '', source_url: `ravvel:book/txt/${id}` }
-  await meetings.push(anna, 'listen_item', randomUUID(), { ...row, deleted_at: meetings.service.now() })
-  await add('A new book. ')
-  expect(await anna.refusal(`GET /v1/listen/books/${id}`)).toBe('404 not_found')
+  const text = 'An old book. '.repeat(12_000)
+  const { book } = await anna.call<ListenFileDraft>('POST /v1/listen/items', { source: 'text', text })
+  const itemId = randomUUID()
+  await anna.call('POST /v1/listen/marks', { itemId, kind: 'bookmark', start: 5, end: 5, text: 'old book' })
+  const row = { title: '', body_text: '', source_url: `ravvel:book/txt/${book.id}` }
+  await meetings.push(anna, 'listen_item', itemId, { ...row, deleted_at: meetings.service.now() })
+  expect(await anna.refusal(`GET /v1/listen/books/${book.id}`)).toBe('404 not_found')
+  expect(await anna.call(`GET /v1/listen/marks?item=${itemId}`)).toEqual({ marks: [] })
 })
 
 it('forgets what it read aloud of an item that is deleted', async () => {
