@@ -13,8 +13,10 @@ const SETTINGS =
   'shortcuts microphone languages notifications meetings voice sources aiTools account devices data about'
 const SMALLEST = { width: 880, height: 560 }
 
+type View = [query: string, size?: { width: number; height: number }, press?: string]
+
 /** Every window at its smallest, with what is clicked there before anybody looks. */
-const VIEWS: [query: string, size?: { width: number; height: number }, press?: string][] = [
+const VIEWS: View[] = [
   ['show=app&page=home'],
   ['show=app&page=home&home=new'],
   ['show=app&page=home', SMALLEST, 'ws'],
@@ -30,19 +32,24 @@ const VIEWS: [query: string, size?: { width: number; height: number }, press?: s
   ['show=app&page=style'],
   ['show=app&page=home', SMALLEST, 'nav-invite'],
   ['show=app&page=settings'],
-  ...SETTINGS.split(' ').map((name): [string, typeof SMALLEST, string] => [
-    'show=app&page=settings',
-    SMALLEST,
-    `set-${name}`,
-  ]),
+  ...SETTINGS.split(' ').map((name): View => ['show=app&page=settings', SMALLEST, `set-${name}`]),
   ['show=app&signedIn=0'],
-  ...[0, 1, 2, 3, 4, 5, 6, 7, 8].map((step): [string, typeof SMALLEST] => [
-    `show=app&view=setup&step=${step}`,
-    { width: 960, height: 640 },
-  ]),
+  ...[0, 1, 2, 3, 4, 5, 6, 7, 8].map(
+    (step): View => [`show=app&view=setup&step=${step}`, { width: 960, height: 640 }],
+  ),
   ['show=bar', { width: 440, height: 168 }],
   ['show=nub&notes=recording', { width: 432, height: 452 }],
   ['show=prompt', { width: 448, height: 380 }],
+]
+
+const on =
+  (platform: string) =>
+  ([query, ...more]: View): View => [`${query}&platform=${platform}`, ...more]
+
+/** The window's own buttons take the most room on Linux; a Mac has other keys, and other names for them. */
+const EVERYWHERE = [
+  ...VIEWS.map(on('linux')),
+  ...VIEWS.filter(([query]) => /settings|setup/.test(query)).map(on('darwin')),
 ]
 
 /** Draws the page in a language and tells which of its texts can't be read as they are meant, by their places. */
@@ -95,7 +102,7 @@ const show = (page: Page, locale: UiLocale) =>
     [locale, localeTag(locale)] as const,
   )
 
-test.concurrent.each(VIEWS)(
+test.concurrent.each(EVERYWHERE)(
   '%s %o %s can be read whole in every language',
   async (query, size = SMALLEST, press) => {
     const page = await gallery.open(query, size)

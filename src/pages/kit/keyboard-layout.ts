@@ -175,6 +175,9 @@ const JIS_LEGENDS = {
   ']': '[',
   '\\': ']',
   "'": ':',
+}
+/** Only Japanese keyboards have these keys: wherever one is drawn, it is such a keyboard. */
+const JAPANESE_KEYS = {
   yen: '¥',
   ro: '_',
   eisu: '英数',
@@ -186,7 +189,8 @@ const JIS_LEGENDS = {
 
 /** What this keyboard prints on its keys, where that isn't what a US keyboard prints. */
 export function legendsOf({ kind, layout, altGr, linux, printed: own }: Keyboard): Record<string, string> {
-  const printed = { Space: '', _: '', ...ARROW_LEGENDS, ...(layout === 'jis' && JIS_LEGENDS), ...own }
+  const everywhere = { Space: '', _: '', ...ARROW_LEGENDS, ...JAPANESE_KEYS }
+  const printed = { ...everywhere, ...(layout === 'jis' && JIS_LEGENDS), ...own }
   if (kind !== 'pc') return { ...MAC_LEGENDS, ...printed }
   const [ctrl, meta] = [t('keys.ctrl'), linux ? 'Super' : '⊞']
   return {

@@ -1,4 +1,5 @@
 import { expect, it } from 'vitest'
+import { legendsOf } from '../../kit/keyboard-layout'
 import { hotkeyFromKeyCode, type KeyFacts, keyLabelOf, otherKey, whereIsKey } from './key-texts'
 import { followReading, LISTEN_START, spokenWord } from './listen-intro'
 import { keyboardPart } from './pictures/keyboard-part'
@@ -71,6 +72,12 @@ it.each<[KeyFacts, label: string, where: RegExp, other: string, lit: string[]]>(
   expect(whereIsKey(facts)).toMatch(where)
   expect(`${otherKey(facts).hotkey}: ${otherKey(facts).text}`).toBe(other)
   expect(keyboardPart(facts, false, false).lit).toEqual(lit)
+})
+
+it('draws the keys that only Japanese keyboards have as they look, whichever keyboard is there', () => {
+  const legends = legendsOf({ kind: 'pc', layout: 'ansi' })
+  const keys = keyboardPart(pc, false, true).lines.at(-1)!.split(' ')
+  expect(keys.map((key) => legends[key.replace(/:.*/, '')])).toEqual(['', '変換', 'カナ', 'Alt', 'Ctrl'])
 })
 
 it('takes no key that types something', () => {

@@ -69,6 +69,8 @@ const complete = LOCALES.flatMap((code) => {
 test.each(complete)('$code says everything, and the way it is written', ({ code, files }) => {
   const texts = Object.assign({}, ...files.map((file) => JSON.parse(readFileSync(file, 'utf8'))))
   expect(faultsIn(code, texts, Object.assign({}, ...groupsOfEnglish))).toEqual([])
+  // A recording's pill and its note show the same person.
+  expect(texts['bar.nub.you']).toBe(texts['notes.speaker.you'])
 })
 
 test.each([
