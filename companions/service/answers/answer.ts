@@ -433,8 +433,8 @@ const withoutUnnamed = <S extends Sentence>(reading: Reading<S>): Reading<S> => 
 const toOthers = ({ words, said, amongOthers }: Task | Decision, readers = THEIR_WORDS_TO_THEM): string =>
   isOthers(said) ? retold(words, amongOthers ? WORDS_AMONG_OTHERS : readers) : words
 
-function stepFor({ owner }: Task, what: string, isToSeveral: boolean): string {
-  if (owner === 'You') return `I will ${lower(what)}`
+function stepFor({ owner, asks, answer }: Task, what: string, isToSeveral: boolean): string {
+  if (owner === 'You') return asks && answer ? capital(what) : `I will ${lower(what)}`
   if (owner && isUnnamed(owner)) return isToSeveral ? capital(what) : `You: ${lower(what)}`
   return `${owner ?? 'We'}: ${lower(what)}`
 }

@@ -153,6 +153,13 @@ describe('a question about a talk', () => {
     for (const step of toSeveral) expect(followUp(unnamed).body).toContain(step)
   })
 
+  it('promises nothing in a mail that its person has left open', () => {
+    const asked = (answer: string) => [...said('Tom', 'Can you call the printer?'), ...said('You', answer)]
+    const mail = (answer: string) => followUp([{ title: null, sentences: asked(answer) }]).body
+    expect(mail('Sure.')).toContain('- I will call the printer\n')
+    expect(mail('Ask Clara.')).toContain('- Call the printer – “Ask Clara”\n')
+  })
+
   it('is drafted as a mail to everybody whose voice is known', () => {
     const sentences = [
       ...said('Jonas', 'I’ll send you the contract.', 'The fair costs forty euros.'),
