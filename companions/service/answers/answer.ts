@@ -58,6 +58,8 @@ const SOURCES = MOST_POINTS
 const TO_WRITE =
   '^(?:(?:please|can you|could you|help me)\\b,? *)*(?:write|draft|compose|prepare|create)\\b.*\\b'
 
+const OF_SPEAKER = /^what (?:did|does) (?<who>.+) (?:(?<says>say)|(?:have|need) to do)\W*$/i
+
 /** What people ask for, by the words they use. What none of these is, is looked up in the text. */
 const WAYS: [asked: RegExp, way: Way][] = [
   [new RegExp(`${TO_WRITE}e-?mail\\b`, 'i'), asMail],
@@ -73,6 +75,7 @@ const WAYS: [asked: RegExp, way: Way][] = [
     /\bdid (?<who>\p{L}[\p{L} .’'-]*?\d*) (?:agree|promise|commit|offer|say (?:he|she|they) would|want) ?(?:to do|to)?\b/iu,
     ofSomebody,
   ],
+  [OF_SPEAKER, ofSpeaker],
   [/\b(?:still open|open (?:points|questions|items)|unresolved|unanswered|outstanding)\b/i, open],
   // "Todos los clientes" are all of them.
   [
@@ -206,6 +209,18 @@ function ofSomebody<S extends Sentence>(readings: Reading<S>[], question: string
     points,
     none: `I can’t find anything that ${shown} agreed to.`,
   }
+}
+
+/** What one of those said who spoke, or has to do. Of anybody else, the others may have told something. */
+function ofSpeaker<S extends Sentence>(readings: Reading<S>[], question: string): Draft<S> {
+  const { who, says } = OF_SPEAKER.exec(question)!.groups!
+  const name = who!.toLowerCase().replace(/^i$/, 'you')
+  const theirs = readings.map((reading) => ({
+    ...reading,
+    sentences: reading.sentences.filter(({ speaker }) => speaker?.toLowerCase() === name),
+  }))
+  const draft = says ? inShort(theirs) : ofSomebody(readings, `What did ${who} agree to do?`)
+  return draft.points.length > 0 ? draft : lookedUp(readings, question)
 }
 
 /** What a decision was about, after the word for it: "on the logo", "to sell the car". */

@@ -30,7 +30,9 @@ describe('a question about a talk', () => {
     ['List my action items', ['Book the room for the meeting', 'Send them the budget by Friday']],
     ['What did Tom agree to do?', ['Ask their boss about it']],
     ['What did Anna agree to do?', ['Prepare the slides']],
+    ['What does Tom have to do?', ['Ask their boss about it']],
     ['¿Qué se comprometió a hacer Anna?', ['Prepare the slides']],
+    ['What did Tom say?', ['Decided: launch on the fourth', 'forty dollars', 'Ask their boss about it']],
     ['List the action items', ['(You)', 'Prepare the slides (Anna)', 'Ask their boss about it (Tom)']],
     ['What is still open?', ['Prepare the slides (Anna)', 'What happens if the server breaks']],
     ['What is still open with my customers?', ['Prepare the slides (Anna)']],
@@ -61,6 +63,7 @@ describe('a question about a talk', () => {
     ['When does Maria arrive?', 'Tom: Maria has a new car. She arrives on Sunday.'],
     ['What do they use?', 'You: What do you use at the moment? – Tom: Mostly paper.'],
     ['Who wrote the e-mail?', 'Tom: Maria wrote the e-mail.'],
+    ['What did Maria say?', '- Tom: Maria has a new car.\n- Tom: Maria wrote the e-mail.'],
     ['Do I have to pay the rent?', 'Tom: You don’t need to pay the rent.'],
     ['¿Qué han pedido todos los clientes?', 'Tom: Los clientes han pedido vino.'],
   ])('is answered by what is about it: %s', (question, found) => {
