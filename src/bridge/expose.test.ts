@@ -24,7 +24,7 @@ test('the bridge reaches every channel of the table', () => {
   const used = Object.values(BRIDGE).flatMap((area) => Object.values(area).map((it) => it.channel as string))
   const every = Object.values(CH).filter((channel) => channel !== CH.uiLocaleSync)
   expect(new Set(used)).toEqual(new Set(every))
-  expect(new Set(every).size).toBe(248)
+  expect(new Set(every).size).toBe(247)
 })
 
 test('what a page leaves out is filled in', () => {

@@ -71,14 +71,17 @@ export function MeetingNote({ open }: { open: OpenNote }) {
   )
 }
 
-/** Whoever writes just then stays with their own notes; everybody else waits for the write-up. */
+/**
+ * Whoever writes just then stays with their own notes; everybody else waits for the write-up, also when the cursor stands
+ * in notes that are empty, as it does from the start.
+ */
 function useEndOfRecording({ note, setPane, ask }: OpenNote, { setMode }: WriteUp): void {
   const isLive = isRecorded(note)
   useLayoutEffect(() => {
     if (!isLive) return
     setMode('raw')
     return () => {
-      if (!document.querySelector('.note-typed :focus')) setMode('enhanced')
+      if (!document.querySelector('.note-typed :focus')?.textContent.trim()) setMode('enhanced')
       setPane('notes')
       ask.show('closed')
     }
