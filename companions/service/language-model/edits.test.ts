@@ -56,7 +56,7 @@ it.each([
   play = () => ({ text })
   expect(await edit(MAIL, 'Make it rhyme.')).toEqual({
     text: MAIL,
-    reason: expect.stringMatching(/than yours/),
+    reason: expect.stringMatching(/something else/),
   })
 })
 

@@ -42,7 +42,7 @@ say that I'm ill and that I'm sorry
 const REASONS: Record<Fault, string> = {
   long: 'This text is too long for your language model.',
   silent: 'Your language model didn’t answer.',
-  wrong: 'Your language model answered with another text than yours.',
+  wrong: 'Your language model wrote something else.',
 }
 
 /** Carries out a spoken wish: exact ones by rules, at once, and all others by the model that the person has named. */

@@ -149,10 +149,10 @@ export class LanguageModel {
     if (this.isElsewhere(this.named)) throw new Error(`${this.named} runs on somebody else’s computer`)
     if (this.named) return this.named
     const response = await this.fetch('/models', { signal })
-    // Who has just one may not tell its name.
-    if (response.status === 404) return 'default'
-    const { data } = Models.parse(await bodyOf(response))
-    const model = data.find(({ id }) => !/embed/i.test(id) && !this.isElsewhere(id))
+    const listed = Models.safeParse(response.ok ? await response.json().catch(() => null) : null)
+    // Who has just one may list none.
+    if (!listed.success) return 'default'
+    const model = listed.data.data.find(({ id }) => !/embed/i.test(id) && !this.isElsewhere(id))
     if (!model) throw new Error('it has no model')
     return model.id
   }
