@@ -6,6 +6,7 @@ import { Mp3Encoder } from '@breezystack/lamejs'
 import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import { samplesOfWav } from '@ravvel/contract/wav'
 import { refuse } from '../refusal'
+import { wordsIn } from './heard'
 import { type Encode, type Heard, KILOBITS, type Library } from './library'
 
 const LONGEST_MS = 60_000
@@ -53,12 +54,8 @@ export class WindowsVoice implements Library {
   say(text: string, speaker: string, encode: Encode): Heard {
     const [, language = 'en'] = /^([a-z]{2,3})(?:-[a-z0-9]+)?\+/.exec(speaker) ?? []
     const samples = samplesOfWav(this.speak(text, language === 'cmn' ? 'zh' : language))
-    const msOfCharacter = (samples.length * 1000) / SAMPLE_RATE / text.length
-    // Windows doesn't tell when it says which word: long ones take longer.
-    const words = [...new Intl.Segmenter(language, { granularity: 'word' }).segment(text)]
-      .filter(({ isWordLike }) => isWordLike)
-      .map(({ index: start, segment }) => ({ start, end: start + segment.length }))
-      .map((word) => ({ ...word, fromMs: word.start * msOfCharacter, toMs: word.end * msOfCharacter }))
+    // Windows doesn't tell when it says which word.
+    const words = wordsIn(text, language, samples, null)
     return { mp3: encode(samples, samples.length, SAMPLE_RATE), words }
   }
 }
