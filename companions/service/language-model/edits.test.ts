@@ -76,6 +76,13 @@ it.each([
   expect(await edit(text, wish)).toEqual({ text: changed, reason: null })
 })
 
+it('changes numbers and days only for who wishes it', async () => {
+  play = () => ({ text: 'Dinner is at 8 on Saturday.' })
+  const text = 'Dinner is at 7 on Friday.'
+  expect(await edit(text, 'Make it an hour later, on the next day.')).toMatchObject({ reason: null })
+  expect(await edit(text, 'Make it a bit warmer.')).toMatchObject({ text })
+})
+
 it.each(['auf Englisch', 'ponlo en inglés', '英語にして', 'przetłumacz to', 'Translate this, please.'])(
   'lets a text change its language for who wishes it: %s',
   async (wish) => {

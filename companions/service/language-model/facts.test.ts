@@ -35,5 +35,5 @@ it.each([
   ['On a rendez-vous avec Hugo à Lyon.', 'On a rendez-vous avec Hugo à Nice.', 'Lyon'],
   ['山田さんに送ります。', '田中さんに送ります。', '山田'],
 ])('finds what “%s” has made of “%s”', (text, source, word) => {
-  expect(new Set(madeUpIn(text, source))).toEqual(new Set([word]))
+  expect(madeUpIn(text, source)).toEqual([word])
 })

@@ -67,18 +67,26 @@ function isMisspelt(word: string, other: string): boolean {
   return Math.max(left.length, right.length) <= 1 || (left.length === 2 && left === right[1]! + right[0])
 }
 
-/** Numbers, days, names and addresses of a text that its sources don't hold: nobody knows where a model has them from. */
+const isWritten = (name: string, source: string): boolean =>
+  (source.match(/\p{L}+/gu) ?? []).some((word) => isMisspelt(name, word))
+
+/** Names and addresses of a text that its sources don't hold: nobody knows where a model has them from. */
+export function namesMadeUpIn(text: string, source: string): string[] {
+  const language = languageOf(text)
+  const days = datesMadeUp(text, new Set(), language)
+  const names = namesMadeUp(text, source, language, language !== languageOf(source)).filter(
+    (name) => !days.includes(name) && !isWritten(name, source),
+  )
+  return [...addressesMadeUp(text, source), ...names]
+}
+
+/** The same with its numbers and days. */
 export function madeUpIn(text: string, source: string): string[] {
   const language = languageOf(text)
-  const isTranslated = language !== languageOf(source)
-  const words = source.match(/\p{L}+/gu) ?? []
-  const named = [
-    ...datesMadeUp(text, datesToldIn(source), language),
-    ...namesMadeUp(text, source, language, isTranslated),
-  ]
+  const dates = datesMadeUp(text, datesToldIn(source), language)
   return [
-    ...addressesMadeUp(text, source),
     ...numbersMadeUp(text, numbersToldIn(source), language),
-    ...named.filter((name) => !words.some((word) => isMisspelt(name, word))),
+    ...dates.filter((name) => !isWritten(name, source)),
+    ...namesMadeUpIn(text, source),
   ]
 }

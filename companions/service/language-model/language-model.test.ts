@@ -88,6 +88,15 @@ it('asks for one thing at a time, edits first, and drops what nobody waits for y
   expect(done).toEqual(['write-up', 'edit', 'question', 'ahead'])
 })
 
+it('loads the model before somebody waits for it, unless it has answered lately', async () => {
+  const { model, asked } = await played(() => ({ word: 'yes', ready: true }))
+  for (const _ of [1, 2]) model.warm()
+  await model.ask(JOB, 'Well?', { withinMs: 5000 })
+  model.warm()
+  await pause(50)
+  expect(asked.map(({ messages }) => messages[1]!.content)).toEqual(['', 'Well?'])
+})
+
 it('lets work that is done ahead make way', async () => {
   const { model, asked } = await played(async ({ messages }) => {
     await pause(messages[1]!.content === 'ahead' && asked.length === 1 ? 5000 : 0)

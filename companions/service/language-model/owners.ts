@@ -6,6 +6,9 @@ const IS_OWN =
 /** "Me parece bien" */
 const NOD = 3
 
+/** Voices whose names only the others say. */
+const UNNAMED = /^(?:Them|Somebody|Speaker \d+)$/
+
 const isNod = ({ text }: Sentence): boolean => wordsIn(text).length <= NOD
 
 /** Who takes on what these lines tell: whoever says so, or else whoever speaks last. */
@@ -27,7 +30,8 @@ export function isTheirs(owner: string, said: Sentence[], isHere = true): boolea
   if (speaker === owner) return true
   const others = said.filter((it) => it.speaker !== owner)
   const isCalled = others.some(({ text }) => text.toLowerCase().includes(owner.toLowerCase()))
+  const isNamed = speaker !== undefined && !UNNAMED.test(speaker)
   // Nobody else has answered: it is whoever was asked.
   const isAsked = isHere && speaker === undefined && !said.some((it) => it.speaker === owner)
-  return !isSure && (isCalled || isAsked)
+  return (isCalled && !(isSure && isNamed)) || (isAsked && !isSure)
 }

@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { subjectsOf } from '../answers/sentences'
 import { enclosed, released } from './enclosed'
-import { madeUpIn } from './facts'
+import { madeUpIn, namesMadeUpIn } from './facts'
 import { type Job, type LanguageModel, type Patience, tokensIn } from './language-model'
 import { isTranslated, namesLanguage } from './languages'
 
@@ -48,6 +48,17 @@ const ASKS =
 const IS_ANSWER_WISHED =
   /answer|reply|respon[ds]|antwort|répon|rispo(?:nd|st)|odpow|antwoord|返事|返信|答え|回答|回复|回覆|답/i
 
+/** Wishes for other numbers and days: "an hour later", "in miles". */
+const IS_CALCULATED = new RegExp(
+  [
+    'later|earlier|double|half|convert|calculat|in (?:miles|kilomet|euros|dollars|metric)|per ?cent',
+    'später|früher|doppel|hälfte|halbier|umrechn|berechn|prozent|más tarde|más temprano|doble|mitad|conv[ie]+rt|calc[uo]l',
+    'plus t[ôa]r?[dt]|moitié|più (?:tardi|presto)|doppio|metà|eerder|dubbel|helft|omreken|później|wcześniej|podw[oó]j|połow',
+    'przelicz|oblicz|mais (?:tarde|cedo)|dobro|metade|遅|早|倍|半分|換算|計算|늦|일찍|두 배|절반|환산|계산|晚|推迟|推遲|提前|一半|换算|计算',
+  ].join('|'),
+  'i',
+)
+
 /** Whether an answer is the person's text in other words, and nothing that was said to them about it. */
 function isStill(text: string, answer: string, wish: string): boolean {
   if (answer.length > 3 * text.length + 400) return false
@@ -55,5 +66,7 @@ function isStill(text: string, answer: string, wish: string): boolean {
   const introduces = first && !subjectsOf(first).some((word) => text.toLowerCase().includes(word))
   const isAnswered = /[?？]\s*$/.test(text) && !ASKS.test(answer) && !IS_ANSWER_WISHED.test(wish)
   if (isTranslated(answer, text) && !namesLanguage(wish)) return false
-  return !introduces && !isAnswered && madeUpIn(answer, `${text}\n${wish}`).length === 0
+  const source = `${text}\n${wish}`
+  const madeUp = IS_CALCULATED.test(wish) ? namesMadeUpIn(answer, source) : madeUpIn(answer, source)
+  return !introduces && !isAnswered && madeUp.length === 0
 }

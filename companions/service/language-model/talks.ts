@@ -27,8 +27,8 @@ const READ: Job<z.infer<typeof Read>> = {
   prompt: `You take the notes of a meeting. You get some minutes of it, as a machine heard them: numbered lines under whoever said them. Answer what is worth keeping, as JSON: {"topic": "…", "items": [{"kind": "…", "text": "…", "owner": null, "sources": [{"line": 1, "words": "…"}]}]}
 
 - "topic": what most of it is about, in two to five words.
-- "decision": what they settled. What was only proposed, asked, refused or taken back is none.
-- "task": what somebody promised to do, or was asked to do and didn't refuse, as it stands on a list of things to do, with its day if one was said. Its "owner" is the name over their lines, or the name by which they are called; null when it is nobody in particular.
+- "decision": what they settled. What was only proposed, asked, refused or taken back is none, nor is what already stands there as a task.
+- "task": what somebody promised to do, or was asked to do and didn't refuse, as it stands on a list of things to do, with its day if one was said. Its "owner" is the name over their lines, or the one by which the others call them if that is only "Them"; null when it is nobody in particular.
 - "point": what else somebody who missed the meeting should know: facts, reasons, problems, open questions. One for every eight lines at most.
 - "text" is in the language of the meeting, short, and makes sense by itself.
 - Under "sources" stand the one to three lines that the item rests on, each with a few words copied from it exactly; a single one where the line has no more.
