@@ -169,6 +169,20 @@ describe('natural voices', () => {
     expect({ language, voice }).toEqual({ language: 'ja', voice: 'hana' })
   })
 
+  it('say a chunk again as its marks were told, also where somebody waits for it now', async () => {
+    const sentence = 'The boat came in late, and its crew went home to the old town by the sea. '
+    const { chunks } = await add(sentence.repeat(12))
+    const { id } = chunks[1]!
+    const download = await ask(`GET /v1/listen/download/${id}?voice=claire`)
+    const size =
+      (await download.arrayBuffer()).byteLength - Number(download.headers.get('x-listen-timings-length'))
+    const { durationMs } = await timingsOf(id)
+    expect(durationMs).toBe(size / 6)
+    await service.stop()
+    await service.start()
+    expect([(await timingsOf(id)).durationMs, await lengthOf(id)]).toEqual([durationMs, durationMs])
+  })
+
   it('leave everything to the others when their model is damaged', async () => {
     const { chunks } = await add(TEXT)
     const [{ id }] = chunks as [ListenChunk]

@@ -22,7 +22,7 @@ export const audio: Area = (service) => {
     const { chunk, voice, spoken } = chunkFor(service, personId, id, wanted)
     const onSaid = (timings: Timings) =>
       keepSpoken(service, [personId, id, voice.id], { ...timings, isNatural: voice.natural !== null })
-    return { script: { ...chunk, onSaid }, voice, spoken }
+    return { script: { ...chunk, isHurried: spoken?.isHurried, onSaid }, voice, spoken }
   }
 
   route('GET /v1/listen/audio/:id', {}, ({ params, query, caller: { person } }) => {

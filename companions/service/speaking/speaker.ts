@@ -19,6 +19,8 @@ export interface Sentence {
 export interface Timings {
   durationMs: number
   words: SpokenWord[]
+  /** Somebody waited for its first sound, so that it began with a short piece. */
+  isHurried: boolean
 }
 
 /** A text that is to be read. */
@@ -27,6 +29,8 @@ export interface Script {
   text: string
   /** The id of what comes before it. */
   after?: string | null
+  /** How it was said before: the times of its words hold only for that. */
+  isHurried?: boolean
   /** Hears when its words are heard, once all of them are said. */
   onSaid?: (timings: Timings) => void
 }
@@ -80,7 +84,7 @@ export class Speaker {
     const speech =
       known && !known.failed
         ? known
-        : new Speech(script, voice, waits, { run: 0, place: ++this.downloads }, this.say)
+        : new Speech(script, voice, script.isHurried ?? waits, { run: 0, place: ++this.downloads }, this.say)
     this.speeches.set(key, speech)
     const [oldest] = this.speeches.keys()
     if (this.speeches.size > KEPT) this.speeches.delete(oldest!)
@@ -117,8 +121,7 @@ export class Speech {
   constructor(
     private readonly script: Script,
     private readonly voice: Voice,
-    /** Somebody waits for its first sound. */
-    private readonly waits: boolean,
+    private readonly isHurried: boolean,
     public turn: Turn,
     private readonly say: Say,
   ) {
@@ -152,7 +155,7 @@ export class Speech {
 
   async timings(): Promise<Timings> {
     await this.done
-    return { durationMs: Math.round(this.ms), words: this.words }
+    return { durationMs: Math.round(this.ms), words: this.words, isHurried: this.isHurried }
   }
 
   private async *heard(): AsyncGenerator<Uint8Array> {
@@ -172,7 +175,7 @@ export class Speech {
 
   private async speak(): Promise<void> {
     const { text } = this.script
-    const pieces: Iterable<Piece> = this.voice.natural ? piecesOf(text, this.waits) : sentencesOf(text)
+    const pieces: Iterable<Piece> = this.voice.natural ? piecesOf(text, this.isHurried) : sentencesOf(text)
     for (const { start, end, goesOn = false } of pieces) {
       const said = await this.say(text.slice(start, end), goesOn, this.voice, () => this.turn)
       for (const word of said.words) this.words.push(moved(word, start, this.ms))
