@@ -8,11 +8,16 @@ const MODEL: Record<string, string> = {
   'Call Tom': 'Llama a Tom.',
   'See you at 5 p.m. on May 1st.': 'Bis zum ersten Mai um 17 Uhr.',
   'It costs 10,500 dollars.': '费用为1.05万美元。',
+  'It costs 3.50 euros.': 'Cuesta 3,50 euros.',
+  'It is from the 18th century.': 'Es del siglo XVIII.',
   'Bring 3 chairs.': 'Trae sillas.',
+  'Say nothing.': '',
   'Ask Ravvel.': 'Pregunta a Ravel.',
   'Ask Siobhan.': 'Pregunta a Chivon.',
   'Ask XQ1.': 'Pregunta a XQ1.',
   'Write to tom@example.com.': 'Escribe a tom@example.com.',
+  'Open Example.com.': 'Abre Ejemplo.com.',
+  'Open XQ1.': 'Abre XQ1.',
 }
 const translated = (text: string, to = 'es', words: string[] = []) =>
   inForm(text, { to, words }, async (sentence) => MODEL[sentence] ?? sentence.toUpperCase())
@@ -23,7 +28,11 @@ it.each([
   ['a letter', 'Hi Tom,\n\nWe won.\n\nThanks,\nAnna Reed', 'Hola Tom,\n\nWE WON.\n\nTHANKS,\nAnna Reed'],
   ['whom a letter greets', 'Dear Dr. Reed,\n\nWe won.', 'Hola Reed,\n\nWE WON.'],
   ['titles', 'Mr. Reed won. Yes.', 'MR. REED WON. YES.'],
-  ['addresses', 'Write to tom@example.com.', 'Escribe a tom@example.com.'],
+  [
+    'addresses',
+    'Write to tom@example.com. Open Example.com.',
+    'Escribe a tom@example.com. Abre Example.com.',
+  ],
   ['blanks between sentences', '我们赢了。谢谢。', '我们赢了。 谢谢。'],
   ['what nobody can say', '🙂\n42', '🙂\n42'],
 ])('keeps %s', async (_, text, other) => {
@@ -32,6 +41,8 @@ it.each([
 
 it.each([
   ['See you at 5 p.m. on May 1st.', 'de', 'Bis zum ersten Mai um 17 Uhr.'],
+  ['It costs 3.50 euros.', 'es', 'Cuesta 3,50 euros.'],
+  ['It is from the 18th century.', 'es', 'Es del siglo XVIII.'],
   ['It costs 10,500 dollars.', 'zh-Hans', '费用为1.05万美元。'],
   ['It costs 10,500 dollars. It costs 10,500 dollars.', 'zh-Hans', '费用为1.05万美元。费用为1.05万美元。'],
 ])('takes the numbers of “%s” in %s for the same', async (text, to, other) => {
@@ -45,7 +56,7 @@ it('writes the person’s words as they do, with a code in their place where a m
   )
 })
 
-it.each(['Bring 3 chairs. We won.', 'We won. Say Siobhan.'])(
+it.each(['Bring 3 chairs. We won.', 'We won. Say nothing.', 'We won. Say Siobhan.'])(
   'translates nothing of “%s”, where something would be lost',
   async (text) => {
     const forgetful = async (sentence: string) => MODEL[sentence] ?? 'Hola.'

@@ -78,14 +78,19 @@ async function faithful(sentence: string, { to, words }: Wanted, say: Say): Prom
     const coded = kept.reduce((text, it, at) => text.replaceAll(it, codeFor(at)), sentence)
     said = kept.reduceRight((text, it, at) => text.replaceAll(codeFor(at), it), await say(coded))
   }
-  if (!isKept(said) || !hasNumbersOf(sentence, said)) throw new Error('a name or a number was lost')
+  if (!IS_SAID.test(said) || !isKept(said) || !hasNumbersOf(sentence, said))
+    throw new Error('a name or a number was lost')
   // "Call Tom" in a list has no stop.
   return /[.?!…。？！]["”’)]*$/.test(sentence) ? said : said.replace(/[.。]$/, '')
 }
 
+/** A model leaves a sign for what it can't write. */
+const IS_SAID = /^(?!.*(?:⁇|<unk>)).*[\p{L}\p{N}]/su
+
 const codeFor = (at: number): string => `XQ${at + 1}`
 
-const ADDRESS = /[\w.+-]+@[\w-]+(?:\.[\w-]+)+|(?:https?:\/\/)?[\w-]+(?:\.[\w-]{2,})+(?:\/[\w./-]*\w)?/g
+const ADDRESS =
+  /[\w.+-]+@[\w-]+(?:\.[\w-]+)+|(?:https?:\/\/)?(?:[\w-]+\.)+[a-z]{2,}(?!\w|\.\w)(?:\/[\w./-]*\w)?/gi
 
 /** The person's own words in a sentence, and addresses; the longest first. */
 function keptIn(sentence: string, words: string[]): string[] {
@@ -98,10 +103,10 @@ function keptIn(sentence: string, words: string[]): string[] {
 const whole = (word: string): RegExp =>
   new RegExp(`(?<![\\p{L}\\p{N}])${literally(word)}(?![\\p{L}\\p{N}])`, 'u')
 
-/** "5 p.m." may become "17 Uhr", "10,000" one "1万", and "1st" a word. */
+/** "5 p.m." may become "17 Uhr", "10,000" one "1万", and "the 20th century" a "siglo XX". */
 function hasNumbersOf(sentence: string, said: string): boolean {
   const others = digitsIn(said)
-  return digitsIn(sentence.replace(/\b\d(?:st|nd|rd|th)\b/g, '')).every((digit) => {
+  return digitsIn(sentence.replace(/\b\d+(?:st|nd|rd|th)\b/g, '')).every((digit) => {
     const at = others.indexOf(digit)
     if (at >= 0) others.splice(at, 1)
     return at >= 0
