@@ -165,6 +165,22 @@ describe('a recording', () => {
     expect(kept).toEqual([undefined, expect.anything()])
   })
 
+  it('is forgotten a day after its note, when nobody ever ended it', async () => {
+    const others = await Meetings.start()
+    const { service } = others
+    const ben = await service.signIn('ben@example.com')
+    const [deleted, kept] = [await others.record(ben, TALK), await others.record(ben, TALK)]
+    const note = { kind: 'meeting', title: 'Plan' }
+    await others.push(ben, 'note', kept, note)
+    await others.push(ben, 'note', deleted, { ...note, deleted_at: service.now() })
+    service.pass(25 * 60 * 60_000)
+    await service.restart()
+    const db = new Database(service.dataFile)
+    expect(db.all('SELECT id FROM meeting')).toEqual([{ id: kept }])
+    db.close()
+    await service.close()
+  })
+
   it('refuses sound that is none', async () => {
     const id = await meetings.record(anna, [])
     const put = (path: string, body: Uint8Array, startMs = '0') =>

@@ -16,9 +16,12 @@ import { type Held, held, mayRead } from '../sync/rows'
 import { withoutEcho } from './hearing'
 import { type HeardLine, labelled, type Names, speakersOf } from './voices'
 
+const DAY_MS = 24 * 60 * 60_000
+const LOOK_MS = 60 * 60_000
+
 /** Meetings and voice notes: what was heard, and what was written about it. */
 export const meetings: Area = (service) => {
-  const { db, migrate, now, route } = service
+  const { db, migrate, now, onClose, route } = service
   migrate('meetings', [
     `CREATE TABLE meeting (
       id TEXT PRIMARY KEY,
@@ -85,6 +88,10 @@ export const meetings: Area = (service) => {
       SELECT id FROM sync_row WHERE entity = 'note' AND deleted_at IS NOT NULL
     );`,
   ])
+  const looking = setInterval(() => forgetUnfinished(service), LOOK_MS)
+  looking.unref()
+  onClose(() => clearInterval(looking))
+  forgetUnfinished(service)
 
   route('POST /v1/notes', { body: CreateMeeting, answer: Meeting }, ({ body, caller }) => {
     const { id, startedAt, language, title, words = [] } = body
@@ -120,6 +127,16 @@ export const meetings: Area = (service) => {
     if (gone === 0) meetingOf(service, params.id, personId)
     db.emptyLog()
   })
+}
+
+/** Whoever deletes a note without a connection never ends its recording here. So late, nobody records it any more. */
+function forgetUnfinished({ db, now }: Service): void {
+  const forgotten = db.run(
+    `DELETE FROM meeting WHERE status = 'recording' AND EXISTS (
+       SELECT 1 FROM sync_row WHERE entity = 'note' AND sync_row.id = meeting.id AND deleted_at <= ?)`,
+    now() - DAY_MS,
+  )
+  if (forgotten > 0) db.emptyLog()
 }
 
 /** It alone opens a shared note, so nobody may guess it. */
