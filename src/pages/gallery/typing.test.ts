@@ -110,6 +110,19 @@ test('what is typed after something was spoken stands behind it', async () => {
   await page.close()
 })
 
+test('no letter is lost where they come faster than the page is drawn', async () => {
+  const page = await gallery.open('show=app&page=listen')
+  await at(page, 'listen-add').click()
+  await at(page, 'listen-add-field').waitFor()
+  const keyboard = await page.context().newCDPSession(page)
+  const text = 'Nobody had noticed how the rain came in. '.repeat(4)
+  await Promise.all(
+    [...text].map((key) => keyboard.send('Input.dispatchKeyEvent', { type: 'char', text: key })),
+  )
+  expect(await at(page, 'listen-add-field').inputValue()).toBe(text)
+  await page.close()
+})
+
 test('a changed mail waits until it was copied, also for the next start', async () => {
   const page = await gallery.open(FINISHED)
   const body = at(page, 'followup-body')

@@ -124,10 +124,12 @@ function useLinkHost(text: string): string | null {
   const host = looksLikeLink(text) ? extractWebHost(text) : null
   const [shown, setShown] = useState(host)
   useEffect(() => {
+    // React takes a state that is set at every letter for an endless loop, and loses the fiftieth.
+    if (host === shown) return
     if (!host) return setShown(null)
     const timer = setTimeout(() => setShown(host), PREVIEW_AFTER_MS)
     return () => clearTimeout(timer)
-  }, [host, text])
+  }, [host, shown, text])
   return host && shown
 }
 
