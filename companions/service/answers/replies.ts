@@ -8,7 +8,7 @@ const FINE =
 
 /** "No, that's perfect" refuses nothing, nor does "No rush". */
 const NO = new RegExp(
-  `^(?:${FILLER})*(?:nope\\b|no(?:[.!…]*$| (?:way|need|time|thanks|I|we)\\b|,(?!.*\\b(?:perfect|great|fine|good|problem|rush)\\b))|(?:(?:that|it)['’]s )?(?:already |all )?done[.!]*$|I(?:['’]d| would| could)(?: (?:like|love) to)?,? but|(?:please )?don['’]t(?: do (?:it|that))?[.!]*$|I (?:really )?(?:can['’]?t|cannot)(?: today)?(?:[.,!]|$))`,
+  `^(?:${FILLER})*(?:nope\\b|no(?:[.!…]*$| (?:way|need|time|thanks|I|we)\\b|,(?! not\\b|.*\\b(?:perfect|great|fine|good|problem|rush)\\b))|(?:(?:that|it)['’]s )?(?:already |all )?done[.!]*$|I(?:['’]d| would| could)(?: (?:like|love) to)?,? but|(?:please )?don['’]t(?: do (?:it|that))?[.!]*$|I (?:really )?(?:can['’]?t|cannot)(?: today)?(?:[.,!]|$))`,
   'i',
 )
 const SAYS_SURE = new RegExp(`^(?:${FILLER})*(?:${SURE})\\b(?!\\?)`, 'i')

@@ -299,6 +299,7 @@ describe('a write-up', () => {
       / – “People love it”$/,
     ],
     ['Let’s meet on Friday. | > I’ll be in Rome.', /^Meet on Friday – “I’ll be in Rome”$/],
+    ['Can you call Ben tomorrow? | > No, not tomorrow. On Friday.', / – “No, not tomorrow” \(Tom\)$/],
     ['Could you book the train? | > Ask Ben.', /^Book the train – “Ask Ben” \(Tom\)$/],
     ['I’ll bring the lamp on Friday. | > Friday is too late.', / – “Friday is too late” \(You\)$/],
     ['I’ll bring the lamp on Friday. | > How was your trip?', /^Bring the lamp on Friday \(You\)$/],
