@@ -265,6 +265,21 @@ it('is written up no further while “Go on” takes the recording up again', as
   expect(await rig.saidIn(id)).toBe('word 0 word 1')
 })
 
+it('holds no call that only went on while it was paused', async () => {
+  const id = await rig.record(1)
+  const callIn = (bundleId: string) => rig.helper.emit('meetingApps', { apps: [{ bundleId }] })
+  callIn('zoom')
+  await rig.meeting.pause()
+  callIn('slack')
+  callIn('zoom')
+  await rig.meeting.resumeRecording()
+  expect(rig.store.get(id)!.callApps).toEqual(['zoom'])
+  await rig.meeting.pause()
+  callIn('slack')
+  await rig.meeting.resumeRecording()
+  expect(rig.store.get(id)!.callApps).toEqual(['zoom', 'slack'])
+})
+
 describe('a call that ends', () => {
   const bye = { ended: false, verdict: 'SAID_BYE' }
   const stay = { ended: false, verdict: 'DID_NOT_SAY_BYE' }

@@ -207,6 +207,7 @@ export class MeetingController {
     if (this.isCurrent(recording)) {
       this.dispatch({ type: 'resumed' })
       this.setStatus('recording')
+      this.rememberCalls()
     }
     return OK
   }
@@ -586,7 +587,7 @@ export class MeetingController {
   /** Whoever is in the one call has no business with the words of the other. */
   private rememberCalls(): void {
     const { recording } = this
-    if (recording?.kind !== 'meeting') return
+    if (recording?.kind !== 'meeting' || recording.pausedAt !== null) return
     this.deps.store.record(recording.id, (note) => {
       const { callApps = [] } = note
       const apps = [...new Set([...callApps, ...this.call.apps])]
