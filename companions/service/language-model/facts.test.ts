@@ -11,6 +11,7 @@ it.each([
   ['Sono 28 persone.', 'ventotto persone'],
   ['Przyjdzie 23 gości.', 'dwadzieścia trzy osoby'],
   ['会議は3時、35人です。', '三時、三十五人'],
+  ['Wir treffen uns um 2:45 Uhr.', 'at a quarter to three'],
   ['Lunch is at 11:30.', '昼休みは十一時半です。'],
   ['Wir sehen uns am Montag im Mai.', 'See you on Monday in May.'],
   ['1. Milk\n2. Eggs\n3. Bread', 'milk, eggs and bread'],
@@ -22,6 +23,7 @@ it.each([
 })
 
 it.each([
+  ['I want to go to Rome at 6.', 'I want to go to Rome at 7.', '6'],
   ['We need 14 chairs.', 'forty chairs', '14'],
   ['We need fifteen chairs.', '50 chairs', 'fifteen'],
   ['Wir treffen uns um 11:30 Uhr.', 'um halb elf', '11:30'],

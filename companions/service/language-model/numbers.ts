@@ -29,7 +29,7 @@ const WORDS: Record<string, Words> = {
     million: 'million',
     and: 'and',
     ordinal: 'th|s',
-    more: '(?<!\\p{L})an?(?!\\p{L}) 1 half 5,30,50 quarters? 15,25,45,75 dozen 12 noon 12 midday 12 midnight 0,12 couple 2 twice 2',
+    more: '(?<!\\p{L})an?(?!\\p{L}) 1 half 5,30,50 quarters? 15,25,45,75 dozen 12 noon 12 midday 12 midnight 0,12 couple|both|twice|pair|double 2',
   },
   de: {
     small:
@@ -41,7 +41,7 @@ const WORDS: Record<string, Words> = {
     and: 'und',
     unitsFirst: true,
     ordinal: 's?te[mnrs]?|er',
-    more: 'hal[bf]\\p{L}* 5,30,50 (?:drei)?viertel 15,25,45,75 dutzend 12 mittag 12 mitternacht 0,12 zweimal 2',
+    more: 'hal[bf]\\p{L}* 5,30,50 (?:drei)?viertel 15,25,45,75 dutzend 12 mittag 12 mitternacht 0,12 zweimal|beide\\p{L}*|doppelt?\\p{L}* 2',
   },
   nl: {
     small:
@@ -265,6 +265,11 @@ function readDigits(text: string): { said: string; readings: number[][] }[] {
 const LATE =
   /\bp\.? ?m\b|afternoon|evening|tonight|nachmittag|abend|middag|avond|après-midi|\bsoir|tarde|noche|noite|pomeriggio|\bsera|po południu|wieczor|午後|下午|晚上|夜|오후|저녁/i
 
+const OF_24 = /\d[:.h]\d\d|\d ?(?:uhr|uur|h\b|heures|時|点|點|시)/i
+/** "A quarter to three" is 2:45. */
+const BEFORE =
+  /\b(?:quarter|five|ten|twenty|minutes) to\b|\b(?:viertel|fünf|zehn|zwanzig|minuten|kwart|vijf|tien) (?:vor|voor)\b/i
+
 /** Every number that a text may be taken to tell, in digits or in words of any language that is known here. */
 export function numbersToldIn(text: string): Set<number> {
   const inDigits = readDigits(text).flatMap(({ readings }) => readings.flat())
@@ -277,21 +282,19 @@ export function numbersToldIn(text: string): Set<number> {
   const half = /[半반]/.test(text) ? [5, 30, 50] : []
   const told = [...inDigits, ...inWords, ...han, ...korean, ...half]
   const hours = told.flatMap((value) => {
-    if (value > 12 && value < 24) return [value - 12]
+    if (value > 12 && value < 24) return OF_24.test(text) ? [value - 12] : []
     return value < 12 && LATE.test(text) ? [value + 12] : []
   })
-  // "A quarter to three"
-  const isBefore = /\b(?:to|vor|voor) /i.test(text)
-  const before = isBefore ? told.filter((value) => value <= 12).map((value) => value - 1) : []
+  const before = BEFORE.test(text) ? told.filter((value) => value <= 12).map((value) => value - 1) : []
   return new Set([...told, ...hours, ...before])
 }
 
 /** A list's own numbers tell nothing. */
 const LIST_MARK = /^\s*\d+[.)]\s/gm
-/** Words such as "one", "a second" and "hundreds" mostly count nothing. */
-const VAGUE = [0, 1, 2, 100, 1e3, 1e6]
-/** "You are" in Italian, and "new" in French. */
-const ALSO_WORDS = /^(?:sei|neuf)$/i
+/** Words such as "one" and "hundreds" mostly count nothing. */
+const VAGUE = [0, 1, 100, 1e3, 1e6]
+/** "A second", "sei" is also "you are" in Italian, and "neuf" "new" in French. */
+const ALSO_WORDS = /^(?:seconds?|sei|neuf|drug\p{L}*)$/iu
 
 /** The numbers of a text that a source of it doesn't tell. */
 export function numbersMadeUp(text: string, told: Set<number>, code: string): string[] {
