@@ -84,6 +84,8 @@ const show = (page: Page, locale: UiLocale) =>
       const nodes = document.createTreeWalker(document.body, NodeFilter.SHOW_TEXT)
       while (nodes.nextNode()) {
         const element = nodes.currentNode.parentElement!
+        // Screen readers say it whole, and it goes once it is said.
+        if (element.closest('.visually-hidden')) continue
         const range = document.createRange()
         range.selectNodeContents(nodes.currentNode)
         const box = range.getBoundingClientRect()
