@@ -1,4 +1,4 @@
-import { OTHER_FIRST_NAMES, properNames } from '../text/names'
+import { properNames } from '../text/names'
 import { isCommon } from '../text/own-words'
 import { datesMadeUp, datesToldIn } from './dates'
 import { languageOf } from './languages'
@@ -6,7 +6,7 @@ import { numbersMadeUp, numbersToldIn } from './numbers'
 
 /** First names that are no words, beside those that dictations are written with. */
 const MORE_NAMES = new Set(
-  'Ahmed Ali Andreas Ann Beth Birgit Bob Carl Carol Dave Dieter Dirk Don Fatima Finn Fred Greg Heike Ian Jeff Jens Jill Jim Jonas Julian Jürgen Katrin Ken Klaus Lars Lena Lukas Markus Matthias Max Megan Mia Mohammed Nick Nina Olga Omar Petra Priya Raj Ray Rob Ron Sabine Sam Sean Stefan Steve Sue Susanne Sven Ted Tim Tobias Ursula Uwe Wendy Wolfgang'.split(
+  'Agnieszka Alberto Alejandra Alejandro Aleksandra Alessandra Alessandro Alessia Alfonso Alicja Ana André Andrés Andrzej Ania Anneke Antoine Antonella Antonio António Arnaud Aurélie Álvaro Bart Bas Beata Beatriz Benoît Bruno Camila Camille Carla Carlos Carmen Catarina Céline Chiara Chloé Christophe Clément Cristina Daan Dani Daniela Davide Delphine Diego Diogo Dorota Eduardo Elena Ewa Élodie Émilie Fabio Federica Federico Felipe Femke Fernanda Fernando Florian Francesca Francesco Francisco François Françoise Gabriel Gabriela Giorgio Giovanni Giulia Giuseppe Gonzalo Grzegorz Guilherme Guillaume Gustavo Hans Henk Hugo Ignacio Inés Inês Ingrid Irene Isabel Isabelle Jacek Jan Javier Jean Jeroen Jérôme Joana Joanna Joaquín João Johan Jorge José Juan Julien Kasia Katarzyna Kees Krzysztof Larissa Leonardo Letícia Léa Lorenzo Lotte Luc Luca Lucía Luis Luís Łukasz Maarten Maciej Magda Małgorzata Manon Manuel Marc Marcin Marco Marcos Marek Mariana Marie Marieke Marijke Mario Marta Mateus Mateusz Mathieu Matteo Michał Miguel Monika Nathalie Nicolas Nuno Pablo Paola Paolo Patrícia Paula Paulo Paweł Pedro Philippe Pierre Pieter Pilar Piotr Rafael Raúl Renata Ricardo Roberto Rodrigo Rosa Rui Sander Sanne Sergio Sébastien Sérgio Silvia Simone Sofia Sofía Stefano Sylvie Thiago Thierry Tiago Tomasz Tomás Tomek Valentina Valérie Vitor Willem Wim Wojciech Zofia Ahmed Ali Andreas Ann Beth Birgit Bob Carl Carol Dave Dieter Dirk Don Fatima Finn Fred Greg Heike Ian Jeff Jens Jill Jim Jonas Julian Jürgen Katrin Ken Klaus Lars Lena Lukas Markus Matthias Max Megan Mia Mohammed Nick Nina Olga Omar Petra Priya Raj Ray Rob Ron Sabine Sam Sean Stefan Steve Sue Susanne Sven Ted Tim Tobias Ursula Uwe Wendy Wolfgang'.split(
     ' ',
   ),
 )
@@ -25,7 +25,7 @@ const CAPITALISED = /(?<!\p{L})\p{Lu}\p{Ll}[\p{L}’']*/gu
 const BEGINNING = /(?:^|[.?!:;…\n"“„«(¡¿•–—-])\s*$/
 
 function isName(word: string, isFirst: boolean, code: string, isTranslated: boolean): boolean {
-  if (OTHER_FIRST_NAMES.has(word) || MORE_NAMES.has(word)) return true
+  if (MORE_NAMES.has(word)) return true
   if (isTranslated) return false
   const small = word.toLowerCase()
   // German writes all its nouns like that.
