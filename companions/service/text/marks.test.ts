@@ -23,6 +23,7 @@ it.each([
   'There was no cooling-off period, no trial period, and no warranty period.',
   'Is there a minimum rental period? Payments are due after the grace period.',
   'She is on probation period. I have maths in second period, and he in third period.',
+  'There’s a five day review period. It’s peak period, so book now.',
   'Nike’s new line looks great. Chapter two’s next paragraph is long.',
   'We are hiring new line managers. Please add new line items to the invoice.',
   'How many open quotes do we have?',

@@ -7,7 +7,7 @@ const NOT_DESCRIBED = '(?<!\\b(?:last|first|second|third|big|brand)[ -])'
 const NOT_SHOWN = "(?<!(?:\\b(?:this|that|each|which)|['’]s) )"
 /** "She missed her period", "no notice period", "maths in second period": there it is a time. */
 const PERIOD =
-  '(?<!\\b(?:her|notice|waiting|grace|trial|rental|probation|warranty|cooling.off|second|third) )period'
+  '(?<!\\b(?:her|notice|waiting|grace|trial|rental|payment|billing|review|probation|warranty|peak|cooling.off|lock.in|first|second|third|(?:four|fif|six)th) )period'
 /** No quote is longer than this. */
 const QUOTE = '[^“”]{1,500}'
 
