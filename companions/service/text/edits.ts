@@ -5,7 +5,7 @@ import { BEGINS_TASK } from './lists'
 import { markNamed } from './marks'
 import { properNames } from './names'
 import { isCapital, isFirst, placesOf } from './places'
-import { capital } from './rules'
+import { ADDRESS, capital } from './rules'
 import { spelledToday } from './spellings'
 
 export interface Edited {
@@ -155,7 +155,8 @@ function replacementIn(asked: string): Wording {
   if (NAMED.test(old) && !NAMED.test(other)) return null
   const [, added] = withDigits(other).split(/ and /)
   if (added && (added.includes(' ') || BEGINS_TASK.test(added))) return null
-  return (text, reading) => replaced(text, reading(old), properNames(reading(other)))
+  const named = ADDRESS.test(other) ? other : properNames(other)
+  return (text, reading) => replaced(text, reading(old), reading(named))
 }
 
 /** "Delete the word blue": "Delete Tom" may mean more than his name. */
@@ -185,7 +186,7 @@ const replaced = (text: string, old: string, other: string): string =>
 const without = (text: string, old: string): string =>
   placesOf(text, old).reduceRight((result, { start, end }) => {
     const [before, after] = [result.slice(0, start), result.slice(end)]
-    if (isFirst(text, start) && /^ +\S/.test(after)) return before + capital(after.trimStart())
+    if (isFirst(text, start) && /^,? +\S/.test(after)) return before + capital(after.replace(/^,? +/, ''))
     if (!before.endsWith(' ')) return result
     if (after.startsWith(' ')) return withArticle(before, after.slice(1))
     return before.replace(/^(?:[,.?!\n]|$)/.test(after) ? /,? $/ : / $/, '') + after

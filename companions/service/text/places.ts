@@ -3,9 +3,12 @@ import type { Span } from '../answers/sentences'
 import { ADDRESS, isQuestion } from './rules'
 import { isSmall } from './small-words'
 
-/** "20" stands neither in "2024" nor in "$20.50". */
+/** "20" stands neither in "2024" nor in "$20.50", and "can" not in "can't". */
 const standing = (words: string): RegExp =>
-  new RegExp(`(?<![\\p{L}\\p{N}]|\\d[.,:])${literally(words)}(?![\\p{L}\\p{N}]|[.,:]\\d)`, 'giu')
+  new RegExp(
+    `(?<![\\p{L}\\p{N}]|\\d[.,:])${literally(words)}(?![\\p{L}\\p{N}]|[.,:]\\d|['’](?!s)\\p{L})`,
+    'giu',
+  )
 
 const BEGINNING = /(?:^|[.?!]["”’)]*\s+|\n\s*(?:[•*-] |\d+\. )?)$/
 /** Whether a sentence begins there. */
