@@ -15,6 +15,15 @@ interface Waiting<Answer> {
   reject(error: Error): void
 }
 
+interface WorkerOptions {
+  memoryMb?: number
+  /** So long after its last answer it leaves the memory, until it is asked again. */
+  idleMs?: number
+}
+
+/** For models that are needed now and then. */
+export const SELDOM: WorkerOptions = { idleMs: 10 * 60_000 }
+
 /**
  * A process of its own for work that computes for long or that bad input may end. It starts with the first order,
  * answers them in turn, and starts again after it ended.
@@ -22,16 +31,18 @@ interface Waiting<Answer> {
 export class Worker<Order extends object, Answer> {
   private process: ChildProcess | null = null
   private waiting: Waiting<Answer>[] = []
+  private idle: NodeJS.Timeout | undefined
 
   constructor(
     /** The argument with which this program becomes such a process. */
     private readonly role: string,
     /** What its orders are refused with when it ends before it has answered. */
     private readonly ended: () => Refusal,
-    private readonly memoryMb = 512,
+    private readonly options: WorkerOptions = {},
   ) {}
 
   ask(order: Order): Promise<Answer> {
+    clearTimeout(this.idle)
     return new Promise((resolve, reject) => {
       this.waiting.push({ resolve, reject })
       this.start().send(order, () => {})
@@ -48,15 +59,22 @@ export class Worker<Order extends object, Answer> {
   }
 
   private begin(): ChildProcess {
+    const { memoryMb = 512, idleMs } = this.options
     const started = fork(__filename, [this.role], {
       serialization: 'advanced',
-      execArgv: [`--max-old-space-size=${this.memoryMb}`],
+      execArgv: [`--max-old-space-size=${memoryMb}`],
     })
     started.on('message', (report: Report<Answer>) => {
       const asked = this.waiting.shift()
+      if (idleMs && this.waiting.length === 0) this.idle = setTimeout(rest, idleMs).unref()
       if ('done' in report) asked?.resolve(report.done)
       else asked?.reject(new Refusal(report.refused.code, report.refused.message, report.refused))
     })
+    const rest = () => {
+      this.close()
+      // Whoever asks before it has ended gets a new one.
+      this.process = null
+    }
     const end = () => {
       if (this.process !== started) return
       this.process = null
@@ -84,7 +102,7 @@ export class LimitedWork<Order extends object, Answer> {
   ) {}
 
   async ask(order: Order): Promise<Answer> {
-    const worker = new Worker<Order, Answer>(this.role, this.tooMuch, this.limits.memoryMb)
+    const worker = new Worker<Order, Answer>(this.role, this.tooMuch, this.limits)
     this.running.add(worker)
     const timer = setTimeout(() => worker.close(), this.limits.timeMs)
     try {

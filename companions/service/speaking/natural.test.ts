@@ -6,8 +6,9 @@ import type { Utterance } from './model'
 import { NaturalVoices } from './natural'
 
 /** The model's process: how long a second of speech takes each time, and how often it is ended. */
-const model = vi.hoisted(() => ({ slowness: [] as number[], fails: 0, said: [] as string[], closed: 0 }))
+const model = vi.hoisted(() => ({ slowness: [] as number[], fails: 0, said: [] as string[] }))
 vi.mock('../worker', () => ({
+  SELDOM: {},
   Worker: class {
     async ask({ text }: Utterance) {
       model.said.push(text)
@@ -19,9 +20,7 @@ vi.mock('../worker', () => ({
         tookMs: 4000 * (model.slowness.shift() ?? 0.1),
       }
     }
-    close() {
-      model.closed++
-    }
+    close() {}
   },
 }))
 
@@ -35,12 +34,11 @@ let folder: string
 let lines: string[]
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), 'ravvel-voices-'))
-  Object.assign(model, { slowness: [], fails: 0, said: [], closed: 0 })
+  Object.assign(model, { slowness: [], fails: 0, said: [] })
   lines = []
   vi.spyOn(console, 'error').mockImplementation((line) => void lines.push(line))
 })
 afterEach(() => {
-  vi.useRealTimers()
   vi.restoreAllMocks()
   rmSync(folder, { recursive: true })
 })
@@ -82,15 +80,4 @@ it('say a text again after bad luck, and give up when their model ends each time
   await expect(say()).rejects.toThrow()
   expect(voices.pace).toBeNull()
   expect(lines).toHaveLength(1)
-})
-
-it('leave the memory ten minutes after the last sound', async () => {
-  const voices = start()
-  await vi.waitFor(() => expect(voices.pace).not.toBeNull())
-  vi.useFakeTimers()
-  await voices.say('Hello.', false, SAMPLES[0]!.manner, TURN)
-  vi.advanceTimersByTime(599_000)
-  expect(model.closed).toBe(0)
-  vi.advanceTimersByTime(1000)
-  expect(model.closed).toBe(1)
 })

@@ -5,7 +5,7 @@ import { fetchedFolder } from '../models/folders.mjs'
 import { MODELS } from '../models/table.mjs'
 import { Refusal } from '../refusal'
 import type { Recogniser } from '../speech/recogniser'
-import { Worker } from '../worker'
+import { SELDOM, Worker } from '../worker'
 import { type Manner, TALK, type Utterance, type Uttered } from './model'
 import { type Turn, Turns } from './turns'
 
@@ -18,8 +18,6 @@ export interface Sample {
 
 /** The model may arrive at any time. */
 const LOOK_MS = 2000
-/** So long after the last sound, it leaves the memory. */
-const IDLE_MS = 10 * 60_000
 /** So often in a row it may end without a word. */
 const MOST_ENDS = 3
 
@@ -43,12 +41,12 @@ export class NaturalVoices {
   private readonly model = new Worker<Utterance, Uttered>(
     TALK,
     () => new Refusal('provider_error', 'their model ended without a word'),
+    SELDOM,
   )
   private readonly turns = new Turns()
   private ends = 0
   private isClosed = false
   private looking: NodeJS.Timeout | undefined
-  private idle: NodeJS.Timeout | undefined
 
   constructor(
     private readonly recogniser: Pick<Recogniser, 'understand'>,
@@ -72,7 +70,6 @@ export class NaturalVoices {
     this.isClosed = true
     this.pace = null
     clearTimeout(this.looking)
-    clearTimeout(this.idle)
     this.model.close()
   }
 
@@ -124,7 +121,6 @@ export class NaturalVoices {
 
   private async ask(utterance: Omit<Utterance, 'folder'>): Promise<Uttered> {
     if (this.isClosed) throw new Refusal('provider_error', 'The service is closing')
-    clearTimeout(this.idle)
     try {
       const said = await this.model.ask({ folder: this.folder!, ...utterance })
       this.ends = 0
@@ -132,8 +128,6 @@ export class NaturalVoices {
     } catch (error) {
       if (++this.ends === MOST_ENDS) this.giveUp(error)
       throw error
-    } finally {
-      this.idle = setTimeout(() => this.model.close(), IDLE_MS).unref()
     }
   }
 

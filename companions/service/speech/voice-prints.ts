@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { fetchedFolder } from '../models/folders.mjs'
 import { MODELS } from '../models/table.mjs'
 import { Refusal } from '../refusal'
-import { Worker } from '../worker'
+import { SELDOM, Worker } from '../worker'
 
 /** The argument with which this program becomes the process that makes voice prints. */
 export const PRINT_VOICES = '--print-voices'
@@ -27,6 +27,7 @@ export class VoicePrints {
   private readonly maker = new Worker<PrintOrder, VoicePrint>(
     PRINT_VOICES,
     () => new Refusal('provider_error', 'it ended without a word'),
+    SELDOM,
   )
   private hasWorked = false
   private isUseless = false
