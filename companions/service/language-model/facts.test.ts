@@ -16,7 +16,10 @@ it.each([
   ['Wir sehen uns am Montag im Mai.', 'See you on Monday in May.'],
   ['1. Milk\n2. Eggs\n3. Bread', 'milk, eggs and bread'],
   ['Spotkanie z Tomkiem w środę.', 'W środę przychodzi Tomek.'],
+  ['Czy mógłby Pan przysłać fakturę?', 'przyślij fakturę'],
+  ['Gentile Signora, La ringrazio.', 'grazie'],
   ['Am Mittwoch in Frankfurt.', 'am Mitwoch in Frankfrut'],
+  ['Quick Update: mark the date. Will you come?', 'come and mark the date'],
   ['Dear Anna, may I come? Unfortunately, I can’t.', 'anna, can i come'],
 ])('finds in “%s” nothing that “%s” doesn’t tell', (text, source) => {
   expect(madeUpIn(text, source)).toEqual([])
@@ -32,6 +35,7 @@ it.each([
   ['The launch is in April.', 'Der Start ist im August.', 'April'],
   ['See you on Thursday.', 'See you on Tuesday.', 'Thursday'],
   ['I will ask Petra about it.', 'I will ask Ines about it.', 'Petra'],
+  ['We meet with Mark.', 'We meet with Tom.', 'Mark'],
   ['Tim sends the offer.', 'Tom sends the offer.', 'Tim'],
   ['Lukas schickt das Angebot.', 'Jonas schickt das Angebot.', 'Lukas'],
   ['On a rendez-vous avec Hugo à Lyon.', 'On a rendez-vous avec Hugo à Nice.', 'Lyon'],

@@ -1,5 +1,6 @@
 import { properNames } from '../text/names'
 import { isCommon } from '../text/own-words'
+import { isSmall } from '../text/small-words'
 import { datesMadeUp, datesToldIn } from './dates'
 import { languageOf } from './languages'
 import { numbersMadeUp, numbersToldIn } from './numbers'
@@ -9,6 +10,11 @@ const MORE_NAMES = new Set(
   'Agnieszka Alberto Alejandra Alejandro Aleksandra Alessandra Alessandro Alessia Alfonso Alicja Ana André Andrés Andrzej Ania Anneke Antoine Antonella Antonio António Arnaud Aurélie Álvaro Bart Bas Beata Beatriz Benoît Bruno Camila Camille Carla Carlos Carmen Catarina Céline Chiara Chloé Christophe Clément Cristina Daan Dani Daniela Davide Delphine Diego Diogo Dorota Eduardo Elena Ewa Élodie Émilie Fabio Federica Federico Felipe Femke Fernanda Fernando Florian Francesca Francesco Francisco François Françoise Gabriel Gabriela Giorgio Giovanni Giulia Giuseppe Gonzalo Grzegorz Guilherme Guillaume Gustavo Hans Henk Hugo Ignacio Inés Inês Ingrid Irene Isabel Isabelle Jacek Jan Javier Jean Jeroen Jérôme Joana Joanna Joaquín João Johan Jorge José Juan Julien Kasia Katarzyna Kees Krzysztof Larissa Leonardo Letícia Léa Lorenzo Lotte Luc Luca Lucía Luis Luís Łukasz Maarten Maciej Magda Małgorzata Manon Manuel Marc Marcin Marco Marcos Marek Mariana Marie Marieke Marijke Mario Marta Mateus Mateusz Mathieu Matteo Michał Miguel Monika Nathalie Nicolas Nuno Pablo Paola Paolo Patrícia Paula Paulo Paweł Pedro Philippe Pierre Pieter Pilar Piotr Rafael Raúl Renata Ricardo Roberto Rodrigo Rosa Rui Sander Sanne Sergio Sébastien Sérgio Silvia Simone Sofia Sofía Stefano Sylvie Thiago Thierry Tiago Tomasz Tomás Tomek Valentina Valérie Vitor Willem Wim Wojciech Zofia Ahmed Ali Andreas Ann Beth Birgit Bob Carl Carol Dave Dieter Dirk Don Fatima Finn Fred Greg Heike Ian Jeff Jens Jill Jim Jonas Julian Jürgen Katrin Ken Klaus Lars Lena Lukas Markus Matthias Max Megan Mia Mohammed Nick Nina Olga Omar Petra Priya Raj Ray Rob Ron Sabine Sam Sean Stefan Steve Sue Susanne Sven Ted Tim Tobias Ursula Uwe Wendy Wolfgang'.split(
     ' ',
   ),
+)
+
+/** Names within an English sentence, and words at its beginning. */
+const ALSO_WORDS = new Set(
+  'Art Bill Dawn Dean Drew Faith Frank Grace Grant Hope Jack Joy Mark Pat Rich Rob Rose Sue Will'.split(' '),
 )
 
 const lettersOf = (word: string): string =>
@@ -24,13 +30,23 @@ const stemOf = (word: string): string =>
 const CAPITALISED = /(?<!\p{L})\p{Lu}\p{Ll}[\p{L}’']*/gu
 const BEGINNING = /(?:^|[.?!:;…\n"“„«(¡¿•–—-])\s*$/
 
+/** Polite words that have a capital wherever they stand. */
+const ADDRESS = new RegExp(
+  `^(?:${[
+    'Pan(?:a|u|em|i|ią|ie)?|Państw(?:o|a|u|em)|Ci|Cię|Ciebie|Tobie|Tobą|Tw(?:ój|oj\\p{L}+)|Wam|Was(?:z\\p{L}*)?',
+    'Monsieur|Madame|Messieurs|Mesdames|Señor(?:a|es|as)?|Usted(?:es)?|Senhor(?:a|es|as)?|Vossa|Lei|La|Le|Su[oae]|Suoi',
+    'Signor(?:a|e|i|ina)?|Dottor(?:e|essa)|Meneer|Mevrouw|Heer|Sir|Madam',
+  ].join('|')})$`,
+  'u',
+)
+
 function isName(word: string, isFirst: boolean, code: string, isTranslated: boolean): boolean {
   if (MORE_NAMES.has(word)) return true
-  if (isTranslated) return false
+  if (isTranslated || ADDRESS.test(word)) return false
   const small = word.toLowerCase()
   // German writes all its nouns like that.
   if (isFirst || code === 'de') return properNames(small) !== small
-  return code !== 'en' || !isCommon(small)
+  return code !== 'en' || ALSO_WORDS.has(word) || !(isSmall(word) || isCommon(small))
 }
 
 /** Who is called so politely, in languages without capitals. */
