@@ -3,9 +3,8 @@ import { capital, DETERMINERS } from './rules'
 
 /** What announces tasks in a language, and what stands before the last of them. */
 const LANGUAGES: Record<string, { tasks: string; and?: string }> = {
-  // "You know what to do: call me, and I'll come" and "Du weißt, was zu tun ist: ruf an" announce none.
   en: { tasks: "to-?dos?|^\\s*(?:\\S+ ){0,2}to do(?:s|'s)?|things? to do|tasks", and: 'and' },
-  de: { tasks: 'to[ -]?dos?|zu erledigen|zu tun(?! ist)|Aufgaben', and: 'und' },
+  de: { tasks: 'to[ -]?dos?|zu erledigen|zu tun|Aufgaben', and: 'und' },
   fr: { tasks: 'to[ -]?do|à faire|tâches', and: 'et' },
   // "Todo" is a word of these two, and "to do" are words of Polish.
   es: { tasks: 'to-do|por hacer|pendientes?|tareas', and: 'y|e' },
@@ -17,6 +16,8 @@ const LANGUAGES: Record<string, { tasks: string; and?: string }> = {
   ja: { tasks: 'to-?do|やること|タスク' },
   ko: { tasks: 'to-?do|할 일' },
 }
+/** "You know what to do: call me, and I'll come." */
+const TELLS = /^(?:I|we|they|ich|wir|ik)(?!\p{L})/u
 const ANY_AND = Object.values(LANGUAGES)
   .flatMap(({ and }) => and ?? [])
   .join('|')
@@ -46,8 +47,9 @@ function announced(text: string, language: string): string {
     const items = language === 'en' ? tasksIn(rest) : itemsIn(rest, and)
     const count = COUNTS.indexOf(IS_COUNTED.exec(lead)?.[1]?.toLowerCase() ?? '') + 2
     // "Here is what we have to do: call the bank and write to Anna."
-    const areTasks =
-      isTasks.test(lead) || (/ to do\b/i.test(lead) && items.every((it) => BEGINS_TASK.test(it)))
+    const areTasks = isTasks.test(lead)
+      ? !items.some((it) => TELLS.test(it))
+      : / to do\b/i.test(lead) && items.every((it) => BEGINS_TASK.test(it))
     const mark = areTasks ? '- [ ] ' : count > 1 && count === items.length ? '• ' : null
     if (!mark || items.length < 2) return whole
     const isLast = at + whole.length === text.length
@@ -66,15 +68,16 @@ export function itemsIn(text: string, and = ANY_AND): string[] {
   return [...parts, ...ends].filter(Boolean)
 }
 
-/** In "ask Tom, Anna, and Ben about Friday", the names belong to one task. */
+/** In "ask Tom, Anna, and the others about Friday", who is named belongs to one task. */
 function tasksIn(text: string): string[] {
   const tasks: Span[] = []
   for (const item of itemsIn(text, 'and')) {
     const last = tasks.at(-1)
     const start = text.indexOf(item, last?.end)
     const end = start + item.length
-    const isName = /^(?:and )?\p{Lu}/u.test(item) && !BEGINS_TASK.test(item)
-    if (last && isName && BEGINS_TASK.test(text.slice(last.start))) last.end = end
+    const before = text.slice(last?.start, last?.end)
+    const isOneMore = /^(?:and )?\p{Lu}/u.test(item) || /, (?:and )?\p{Lu}\S*$/u.test(before)
+    if (last && isOneMore && !BEGINS_TASK.test(item) && BEGINS_TASK.test(before)) last.end = end
     else tasks.push({ start, end })
   }
   return tasks.map(({ start, end }) => text.slice(start, end))
