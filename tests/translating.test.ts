@@ -23,11 +23,16 @@ describe.skipIf(missing.length > 0)('what is said in one language is typed in an
   const barIs = (view: object) =>
     expect.poll(async () => (await app.state()).bar, PATIENCE).toMatchObject(view)
 
+  /** Waits until the bar has said something; it may be gone again. */
+  const noticed = (text: string) =>
+    app.waitFor('bar', `seen.some(({ toast }) => toast?.text === '${text}')`, PATIENCE.timeout)
+
   async function open(env = {}): Promise<void> {
     const settings = app ? undefined : { serviceUrl: service.address }
     await app?.quit()
     app = await startApp({ desktop, dataDir, fake: false, env, settings })
     await app.logged(/hotkey tap active/)
+    await app.eval('bar', 'window.seen = []; ravvel.bar.onView((view) => seen.push(view)); true')
   }
 
   /** What stands in another program's window after somebody has said something there, with the shortcut held. */
@@ -63,13 +68,19 @@ describe.skipIf(missing.length > 0)('what is said in one language is typed in an
     rmSync(dataDir, { recursive: true, force: true })
   })
 
-  const routes = () => app.log.flatMap((line) => /"route":"([\w-]+)"/.exec(line)?.[1] ?? [])
+  const lastRoute = () => app.log.flatMap((line) => /"route":"([\w-]+)"/.exec(line)?.[1] ?? []).at(-1)
+
+  it('but only once there is a model for it; until then it stays as it was said, and the bar tells', async () => {
+    await ask('settings.set', { translateInto: 'fr' })
+    expect(await typed('French', THANKS)).toMatch(/^Thank you for your help\.$/i)
+    await noticed('Typed as said: it couldn’t be translated')
+  })
 
   it('live, as soon as the language is chosen and its model here', async () => {
     await ask('settings.set', { translateInto: 'es' })
     await service.hasModel('en-es')
     expect(await typed('Live', THANKS)).toMatch(SPANISH)
-    expect(routes()).toEqual(['stream'])
+    expect(lastRoute()).toBe('stream')
   })
 
   it('in one piece, also when that takes two tries', async () => {
@@ -78,7 +89,7 @@ describe.skipIf(missing.length > 0)('what is said in one language is typed in an
     await service.fault({ route: 'GET /v1/dictation/stream', drop: true })
     await service.fault({ route: 'POST /v1/dictations', cutAfterBytes: 20 })
     const retry = async () => {
-      await barIs({ toast: { text: 'Something went wrong' } })
+      await noticed('Something went wrong')
       await app.eval('bar', `document.querySelector('.bar-toast button').click()`)
       await barIs({ toast: null })
     }
@@ -89,13 +100,7 @@ describe.skipIf(missing.length > 0)('what is said in one language is typed in an
     // Its own window would come late, and take the focus.
     await open({ RAVVEL_STREAM: 'off', RAVVEL_SEGMENT_MAX_S: '2', RAVVEL_WINDOW: 'none' })
     expect(await typed('Long', `${THANKS} I will be ten minutes late.`)).toMatch(SPANISH)
-    expect(routes()).toEqual(['session'])
-  })
-
-  it('but stays as it was said while there is no model for it, and the bar tells', async () => {
-    await app.settings({ translateInto: 'fr' })
-    const told = () => barIs({ toast: { text: 'Typed as said: it couldn’t be translated' } })
-    expect(await typed('French', THANKS, told)).toMatch(/^Thank you for your help\.$/i)
+    expect(lastRoute()).toBe('session')
   })
 })
 
