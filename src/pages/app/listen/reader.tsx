@@ -79,7 +79,7 @@ const Paragraphs = memo(({ paragraphs }: { paragraphs: Word[][] }) => {
         <span key={at} data-word={place++}>
           {text}
         </span>,
-        `${tail} `,
+        tail,
       ])}
     </p>
   ))

@@ -2,8 +2,8 @@ import type { Heard } from './playback'
 import { lastBefore } from './word-timings'
 
 export interface Word {
-  /** With what stands right after it, which is never marked: a comma, a closing quote. */
   text: string
+  /** What stands behind it and is never marked: a comma, a closing quote, a blank. */
   tail: string
   /** Its place in the whole text. */
   at: number
@@ -14,12 +14,32 @@ const TAIL = /[.,;:!?…”’"')\]]+$/
 /** The words of each paragraph. */
 export function paragraphWords(text: string): Word[][] {
   return [...text.matchAll(/[^\n]+/g)].flatMap(({ 0: paragraph, index: start }) => {
-    const words = [...paragraph.matchAll(/\S+/g)].map(({ 0: whole, index }) => {
+    const words = [...paragraph.matchAll(/\S+/g)].flatMap(({ 0: whole, index }) => {
+      if (UNSPACED.test(whole)) return unspacedWords(whole, start + index)
       const tail = TAIL.exec(whole)?.[0] ?? ''
-      return { text: whole.slice(0, whole.length - tail.length), tail, at: start + index }
+      return { text: whole.slice(0, whole.length - tail.length), tail: `${tail} `, at: start + index }
     })
     return words.length > 0 ? [words] : []
   })
+}
+
+/** Japanese and Chinese have no blanks between words. */
+const UNSPACED = /[\u3040-\u30ff\u3400-\u9fff]/
+/** The segmenter takes seconds for a long text that it takes milliseconds for in pieces. */
+const PIECE = /\p{P}*[^\p{P}]{0,200}\p{P}*/gu
+const SEGMENTER = new Intl.Segmenter('ja', { granularity: 'word' })
+
+function unspacedWords(whole: string, start: number): Word[] {
+  const words: Word[] = []
+  for (const { 0: piece, index } of whole.matchAll(PIECE)) {
+    for (const { segment, index: within, isWordLike } of SEGMENTER.segment(piece)) {
+      const last = words.at(-1)
+      if (isWordLike || !last) words.push({ text: segment, tail: '', at: start + index + within })
+      else last.tail += segment
+    }
+  }
+  words.at(-1)!.tail += ' '
+  return words
 }
 
 export interface Marks {
