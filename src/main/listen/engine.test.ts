@@ -47,6 +47,25 @@ it('opens an item where it was left, with its first sound on the way', async () 
   expect(service.namesOf('GET /v1/listen/audio')).toEqual([chunks[1]!.id])
 })
 
+it('plays the sample of a voice once, and again when something else speaks for it', async () => {
+  await start({ 'GET /v1/listen/voices/claire/preview': (response) => response.end('Hello.') })
+  const { previews, voices } = open()
+  const hear = async () => {
+    expect(await textOf(previews.respond('claire', null))).toBe('Hello.')
+    return service.namesOf('GET /v1/listen/voices/claire/preview').length
+  }
+  await voices.list()
+  expect([await hear(), await hear()]).toEqual([1, 1])
+  const claire = { id: 'claire', name: 'Claire', language: 'en', model: 'two', wordsPerMinute: 150 }
+  service.answers['GET /v1/listen/voices'] = json({
+    voices: [claire],
+    defaults: { en: 'claire', es: 'lucia' },
+  })
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 3_700_000 })
+  await voices.list()
+  expect([await hear(), await hear()]).toEqual([2, 2])
+})
+
 it('a download that was cut off fetches only the rest, and then plays without a network', async () => {
   let left = 3
   const usual = (await start()).usual('GET /v1/listen/download')

@@ -88,7 +88,7 @@ export function openListen(deps: ListenEngineDeps) {
   const thumbs = new ListenThumbs({ dir: join(dataDir, 'listen-thumbs'), fetch: (id) => api.thumb(id) })
   return {
     ...{ api, voices, device, books, downloads, sounds, stream, library, thumbs },
-    previews: new VoicePreviews(api),
+    previews: new VoicePreviews(api, (voice) => voices.modelOf(voice)),
     icons: new FaviconResponseCache(api),
   }
 }

@@ -58,6 +58,11 @@ export class Voices {
     return list?.defaults.en || FIRST_VOICE
   }
 
+  /** What speaks for a voice, as far as that is known. */
+  modelOf(voice: string): string {
+    return this.known?.list.voices.find(({ id }) => id === voice)?.model ?? ''
+  }
+
   /** How fast the current voice reads; undefined when nobody can tell in time, which holds for a minute, too. */
   async wordsPerMinute(): Promise<number | undefined> {
     const { speed } = this
