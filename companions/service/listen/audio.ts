@@ -38,7 +38,7 @@ export const audio: Area = (service) => {
       return refuse('unsupported_format', 'No voice of the service reads this language', {
         reason: 'language',
       })
-    const chunks = chunksOf(service, person.id, text, reading)
+    const chunks = chunksOf(service, person.id, text, reading, { inHeaders: true })
     const { script, voice } = scriptFor(person.id, chunks[0]!.id, reading.voice.id)
     return streamed(speaker.listen(script, voice), { 'x-listen-voice': voice.id, ...inHeaders(chunks) })
   })

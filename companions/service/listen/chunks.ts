@@ -13,6 +13,8 @@ import { type Spoken, spokenAt, wasSpokenOtherwise } from './spoken'
 /** The first chunk is short, so that it is heard soon. */
 const FIRST_LENGTH = 140
 const LENGTH = 600
+/** Whoever goes into a chunk waits until all of it is spoken, which takes natural voices longer. */
+const NATURAL_LENGTH = 200
 
 /** The computer's own voices, of which we know none. */
 const DEVICE_WORDS_PER_MINUTE = 165
@@ -102,6 +104,8 @@ interface Cut {
   offset?: number
   /** Where in the book chapters begin: each gets a chunk of its own, so that it can be gone to unheard. */
   chapters?: readonly number[]
+  /** All ids have to fit into the headers of an answer. */
+  inHeaders?: boolean
 }
 
 /** Cuts a text into what is spoken in one go, and remembers it for the person who will ask for the sound. */
@@ -110,16 +114,17 @@ export function chunksOf(
   personId: string,
   text: string,
   { terms: { language } }: Reading,
-  { bookId, offset = 0, chapters = [] }: Cut = {},
+  { bookId, offset = 0, chapters = [], inHeaders = false }: Cut = {},
 ): ListenChunk[] {
   const { db, now } = service
+  const isNatural = Boolean(service.voices.for(language)?.natural)
   const spans = spansOf(
     text,
     chapters.map((at) => at - offset),
+    isNatural && !inHeaders ? NATURAL_LENGTH : LENGTH,
   )
   if (spans.length === 0)
     refuse('unsupported_format', 'There are no words to read there.', { reason: 'not_readable' })
-  const isNatural = Boolean(service.voices.for(language)?.natural)
   const ids: string[] = []
   db.write(() => {
     db.run('DELETE FROM listen_chunk WHERE asked_at < ?', now() - KEPT_MS)
@@ -150,14 +155,14 @@ export function chunksOf(
 }
 
 /** Whole sentences of one chapter, up to the length of a chunk. */
-export function spansOf(text: string, chapters: readonly number[] = []): Span[] {
+export function spansOf(text: string, chapters: readonly number[] = [], length = LENGTH): Span[] {
   const cuts = [0, ...chapters.filter((at) => at > 0 && at < text.length), text.length]
   return cuts.slice(1).flatMap((end, at) => {
     const start = cuts[at]!
     const spans: Span[] = []
     for (const sentence of sentencesOf(text.slice(start, end))) {
       const last = spans.at(-1)
-      const room = spans.length === 1 ? FIRST_LENGTH : LENGTH
+      const room = spans.length === 1 ? FIRST_LENGTH : length
       if (last && sentence.end - last.start <= room) last.end = sentence.end
       else spans.push({ ...sentence })
     }
