@@ -10,10 +10,14 @@ const MODEL: Record<string, string> = {
   'It costs 10,500 dollars.': '费用为1.05万美元。',
   'It costs 3.50 euros.': 'Cuesta 3,50 euros.',
   'It is from the 18th century.': 'Es del siglo XVIII.',
+  'Come at 5 o’clock.': 'Ven a las cinco.',
+  'Come at XQ1 o’clock.': 'Ven a las XQ1.',
   'Bring 3 chairs.': 'Trae sillas.',
   'Say nothing.': '',
   'Ask Ravvel.': 'Pregunta a Ravel.',
   'Ask Siobhan.': 'Pregunta a Chivon.',
+  '王伟用Ravvel。': 'Wang Wei uses Ravel.',
+  '王伟用XQ1。': 'Wang Wei uses XQ1.',
   'Ask XQ1.': 'Pregunta a XQ1.',
   'Write to tom@example.com.': 'Escribe a tom@example.com.',
   'Open Example.com.': 'Abre Ejemplo.com.',
@@ -42,6 +46,7 @@ it.each([
 it.each([
   ['See you at 5 p.m. on May 1st.', 'de', 'Bis zum ersten Mai um 17 Uhr.'],
   ['It costs 3.50 euros.', 'es', 'Cuesta 3,50 euros.'],
+  ['Come at 5 o’clock.', 'es', 'Ven a las 5.'],
   ['It is from the 18th century.', 'es', 'Es del siglo XVIII.'],
   ['It costs 10,500 dollars.', 'zh-Hans', '费用为1.05万美元。'],
   ['It costs 10,500 dollars. It costs 10,500 dollars.', 'zh-Hans', '费用为1.05万美元。费用为1.05万美元。'],
@@ -49,12 +54,15 @@ it.each([
   expect(await translated(text, to)).toBe(other)
 })
 
-it('writes the person’s words as they do, with a code in their place where a model doesn’t', async () => {
-  const words = ['Ravvel', 'shove on → Siobhan', 'unsaid']
-  expect(await translated('Ask Ravvel. Ask Siobhan.', 'es', words)).toBe(
-    'Pregunta a Ravvel. Pregunta a Siobhan.',
-  )
-})
+it.each([
+  ['Ask Ravvel. Ask Siobhan.', 'es', 'Pregunta a Ravvel. Pregunta a Siobhan.'],
+  ['王伟用Ravvel。', 'en', 'Wang Wei uses Ravvel.'],
+])(
+  'writes the person’s words in “%s” as they do, if need be with a code in their place',
+  async (text, to, other) => {
+    expect(await translated(text, to, ['Ravvel', 'shove on → Siobhan', '王伟', 'unsaid'])).toBe(other)
+  },
+)
 
 it.each(['Bring 3 chairs. We won.', 'We won. Say nothing.', 'We won. Say Siobhan.'])(
   'translates nothing of “%s”, where something would be lost',

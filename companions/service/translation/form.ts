@@ -2,7 +2,6 @@ import { literally } from '@ravvel/contract/patterns'
 import { sentencesOf } from '../speaking/sentences'
 import { bodyOf, rewritten } from '../text/layout'
 import { greetedIn, isFarewell, isGreeting } from '../text/letter'
-import { spelled } from '../text/own-words'
 
 /** Says a sentence in the other language. */
 type Say = (sentence: string) => Promise<string>
@@ -40,7 +39,7 @@ async function sentences(line: string, wanted: Wanted, say: Say): Promise<string
   const text = line.slice(mark.length)
   const spans = sentencesOf(text)
   const said: string[] = []
-  for (const { start, end } of spans) said.push(await faithful(text.slice(start, end), wanted, say))
+  for (const { start, end } of spans) said.push(await faithful(text.slice(start, end), wanted.words, say))
   // Chinese and Japanese set no blanks between sentences.
   const missing = /[。？！]/.test(text) ? ' ' : ''
   const between = (gap: string) => (/^(?:ja|zh)/.test(wanted.to) ? gap.trim() : gap || missing)
@@ -69,39 +68,44 @@ async function greeting(line: string, { to }: Wanted, say: Say): Promise<string>
   return GREETINGS[to.split('-')[0]!]?.(names.join(', ')) ?? line
 }
 
-async function faithful(sentence: string, { to, words }: Wanted, say: Say): Promise<string> {
+async function faithful(sentence: string, words: string[], say: Say): Promise<string> {
   const kept = keptIn(sentence, words)
-  const isKept = (text: string) => kept.every((it) => text.includes(it))
-  let said = spelled(await say(sentence), kept, to)
-  // Models write names as they sound, or decline them, but leave a code alone.
-  if (!isKept(said)) {
-    const coded = kept.reduce((text, it, at) => text.replaceAll(it, codeFor(at)), sentence)
-    said = kept.reduceRight((text, it, at) => text.replaceAll(codeFor(at), it), await say(coded))
-  }
-  if (!IS_SAID.test(said) || !isKept(said) || !hasNumbersOf(sentence, said))
-    throw new Error('a name or a number was lost')
+  const isFaithful = (text: string) =>
+    IS_SAID.test(text) && kept.every((it) => text.includes(it)) && hasNumbersOf(sentence, text)
+  let said = await say(sentence)
+  if (!isFaithful(said))
+    said = await inCode(sentence, [...kept, ...(sentence.match(PLAIN_NUMBER) ?? [])], say)
+  if (!isFaithful(said)) throw new Error('a name or a number was lost')
   // "Call Tom" in a list has no stop.
   return /[.?!…。？！]["”’)]*$/.test(sentence) ? said : said.replace(/[.。]$/, '')
 }
 
+/** Models write names as they sound, or decline them, and make words of numbers, but leave a code alone. */
+async function inCode(sentence: string, kept: string[], say: Say): Promise<string> {
+  const codes = kept.map((it, at) => [it, `XQ${at + 1}`] as const)
+  const coded = codes.reduce((text, [it, code]) => text.replace(whole(it), () => code), sentence)
+  return codes.reduceRight((text, [it, code]) => text.replaceAll(code, () => it), await say(coded))
+}
+
+/** "1,500" is another number elsewhere. */
+const PLAIN_NUMBER = /(?<![\p{L}\p{N}]|\p{N}[.,:])\p{N}+(?![\p{L}\p{N}]|[.,:]\p{N})/gu
+
 /** A model leaves a sign for what it can't write. */
 const IS_SAID = /^(?!.*(?:⁇|<unk>)).*[\p{L}\p{N}]/su
-
-const codeFor = (at: number): string => `XQ${at + 1}`
 
 const ADDRESS =
   /[\w.+-]+@[\w-]+(?:\.[\w-]+)+|(?:https?:\/\/)?(?:[\w-]+\.)+[a-z]{2,}(?!\w|\.\w)(?:\/[\w./-]*\w)?/gi
 
-/** The person's own words in a sentence, and addresses; the longest first. */
+/** The person's own words in a sentence, and addresses; the longest first. What isn't in Latin letters, others can't read. */
 function keptIn(sentence: string, words: string[]): string[] {
   const own = words
     .map((word) => word.split(' → ').at(-1)!)
-    .filter((word) => sentence.includes(word) && whole(word).test(sentence))
+    .filter((word) => /\p{sc=Latin}/u.test(word) && sentence.includes(word) && whole(word).test(sentence))
   return [...new Set([...own, ...(sentence.match(ADDRESS) ?? [])])].sort((a, b) => b.length - a.length)
 }
 
 const whole = (word: string): RegExp =>
-  new RegExp(`(?<![\\p{L}\\p{N}])${literally(word)}(?![\\p{L}\\p{N}])`, 'u')
+  new RegExp(`(?<![\\p{sc=Latin}\\p{N}])${literally(word)}(?![\\p{sc=Latin}\\p{N}])`, 'gu')
 
 /** "5 p.m." may become "17 Uhr", "10,000" one "1万", and "the 20th century" a "siglo XX". */
 function hasNumbersOf(sentence: string, said: string): boolean {
