@@ -45,9 +45,8 @@ export function together(
 }
 
 function joined(before: Phrase, next: Phrase): Phrase {
-  const [word = ''] = next.text.split(' ', 1)
-  const text = `${before.text.replace(/[.,]$/, '')} ${inSentence(word)}${next.text.slice(word.length)}`
-  const isAsked = !ASKS.test(word) || isQuestion(before.text)
+  const text = `${before.text.replace(/[.,]$/, '')} ${inSentence(next.text)}`
+  const isAsked = !ASKS.test(next.text) || isQuestion(before.text)
   return { ...next, text: isAsked ? text : text.replace(/\?$/, '.'), startMs: before.startMs }
 }
 

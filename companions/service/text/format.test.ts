@@ -188,6 +188,7 @@ it.each([
     'Hi Dana,\n\nthanks, I’m late. OK? Dr. Lee and Ravvel wait. Priya, too.\n\nBest,\nSam',
   ],
   ['en', 'Ravel works. The rest, too.', 'Ravvel works. the rest, too.'],
+  ['en', 'New York is great. New shoes.', 'New York is great. new shoes.'],
   ['en', 'One drive is full. Will he come? E-mail him.', 'One Drive is full. will he come? e-mail him.'],
   ['de', 'Häuser sind teuer. Sie haben recht.', 'Häuser sind teuer. Sie haben recht.'],
   ['en', 'Come at nine a.m. Please be on time.', 'come at 9 am. please be on time.'],

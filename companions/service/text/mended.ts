@@ -3,7 +3,7 @@ import { isQuestion } from './rules'
 import { isSmall } from './small-words'
 import { UNFINISHED } from './unfinished'
 
-const AFTER_PAUSE = new RegExp(`(?<=\\b(?:${UNFINISHED}))[.,] (\\p{Lu}[\\p{L}'’]*)`, 'gu')
+const AFTER_PAUSE = new RegExp(`(?<=\\b(?:${UNFINISHED}))[.,] (\\p{Lu}[\\p{L}'’]*(?: \\p{Lu}\\p{L}*)?)`, 'gu')
 /** "Because the garage is closed." belongs to the sentence before; "Because it rained, we stayed." doesn't. */
 const REASON = /(?<=[\p{L}\p{N}])[.,] Because(?= [^,.?!]*(?:[.?!]|$))/gu
 
@@ -26,8 +26,11 @@ function ended(text: string): string {
   return whole + (isQuestion(last) ? '?' : '.')
 }
 
-/** An English word as it is written within a sentence; one that may be a name keeps its capital. */
-export const inSentence = (word: string): string =>
-  /^I\b|^.+\p{Lu}/u.test(word) || !isSmall(word)
-    ? word
-    : properNames(word.charAt(0).toLowerCase() + word.slice(1))
+/** English words as they are written within a sentence; what may be a name, as "New York", keeps its capital. */
+export function inSentence(words: string): string {
+  const [start = '', word = ''] = /^([\p{L}'’-]+)(?: \S+)?/u.exec(words) ?? []
+  const isNamed = /^\p{Lu}/u.test(properNames(start.toLowerCase()))
+  return isNamed || /^I\b|^.+\p{Lu}/u.test(word) || !isSmall(word)
+    ? words
+    : words.charAt(0).toLowerCase() + words.slice(1)
+}

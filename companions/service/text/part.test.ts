@@ -5,6 +5,7 @@ it.each([
   ['en', 'The house is ', 'Very.', ' old.', 'very'],
   ['en', 'We meet on ', 'Wednesday.', ' in Paris.', 'Wednesday'],
   ['en', 'I saw ', 'Priya.', ' today.', 'Priya'],
+  ['en', 'We met in ', 'New York.', ' in May.', 'New York'],
   ['en', 'I like ', 'Apples.', '.', 'apples'],
   ['en', 'Hi ', 'Tom.', ', are you there?', 'Tom'],
   ['en', 'Hey can you ', 'Send me the file.', ' today?', 'send me the file'],

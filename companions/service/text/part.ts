@@ -17,13 +17,14 @@ export function asPart(text: string, around: StreamContext, isEnglish: boolean):
   // "Hi Tom, [Thanks for the report.] I will read it.", but "Hi [Tom.], are you there?"
   if (/^\p{Lu}/u.test(next) && line.endsWith(',') && isGreeting(line)) return text
   // "See you." is a sentence of its own, though none has ended before it; "I", "Paris" and a German noun aren't.
-  if (isEnglish && /^\p{Lu}/u.test(next) && inSentence(next) !== next) return text
   const after = afterText.trimStart()
+  if (isEnglish && /^\p{Lu}/u.test(next) && inSentence(after) !== after) return text
   const open = /^[.。]/.test(after) || !goesOn(text, after) ? text.replace(/(?<![.。])[.?。？]$/, '') : text
+  if (isEnglish) return inSentence(open)
   return open.replace(/^\p{Lu}[\p{L}'’-]*/u, (word) => {
     const small = word.charAt(0).toLowerCase() + word.slice(1)
     // In languages whose names we don't know, the text around tells that a word is none.
     const isSmall = new RegExp(`(?<![\\p{L}'’-])${small}(?![\\p{L}'’-])`, 'u').test(beforeText + afterText)
-    return isEnglish ? inSentence(word) : isSmall ? small : word
+    return isSmall ? small : word
   })
 }

@@ -114,7 +114,7 @@ export function relaxed(text: string, language: string, words: string[]): string
       // "Will he come?", but "One Drive is full"
       const isWord = isEnglish && isCommon(word) && own.includes(word)
       if (isOwn && !isWord) return whole
-      if (isEnglish) return mark + inSentence(word)
+      if (isEnglish) return mark + inSentence(sentence.slice(mark.length)).slice(0, word.length)
       return beginsSmall(sentence.slice(mark.length), language) ? mark + small(word) : whole
     }),
   )
