@@ -77,7 +77,7 @@ export function alongside(first: Steps, second: Steps): number[] {
     if (isTogether || first <= second) one--
     if (isTogether || second < first) other--
   }
-  return heard.map(({ sum, count }) => sum / count)
+  return heard.map(({ sum, count }) => (count > 0 ? sum / count : 0))
 }
 
 function distance(one: readonly number[], other: readonly number[]): number {
