@@ -1,4 +1,4 @@
-import { availableParallelism } from 'node:os'
+import { availableParallelism, constants, setPriority } from 'node:os'
 import { join } from 'node:path'
 import type { OfflineTts } from 'sherpa-onnx-node'
 import type { Speech } from '../speech/pauses'
@@ -42,12 +42,14 @@ const MOST_THREADS = 4
 const EAR_RATE = 16_000
 
 /** So much silence is left around a piece. */
-const EDGE_MS = 40
+const EDGE_MS = 60
 const AFTER_SENTENCE_MS = 350
 const AFTER_MARK_MS = 150
 
 /** The life of that process. A damaged model ends it without a word. */
 export function talk(): void {
+  // A book that is downloaded takes an hour; whoever dictates meanwhile comes first.
+  setPriority(constants.priority.PRIORITY_BELOW_NORMAL)
   let voice: Promise<Voice> | undefined
   work<Utterance, Uttered>(async (utterance) => {
     voice ??= Voice.load(utterance.folder)
@@ -91,9 +93,10 @@ class Voice {
   say({ text, language, speaker, guide, goesOn, isDraft }: Utterance): Uttered {
     const started = performance.now()
     const isCut = goesOn && /[\p{L}\p{N}]$/u.test(text)
+    const line = text.replace(/\s+/g, ' ')
     const { samples } = this.model.generate({
       // A comma keeps the voice up where the sentence goes on.
-      text: isCut ? `${text},` : text,
+      text: isCut ? `${line},` : line,
       generationConfig: { sid: speaker, speed: 1, numSteps: isDraft ? 1 : STEPS, extra: { lang: language } },
     })
     const tookMs = performance.now() - started
