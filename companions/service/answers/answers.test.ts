@@ -111,6 +111,14 @@ describe('a question about a talk', () => {
     expect(answer('When is the fair in spring?', readings).answer).toBe(found),
   )
 
+  it('is answered by a short note whose title has only its main word', () => {
+    const note = (title: string, text: string) => ({ title, sentences: [{ text, source: null }] })
+    const notes = [note('Choir', 'Thursday at eight.'), note('Dentist', 'Tuesday at nine.'), TALK]
+    expect(answer('When does the choir sing?', notes).answer).toBe('Thursday at eight.')
+    const long = { title: 'Dentist', sentences: [...TALK.sentences, ...notes[1]!.sentences] }
+    expect(answer('When does my dentist marry?', [long]).answer).toMatch(/^I can’t find/)
+  })
+
   it.each([
     ['Was haben wir entschieden?', 'Wir haben entschieden, am vierten März zu starten.'],
     ['¿Qué queda pendiente?', 'Queda pendiente el presupuesto.'],

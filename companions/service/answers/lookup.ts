@@ -40,7 +40,7 @@ const ANNOUNCED =
 
 const isHeading = ({ text, sorted }: Sentence): boolean =>
   sorted === 'heading' || (ANNOUNCED.test(text) && !text.endsWith('?'))
-/** So many sentences after a heading are surely about it. */
+/** So many sentences after a heading are surely about it, and so is a note of no more about its title. */
 const UNDER_HEADING = 5
 
 /**
@@ -103,9 +103,10 @@ export function lookUp<S extends Sentence>(question: string, talks: Talk<S>[]): 
   const asked = [...new Set(read(question))].filter((word) => !ASKING.has(word))
   const passages = talks.flatMap(({ title, sentences }) => {
     const titled = read(title ?? '')
+    const isShort = sentences.length <= UNDER_HEADING
     return passagesIn(sentences).map((said) => {
       const about = new Set(said.flatMap(({ text }) => read(text)))
-      return { said, about, titled: titled.filter((it) => !about.has(it)) }
+      return { said, about, titled: titled.filter((it) => !about.has(it)), isShort }
     })
   })
   const weights = new Map(
@@ -117,13 +118,12 @@ export function lookUp<S extends Sentence>(question: string, talks: Talk<S>[]): 
   const weigh = (words: string[]) => words.reduce((sum, it) => sum + weights.get(it)!, 0)
   const enough = weigh(asked) * (bySubject ? ENOUGH : ENOUGH_WORDS)
   const found = passages
-    .map(({ said, about, titled }) => ({
-      said,
-      weight:
-        weigh(asked.filter((it) => about.has(it))) +
-        IN_TITLE * weigh(asked.filter((it) => titled.includes(it))),
-    }))
-    .filter(({ weight }) => weight > 0 && weight >= enough)
+    .map(({ said, about, titled, isShort }) => {
+      const own = weigh(asked.filter((it) => about.has(it)))
+      const above = weigh(asked.filter((it) => titled.includes(it)))
+      return { said, weight: own + IN_TITLE * above, shared: own + (isShort ? 1 : IN_TITLE) * above }
+    })
+    .filter(({ shared }) => shared > 0 && shared >= enough)
     .sort((a, b) => b.weight - a.weight || a.said.length - b.said.length)
   const wanted = wantedBy(question)
   const fitting = found.filter(({ said }) => wanted && fits(said, wanted))
