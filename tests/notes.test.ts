@@ -134,9 +134,19 @@ describe.skipIf(missing.length > 0)('a meeting', () => {
     await run.app.waitFor('app', `!!document.querySelector('[data-test="add-thoughts-input"]')`)
     await run.app.eval('app', `document.querySelector('[data-test="add-thoughts-input"]').focus()`)
     await run.app.type('And the paper')
+    await run.app.inMain(`return new Promise((resolve) => {
+      const window = electron.BrowserWindow.getAllWindows().find((it) => it.getTitle() === 'Ravvel')
+      window.once('closed', resolve)
+      window.close()
+    })`)
+    await run.app.openApp('notes', { id })
+    expect((await run.note(id))!.typed).toBe('Ask Ben for the numbers again\nAnd the paper')
+    await run.app.waitFor('app', `!!document.querySelector('[data-test="add-thoughts-input"]')`)
+    await run.app.eval('app', `document.querySelector('[data-test="add-thoughts-input"]').focus()`)
+    await run.app.type('And the ink')
     await run.app.quit()
     await run.open()
-    expect((await run.note(id))!.typed).toBe('Ask Ben for the numbers again\nAnd the paper')
+    expect((await run.note(id))!.typed).toMatch(/\nAnd the paper\nAnd the ink$/)
   })
 
   it('is asked about, shared, named, filed and deleted', async () => {

@@ -23,6 +23,8 @@ export interface OpenWindowsDeps {
   /** What follows when the person closes the app window. Hidden, it stays in the tray. */
   onClose(): 'hide' | 'quit' | 'stay'
   quit(): void
+  /** Resolves when the app window may go: what somebody has typed in it is kept. */
+  keepLastWords(): Promise<void>
   onAppWindow(event: AppWindowEvent): void
   beforeSetup(): void
   /** Its page is gone: the window was closed, or the page begins anew. */
@@ -171,11 +173,11 @@ export class OpenWindows {
     })
     window.on('close', (event) => {
       if (this.deps.isQuitting()) return
-      const then = this.deps.onClose()
-      if (then === 'stay') return
       event.preventDefault()
+      const then = this.deps.onClose()
       if (then === 'hide') window.hide()
-      else this.deps.quit()
+      else if (then === 'quit') this.deps.quit()
+      else void this.deps.keepLastWords().then(() => isLive(window) && window.destroy())
     })
     window.on('closed', () => {
       if (this.app === window) this.app = null

@@ -6,6 +6,7 @@ import { type AppWindowEvent, OpenWindows } from '../windows/open-windows'
 import { push } from '../windows/push'
 import { createBarWindow, placeBar } from '../windows/windows'
 import type { Parts } from './parts'
+import { keepLastWords } from './quitting'
 
 export const wireOutside = ({ launch }: Parts): Outside =>
   new Outside({
@@ -34,6 +35,7 @@ export function wireWindows(parts: Parts): OpenWindows {
     isQuitting: () => parts.isQuitting,
     onClose,
     quit: () => app.quit(),
+    keepLastWords: () => keepLastWords(parts),
     onAppWindow: (event) => followAppWindow(parts, event),
     beforeSetup: () => void parts.microphoneTest.stop(),
     onSetupLeft: () => forgetSetup(parts),
