@@ -77,6 +77,7 @@ export function dictationCalls(file: DataFile): Required<DictationCalls> {
       db.write(() => {
         for (const id of ids) if (file.find('dictation', id)) file.remove('dictation', id)
       })
+      file.clearIndex()
       db.emptyLog()
     },
 

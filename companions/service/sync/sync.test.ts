@@ -71,7 +71,7 @@ test('two computers of one person keep the same rows, and nobody else sees them'
 test('what was deleted can’t be read on any disk, even while everything runs', async () => {
   const { handle, client, path, scope } = computer(await service.signIn('anna@example.com'))
   const other = computer(await service.signIn('anna@example.com'))
-  const rows = Array.from({ length: 40 }, (_, n) => dictate(handle, `Secret ${n} of many words`))
+  const rows = Array.from({ length: 40 }, (_, n) => dictate(handle, `Secret ${n} of Zwqx`))
   const snippet = handle.addSnippet(scope, 'my account', 'Secret 41', 'private')
   for (const it of [client, other.client]) await it.syncNow()
   expect(history(other.handle)).toHaveLength(40)
@@ -80,7 +80,7 @@ test('what was deleted can’t be read on any disk, even while everything runs',
   for (const it of [client, other.client]) await it.syncNow()
   for (const file of [path, service.dataFile, other.path]) {
     const written = [file, `${file}-wal`].map((it) => readFileSync(it, 'latin1')).join('')
-    expect(written.match(/secret \d+/gi)).toBeNull()
+    expect(written.match(/secret \d+|zwq/gi)).toBeNull()
   }
 })
 

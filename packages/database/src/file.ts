@@ -111,6 +111,17 @@ export class DataFile {
     return this.stored(entity, id)!
   }
 
+  /**
+   * The index of texts keeps the letters of deleted ones until it is made anew, which takes no time once no other is
+   * left. Where that can't be written, the deletion itself has been done.
+   */
+  clearIndex(): void {
+    try {
+      if (this.db.get('SELECT 1 FROM dictation WHERE deleted_at IS NULL LIMIT 1')) return
+      this.db.run("INSERT INTO dictation_search (dictation_search) VALUES ('rebuild')")
+    } catch {}
+  }
+
   close(): void {
     this.db.close()
   }

@@ -60,8 +60,10 @@ export class Replica {
 
   /** Makes what was deleted elsewhere unreadable here, too. */
   emptyLog(): void {
-    if (this.isInLog) this.db.emptyLog()
+    if (!this.isInLog) return
     this.isInLog = false
+    this.file.clearIndex()
+    this.db.emptyLog()
   }
 
   /** Changes that the service won't read wait for the next run, or for a further change of their row. */
