@@ -8,6 +8,7 @@ import { fileURLToPath } from 'node:url'
 import { DataFile } from '@ravvel/database/file'
 import { Replica } from '@ravvel/database/replica'
 import { build } from 'esbuild'
+import Libsql from 'libsql'
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { dictationCalls } from './dictations'
 import { type Handle, Store } from './index'
@@ -123,6 +124,16 @@ test.each([
   const before = readFileSync(path)
   expect(() => Store.open(path)).toThrow(/^damaged/)
   expect(readFileSync(path)).toEqual(before)
+})
+
+test('a disk without room to open a file is full, too', () => {
+  Store.open(path).close()
+  const failure = Object.assign(new Error('disk I/O error'), { code: 'SQLITE_IOERR_SHMSIZE' })
+  const prepare = vi.spyOn(Libsql.prototype, 'prepare').mockImplementation(() => {
+    throw failure
+  })
+  expect(() => Store.open(path)).toThrow('the disk is full')
+  prepare.mockRestore()
 })
 
 test('a full disk answers a clear error, keeps what was there, and is over when there is room', () => {

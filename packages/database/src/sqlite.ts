@@ -160,8 +160,11 @@ export class Database {
   }
 }
 
+const DISK_FULL = 'the disk is full, nothing was saved'
 const EXPLANATIONS: Record<string, string> = {
-  SQLITE_FULL: 'the disk is full, nothing was saved',
+  SQLITE_FULL: DISK_FULL,
+  // The index of the log is made whenever a file is opened, and found no room beside it.
+  SQLITE_IOERR_SHMSIZE: DISK_FULL,
   SQLITE_CORRUPT: 'damaged: the database can’t be read',
   SQLITE_NOTADB: 'damaged: the file is no database',
 }
@@ -169,9 +172,9 @@ const EXPLANATIONS: Record<string, string> = {
 export const isDamage = (error: unknown): boolean => /^damaged/.test((error as Error).message)
 
 function explained(error: unknown): unknown {
+  const { code = '' } = error as { code?: string }
   // "SQLITE_CORRUPT_VTAB" is damage to the index of a search.
-  const [code = ''] = /^SQLITE_[A-Z]+/.exec((error as { code?: string }).code ?? '') ?? []
-  const explanation = EXPLANATIONS[code]
+  const explanation = EXPLANATIONS[code] ?? EXPLANATIONS[code.replace(/^(SQLITE_[A-Z]+)_.*/, '$1')]
   return explanation ? new Error(explanation, { cause: error }) : error
 }
 
