@@ -37,7 +37,7 @@ export async function startService() {
   }
   say(`Starting the local service on ${ADDRESS}`)
   // Over the channel, the service notices when this process is gone.
-  const child = start(process.execPath, [join(root, 'out/service/index.cjs')], {
+  const child = start(process.execPath, [join(root, 'out/service/index.cjs'), '--port', `${PORT}`], {
     stdio: ['ignore', 'pipe', 'inherit', 'ipc'],
     env: { ...process.env, RAVVEL_MODELS: startsModels() },
   })
