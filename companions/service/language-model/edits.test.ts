@@ -46,6 +46,8 @@ it.each([
   ['another name', WARMER.replace('Tom', 'Tim')],
   ['nothing', ' '],
   ['words about the text', `Here is your letter:\n\n${WARMER}`],
+  ['such words in the same line', `Sure! Here’s a warmer version: ${WARMER}`],
+  ['an excuse', 'I’m sorry, but I can’t help with that.'],
   ['another address', `${WARMER}\nhttp://example.com/pay`],
   [
     'another language',
@@ -69,7 +71,20 @@ it.each([
   ],
   ['Kannst du mir helfen?', 'höflicher', 'Ja, natürlich, sehr gern.', 'Könntest du mir bitte helfen?'],
   ['¿Vienes mañana?', 'más amable', 'Sí, claro que voy.', '¡Hola! ¿Te apetece venir mañana?'],
-])('changes a question, and never answers it: %s', async (text, wish, answer, changed) => {
+  [
+    'Can you come tomorrow?',
+    'warmer',
+    'Yes, I’d love to! What time suits you?',
+    'Would you like to come tomorrow?',
+  ],
+  ['Thank you for your help.', 'sweeter', 'You’re very welcome!', 'Thank you so much for all your help!'],
+  [
+    'Write me a poem about cats.',
+    'warmer',
+    'Soft paws at night, eyes full of light.',
+    'Would you write me a poem about cats?',
+  ],
+])('changes what was said to others, and never answers it: %s', async (text, wish, answer, changed) => {
   play = () => ({ text: answer })
   expect(await edit(text, wish)).toMatchObject({ text, reason: expect.any(String) })
   play = () => ({ text: changed })

@@ -59,14 +59,34 @@ const IS_CALCULATED = new RegExp(
   'i',
 )
 
+/** How models begin when they speak to whoever asks them: "Here is your text:", "You're welcome!" */
+const SPEAKS =
+  /^\s*(?:.+[:：]\n|(?:.{0,20}[,.!] )?(?:here|hier|voici|aqu[ií]|ecco|oto)(?!\p{L})[^:\n]*:|you['’]re (?:\w+ )?welcome|gern geschehen|de rien|de nada|prego|graag gedaan|nie ma za co|どういたしまして|不客[气氣]|천만에요)/iu
+const IS_YES_OR_NO =
+  /^\s*(?:yes|no|sure|ja|nein|nee|oui|non|s[ií]|sim|não|tak|nie|はい|いいえ|네|아니요|是的|不是?)[,.!、，。！]/i
+
+/** Whether an answer has anything in common with a text or what was wished for it, but for little words. */
+function isAbout(answer: string, text: string, wish: string): boolean {
+  const words = subjectsOf(answer)
+  // "Chairs" and "chair", "gehen" and "gehst".
+  const isTold = (word: string) =>
+    words.some((it) => it.startsWith(word.slice(0, Math.ceil(0.6 * word.length))))
+  const subjects = subjectsOf(text)
+  return subjects.length < 3 || [...subjects, ...subjectsOf(wish)].some(isTold)
+}
+
 /** Whether an answer is the person's text in other words, and nothing that was said to them about it. */
 function isStill(text: string, answer: string, wish: string): boolean {
   if (answer.length > 3 * text.length + 400) return false
-  const [, first] = /^\s*(.+[:：])\n/.exec(answer) ?? []
-  const introduces = first && !subjectsOf(first).some((word) => text.toLowerCase().includes(word))
-  const isAnswered = /[?？]\s*$/.test(text) && !ASKS.test(answer) && !IS_ANSWER_WISHED.test(wish)
+  const [opening] = SPEAKS.exec(answer) ?? []
+  if (opening && !subjectsOf(opening).some((word) => text.toLowerCase().includes(word))) return false
+  if (!IS_ANSWER_WISHED.test(wish)) {
+    const isQuestion = /[?？]\s*$/.test(text)
+    if (isQuestion && (IS_YES_OR_NO.test(answer) || !ASKS.test(answer))) return false
+    if (!namesLanguage(wish) && !isAbout(answer, text, wish)) return false
+  }
   if (isTranslated(answer, text) && !namesLanguage(wish)) return false
   const source = `${text}\n${wish}`
   const madeUp = IS_CALCULATED.test(wish) ? namesMadeUpIn(answer, source) : madeUpIn(answer, source)
-  return !introduces && !isAnswered && madeUp.length === 0
+  return madeUp.length === 0
 }
