@@ -43,3 +43,9 @@ it.each([
 ])('finds what “%s” has made of “%s”', (text, source, word) => {
   expect(madeUpIn(text, source)).toEqual([word])
 })
+
+it('reads a text of nothing but number words in no time', () => {
+  const started = performance.now()
+  madeUpIn('quatre-vingt'.repeat(500), `${'dix-sept'.repeat(700)}x`)
+  expect(performance.now() - started).toBeLessThan(2000)
+})

@@ -28,6 +28,8 @@ const stemOf = (word: string): string =>
   word.replace(/(?:owi|iem|em|ie|a|e|i|o|u|y)$/, '').replace(/e(?=[kc]$)/, '')
 
 const CAPITALISED = /(?<!\p{L})\p{Lu}\p{Ll}[\p{L}’']*/gu
+/** So much before a word tells whether a sentence begins with it. */
+const NEAR = 8
 const BEGINNING = /(?:^|[.?!:;…\n"“„«(¡¿•–—-])\s*$/
 
 /** Polite words that have a capital wherever they stand. */
@@ -58,7 +60,7 @@ function namesMadeUp(text: string, source: string, code: string, isTranslated: b
   const read = code === 'pl' ? (word: string) => stemOf(lettersOf(word)) : lettersOf
   const known = new Set((source.match(/[\p{L}\p{M}’']+/gu) ?? []).map(read))
   const capitalised = Array.from(text.matchAll(CAPITALISED), ({ 0: word, index }) => {
-    const isFirst = BEGINNING.test(text.slice(0, index))
+    const isFirst = BEGINNING.test(text.slice(Math.max(0, index - NEAR), index))
     return isName(word, isFirst, code, isTranslated) ? word : ''
   }).filter((word) => word && !known.has(read(word)))
   const polite = Array.from(
@@ -68,7 +70,7 @@ function namesMadeUp(text: string, source: string, code: string, isTranslated: b
   return [...capitalised, ...polite]
 }
 
-const ADDRESSES = /(?:https?:\/\/|www\.)[^\s<>"”)]+|[^\s<>"“(]+@[^\s<>"”)]+\.\p{L}+/gu
+const ADDRESSES = /(?:https?:\/\/|www\.)[^\s<>"”)]+|(?<![^\s<>"“(])[^\s<>"“(@]+@[^\s<>"”)]+\.\p{L}+/gu
 
 const addressesMadeUp = (text: string, source: string): string[] =>
   (text.match(ADDRESSES) ?? []).filter((it) => !source.includes(it.replace(/[.,;:!?]+$/, '')))

@@ -117,8 +117,10 @@ interface Part {
 }
 
 interface Language {
-  number: RegExp
   parts: Part[]
+  /** What may stand between two parts, and after the last. */
+  joint: RegExp
+  ending: RegExp
   unitsFirst?: true
 }
 
@@ -138,11 +140,10 @@ function languageOf(words: Words): Language {
       values: values!.split(',').map(Number),
     })),
   ]
-  const any = `(?:${parts.map(({ word }) => word).join('|')})`
-  const joint = `[ -]?(?:(?:${and ?? '-'})[ -]?)?`
   return {
-    number: new RegExp(`(?<!\\p{L})${any}(?:${joint}${any})*(?:${ordinal ?? 's'})?(?!\\p{L})`, 'giu'),
     parts: parts.map(({ word, ...part }) => ({ ...part, pattern: new RegExp(word, 'iuy') })),
+    joint: new RegExp(`[ -]?(?:(?:${and ?? '-'})[ -]?)?`, 'iuy'),
+    ending: new RegExp(`(?:${ordinal ?? 's'})?(?!\\p{L})`, 'iuy'),
     unitsFirst,
   }
 }
@@ -154,38 +155,65 @@ function language(code: string): Language | undefined {
   return LANGUAGES.get(code)
 }
 
+const lengthAt = (pattern: RegExp, text: string, at: number): number => {
+  pattern.lastIndex = at
+  return pattern.exec(text)?.[0].length ?? -1
+}
+
+/** Words that follow each other and tell numbers. */
+interface Run {
+  said: string
+  parts: (Part & { isJoined?: boolean })[]
+}
+
+/** Each part is the longest that fits, and is never tried again: a text may be made to take forever otherwise. */
+function runsIn(text: string, { parts, joint, ending, unitsFirst }: Language): Run[] {
+  const runs: Run[] = []
+  let at = 0
+  for (const { index } of text.matchAll(/(?<!\p{L})\p{L}/gu)) {
+    if (index < at) continue
+    const run: Run['parts'] = []
+    let [end, count] = [index, 0]
+    at = index
+    for (let isJoined = false; ; ) {
+      const [best] = parts
+        .map((part) => ({ part, length: lengthAt(part.pattern, text, at) }))
+        .sort((a, b) => b.length - a.length)
+      if (!best || best.length <= 0) break
+      at += best.length
+      run.push({ ...best.part, isJoined })
+      const rest = lengthAt(ending, text, at)
+      if (rest >= 0) [end, count] = [at + rest, run.length]
+      const between = lengthAt(joint, text, at)
+      isJoined = unitsFirst === true && /^\p{L}+$/u.test(text.slice(at, at + between))
+      at += between
+    }
+    if (count > 0) runs.push({ said: text.slice(index, end), parts: run.slice(0, count) })
+  }
+  return runs
+}
+
 interface Values {
   counted: number[]
   /** What words such as "half" and "noon" may stand for. */
   meant: number[]
 }
 
-/** The numbers that a run of number words tells. */
-function valuesOf(run: string, { parts, unitsFirst }: Language): Values {
+/** The numbers that a run tells. */
+function valuesOf({ parts }: Run, unitsFirst = false): Values {
   const counted: number[] = []
   const meant: number[] = []
-  let [total, group, isOpen] = [0, 0, false]
-  let isHalf = false
+  let [total, group, isOpen, isHalf] = [0, 0, false, false]
   const close = () => {
     // "Halb elf" is half past ten.
     if (isOpen) counted.push(total + group - (isHalf ? 1 : 0))
     ;[total, group, isOpen, isHalf] = [0, 0, false, false]
   }
-  for (let at = 0; at < run.length; ) {
-    const fitting = parts.flatMap((part) => {
-      part.pattern.lastIndex = at
-      const length = part.pattern.exec(run)?.[0].length
-      return length ? [{ ...part, length }] : []
-    })
-    const part = fitting.sort((a, b) => b.length - a.length)[0]
-    const isJoined = unitsFirst && /(?:und|[eë]n)$/i.test(run.slice(0, at))
-    at += part?.length ?? 1
-    if (!part) continue
-    const { add, times, values } = part
+  for (const { add, times, values, isJoined } of parts) {
     if (values) {
       close()
       meant.push(...values)
-      isHalf = Boolean(unitsFirst && values.includes(30))
+      isHalf = unitsFirst && values.includes(30)
     } else if (add) {
       if (isOpen && !fits(group, add, isJoined)) close()
       group += add
@@ -199,7 +227,7 @@ function valuesOf(run: string, { parts, unitsFirst }: Language): Values {
     const next = counted[at + 1] ?? 0
     return value >= 10 && value < 100 && next >= 10 && next < 100 ? 100 * value + next : []
   })
-  return { counted: [...counted, ...years], meant: meant }
+  return { counted: [...counted, ...years], meant }
 }
 
 /** "Twenty one" and "soixante dix" are one number, "two twenty" is none. */
@@ -275,7 +303,7 @@ export function numbersToldIn(text: string): Set<number> {
   const inDigits = readDigits(text).flatMap(({ readings }) => readings.flat())
   const inWords = Object.keys(WORDS).flatMap((code) => {
     const known = language(code)!
-    return Array.from(text.matchAll(known.number), ([run]) => Object.values(valuesOf(run, known))).flat(2)
+    return runsIn(text, known).flatMap((run) => Object.values(valuesOf(run, known.unitsFirst)).flat())
   })
   const han = Array.from(text.matchAll(/[一二三四五六七八九两兩十百千万萬亿億]+/g), ([run]) => hanValue(run))
   const korean = KOREAN.flatMap(([pattern, value]) => (text.search(pattern) < 0 ? [] : [value]))
@@ -303,12 +331,10 @@ export function numbersMadeUp(text: string, told: Set<number>, code: string): st
     .filter(({ readings }) => !readings.some((values) => values.every((value) => told.has(value))))
     .map(({ said }) => said)
   const known = language(code)
-  const inWords = known
-    ? Array.from(plain.matchAll(known.number), ([run]) => run).filter((run) => {
-        if (ALSO_WORDS.test(run)) return false
-        const { counted } = valuesOf(run, known)
-        return counted.length > 0 && !counted.some((value) => VAGUE.includes(value) || told.has(value))
-      })
-    : []
-  return [...inDigits, ...inWords]
+  const inWords = (known ? runsIn(plain, known) : []).filter((run) => {
+    const { counted } = valuesOf(run, known?.unitsFirst)
+    const isVague = ALSO_WORDS.test(run.said) || counted.some((value) => VAGUE.includes(value))
+    return counted.length > 0 && !isVague && !counted.some((value) => told.has(value))
+  })
+  return [...inDigits, ...inWords.map(({ said }) => said)]
 }

@@ -37,9 +37,8 @@ export async function rewritten(
 function fitted(answer: string, text: string): string {
   const bare = released(answer).replace(/^\s*<text\d*>|<\/text\d*>\s*$/g, '')
   const plain = text.includes('**') ? bare : bare.replaceAll('**', '')
-  const [before] = /^\s*/.exec(text)!
-  const [after] = /\s*$/.exec(text)!
-  return plain.trim() && before + plain.trim() + after
+  const before = text.slice(0, text.length - text.trimStart().length)
+  return plain.trim() && before + plain.trim() + text.slice(text.trimEnd().length)
 }
 
 /** Asks somebody for something, if not with a question mark. */
