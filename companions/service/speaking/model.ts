@@ -82,11 +82,11 @@ class Voice {
       model: { supertonic, numThreads, provider: 'cpu' },
       maxNumSentences: 1,
     })
-    const resampled = (samples: Float32Array, rate: number) =>
-      Int16Array.from(
-        new engine.LinearResampler(model.sampleRate, rate).flush(samples),
-        (sample) => Math.max(-1, Math.min(1, sample)) * 32_767,
-      )
+    const resampled = (samples: Float32Array, rate: number) => {
+      const floats = new engine.LinearResampler(model.sampleRate, rate).flush(samples)
+      // `Int16Array.from` takes twenty times as long.
+      return new Int16Array(floats.map((it) => Math.max(-1, Math.min(1, it)) * 32_767))
+    }
     return new Voice(model, resampled, await openEncoder(), await openGuide())
   }
 
@@ -104,9 +104,11 @@ class Voice {
     const all = this.resampled(samples, EAR_RATE)
     const spoken = spokenIn(all)
     const heard = partOf(all, EAR_RATE, spoken)
+    const afterMs = isCut ? 0 : goesOn ? AFTER_MARK_MS : AFTER_SENTENCE_MS
+    if (isDraft)
+      return { mp3: new Uint8Array(), ms: spoken.toMs - spoken.fromMs + afterMs, words: [], heard, tookMs }
     const words = wordsIn(text, language, heard, guide ? (this.guide?.speak(text, guide) ?? null) : null)
     const sound = this.resampled(partOf(samples, this.model.sampleRate, spoken), MP3_RATE)
-    const afterMs = isCut ? 0 : goesOn ? AFTER_MARK_MS : AFTER_SENTENCE_MS
     return { ...said({ mp3: this.encode(withPause(sound, afterMs)), words }), heard, tookMs }
   }
 }
