@@ -61,8 +61,9 @@ const GREETINGS: Record<string, (name: string) => string> = {
   zh: (name) => `${name}你好，`,
 }
 
-async function greeting(line: string, { to }: Wanted, say: Say): Promise<string> {
-  const names = greetedIn(line).match(/\p{Lu}[\p{L}’'-]+(?![\p{L}’'.-]| \p{Lu})/gu) ?? []
+async function greeting(line: string, { to, words }: Wanted, say: Say): Promise<string> {
+  const names = greetedIn(line).match(/\p{Lu}[\p{L}’'-]+(?![\p{L}’'.-]| \p{Lu})/gu)
+  if (!names) return faithful(line, words, say)
   const said = await say(line)
   if (names.every((name) => said.includes(name))) return said
   return GREETINGS[to.split('-')[0]!]?.(names.join(', ')) ?? line
