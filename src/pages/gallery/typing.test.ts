@@ -209,3 +209,21 @@ test.each(DIALOGS)(
     await page.close()
   },
 )
+
+test('what is typed in a note’s popovers waits there, too', async () => {
+  const page = await gallery.open('show=app&page=notes&note=n-made-3')
+  const fields: Array<[open: string[], field: string]> = [
+    [['meta-meeting-pill'], 'add-attendee-input'],
+    [['meta-folder-pill', 'folder-create'], 'folder-new-input'],
+  ]
+  for (const [open, name] of fields) {
+    for (const press of open) await at(page, press).click()
+    await at(page, name).fill('Ana')
+    await page.mouse.click(600, 740)
+    await at(page, name).waitFor({ state: 'detached' })
+    await at(page, open[0]!).click()
+    expect(await at(page, name).inputValue()).toBe('Ana')
+    await page.keyboard.press('Escape')
+  }
+  await page.close()
+})

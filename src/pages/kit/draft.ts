@@ -38,7 +38,8 @@ export function useDraft<Value>(name: string, start: Value): Draft<Value> {
     },
     old,
     write(value) {
-      drafts.set(name, { value, start: first })
+      if (value === start) drafts.delete(name)
+      else drafts.set(name, { value, start: first })
       drawAgain()
     },
     drop() {

@@ -4,6 +4,7 @@ import { t } from '../../../../shared/i18n'
 import type { NoteFolder } from '../../../../shared/records/notes'
 import { ravvel } from '../../../kit/bridge'
 import { Button, IconButton } from '../../../kit/controls'
+import { useDraft } from '../../../kit/draft'
 import { Icon, type IconName } from '../../../kit/icons'
 import { useLive } from '../../../kit/live'
 import { Popover } from '../../../kit/popover'
@@ -77,11 +78,17 @@ interface ChoicesProps {
 
 function FolderChoices({ open: { note, folders, folderCounts }, onPick }: ChoicesProps) {
   const [query, setQuery] = useState('')
-  const [newName, setNewName] = useState<string | null>(null)
+  const newFolder = useDraft(`new folder ${note.id}`, '')
+  const [creates, setCreates] = useState(newFolder.old)
+  const newName = newFolder.value.trim()
   const wanted = query.trim().toLocaleLowerCase()
   const fits = (name: string) => name.toLocaleLowerCase().includes(wanted)
   const exists = folders.some(({ name }) => name.toLocaleLowerCase() === wanted)
-  const create = () => newName?.trim() && onPick(newName.trim())
+  function create() {
+    if (!newName) return
+    newFolder.drop()
+    onPick(newName)
+  }
   return (
     <>
       <input
@@ -117,7 +124,7 @@ function FolderChoices({ open: { note, folders, folderCounts }, onPick }: Choice
             />
           ))}
       </div>
-      {newName !== null ? (
+      {creates ? (
         <form
           className="small-form"
           onSubmit={(event) => {
@@ -128,15 +135,15 @@ function FolderChoices({ open: { note, folders, folderCounts }, onPick }: Choice
           <input
             className="input"
             dir="auto"
-            value={newName}
+            value={newFolder.value}
             placeholder={t('notes.meta.folderNamePlaceholder')}
             aria-label={t('notes.meta.folderNamePlaceholder')}
             // biome-ignore lint/a11y/noAutofocus: it has just been asked for.
             autoFocus
             data-test="folder-new-input"
-            onChange={(event) => setNewName(event.target.value)}
+            onChange={(event) => newFolder.write(event.target.value)}
           />
-          <Button type="submit" disabled={!newName.trim()} test="folder-new-submit">
+          <Button type="submit" disabled={!newName} test="folder-new-submit">
             {t('notes.folder.create')}
           </Button>
         </form>
@@ -145,7 +152,7 @@ function FolderChoices({ open: { note, folders, folderCounts }, onPick }: Choice
           <Button
             icon="plus"
             test="folder-create"
-            onClick={() => (wanted ? onPick(query.trim()) : setNewName(''))}
+            onClick={() => (wanted ? onPick(query.trim()) : setCreates(true))}
           >
             {wanted ? t('notes.meta.newFolderNamed', { name: query.trim() }) : t('notes.folder.new')}
           </Button>

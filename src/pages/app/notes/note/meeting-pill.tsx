@@ -7,6 +7,7 @@ import type { LocalNote } from '../../../../shared/records/notes'
 import { Avatar } from '../../../kit/avatar'
 import { ravvel } from '../../../kit/bridge'
 import { Button } from '../../../kit/controls'
+import { useDraft } from '../../../kit/draft'
 import { Icon } from '../../../kit/icons'
 import { Popover } from '../../../kit/popover'
 import { clockTime, dayWord, momentWord } from '../../../kit/times'
@@ -116,11 +117,11 @@ function meetingTime({ calendarEvent, startedAt }: LocalNote): string {
 }
 
 function AddAttendee({ open: { note, attempt } }: { open: OpenNote }) {
-  const [text, setText] = useState('')
+  const draft = useDraft(`attendee ${note.id}`, '')
   function add() {
-    const attendee = parseAttendeeText(text)
+    const attendee = parseAttendeeText(draft.value)
     if (!attendee) return
-    setText('')
+    draft.drop()
     attempt(ravvel.notes.addAttendee(note.id, attendee), t('notes.error.addAttendee'))
   }
   return (
@@ -134,17 +135,17 @@ function AddAttendee({ open: { note, attempt } }: { open: OpenNote }) {
       <input
         className="input"
         dir="auto"
-        value={text}
+        value={draft.value}
         placeholder={t('notes.meta.addAttendeesPlaceholder')}
         aria-label={t('notes.meta.addAttendee')}
         data-test="add-attendee-input"
-        onChange={(event) => setText(event.target.value)}
+        onChange={(event) => draft.write(event.target.value)}
       />
       <Button
         type="submit"
         icon="plus"
         aria-label={t('notes.meta.addAttendee')}
-        disabled={!text.trim()}
+        disabled={!draft.value.trim()}
         test="add-attendee-submit"
       />
     </form>

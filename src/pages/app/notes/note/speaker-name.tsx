@@ -4,6 +4,7 @@ import { type NameSuggestion, nameSuggestions } from '../../../../shared/notes/s
 import type { LocalNote } from '../../../../shared/records/notes'
 import { ravvel } from '../../../kit/bridge'
 import { Button } from '../../../kit/controls'
+import { useDraft } from '../../../kit/draft'
 import { Popover } from '../../../kit/popover'
 
 interface Props {
@@ -70,15 +71,17 @@ interface ChoicesProps extends Omit<Props, 'hint'> {
 }
 
 function NameChoices({ note, voice, label, isNamed, plainLabel, onDone }: ChoicesProps) {
-  const [typed, setTyped] = useState('')
+  const draft = useDraft(`speaker ${note.id} ${voice ?? ''}`, '')
+  const typed = draft.value.trim()
   const [error, setError] = useState<string | null>(null)
   async function save(name: string | null) {
     const request = voice
       ? ravvel.notes.nameVoice(note.id, voice, name)
       : ravvel.notes.nameThem(note.id, name)
     const answer = await request.catch(() => ({ ok: false as const, message: '' }))
-    if (answer.ok) onDone()
-    else setError(answer.message || t('notes.nameThem.error.save'))
+    if (!answer.ok) return setError(answer.message || t('notes.nameThem.error.save'))
+    draft.drop()
+    onDone()
   }
   return (
     <>
@@ -105,20 +108,20 @@ function NameChoices({ note, voice, label, isNamed, plainLabel, onDone }: Choice
         className="small-form"
         onSubmit={(event) => {
           event.preventDefault()
-          if (typed.trim()) save(typed.trim())
+          if (typed) save(typed)
         }}
       >
         <input
           className="input"
           dir="auto"
-          value={typed}
+          value={draft.value}
           placeholder={t('notes.nameThem.typeName')}
           aria-label={t('notes.nameThem.typeName')}
           maxLength={LONGEST_NAME}
           data-test="speaker-input"
-          onChange={(event) => setTyped(event.target.value)}
+          onChange={(event) => draft.write(event.target.value)}
         />
-        <Button type="submit" disabled={!typed.trim()} test="speaker-save">
+        <Button type="submit" disabled={!typed} test="speaker-save">
           {t('common.save')}
         </Button>
       </form>
