@@ -93,6 +93,10 @@ export async function startService({
     translator,
     voices,
     address: () => address,
+    every(ms, look) {
+      const looking = setInterval(look, ms).unref()
+      closing.unshift(() => clearInterval(looking))
+    },
     onClose: (close) => closing.unshift(close),
   }
   for (const area of AREAS) area(service)

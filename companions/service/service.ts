@@ -31,6 +31,8 @@ export interface Service {
   voices: Voices
   /** This service's own address, for links and photos. */
   address: () => string
+  /** Looks after something at these intervals, as long as the service runs. */
+  every: (ms: number, look: () => void) => void
   /** Called when the service stops. */
   onClose: (close: () => void) => void
 }

@@ -15,7 +15,7 @@ const LOOK_MS = 20_000
 
 /** The mail with the notes that goes to a meeting's guests. */
 export const guests: Area = (service) => {
-  const { migrate, onClose, route } = service
+  const { every, migrate, route } = service
   migrate('guests', [
     `CREATE TABLE guest_mail (
       meeting_id TEXT PRIMARY KEY REFERENCES meeting ON DELETE CASCADE,
@@ -37,9 +37,7 @@ export const guests: Area = (service) => {
     ALTER TABLE guest_mail ADD COLUMN note TEXT;`,
   ])
 
-  const looking = setInterval(() => sendWhatIsDue(service), LOOK_MS)
-  looking.unref()
-  onClose(() => clearInterval(looking))
+  every(LOOK_MS, () => sendWhatIsDue(service))
 
   const answer = { answer: AttendeeSendState }
   route('GET /v1/notes/:id/attendee-send', answer, ({ params, caller }) => {

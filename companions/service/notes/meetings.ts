@@ -21,7 +21,7 @@ const LOOK_MS = 60 * 60_000
 
 /** Meetings and voice notes: what was heard, and what was written about it. */
 export const meetings: Area = (service) => {
-  const { db, migrate, now, onClose, route } = service
+  const { db, every, migrate, now, route } = service
   migrate('meetings', [
     `CREATE TABLE meeting (
       id TEXT PRIMARY KEY,
@@ -88,9 +88,7 @@ export const meetings: Area = (service) => {
       SELECT id FROM sync_row WHERE entity = 'note' AND deleted_at IS NOT NULL
     );`,
   ])
-  const looking = setInterval(() => forgetUnfinished(service), LOOK_MS)
-  looking.unref()
-  onClose(() => clearInterval(looking))
+  every(LOOK_MS, () => forgetUnfinished(service))
   forgetUnfinished(service)
 
   route('POST /v1/notes', { body: CreateMeeting, answer: Meeting }, ({ body, caller }) => {

@@ -15,7 +15,7 @@ const LOOK_MS = 60_000
  * as long as there may be more to compare it with.
  */
 export const prints: Area = (service) => {
-  const { migrate, onClose } = service
+  const { every, migrate } = service
   migrate('prints', [
     `CREATE TABLE meeting_voices (
       meeting_id TEXT PRIMARY KEY REFERENCES meeting ON DELETE CASCADE,
@@ -34,9 +34,7 @@ export const prints: Area = (service) => {
     WHEN NEW.entity = 'note' AND NEW.deleted_at IS NOT NULL
     BEGIN DELETE FROM meeting_voices WHERE meeting_id = NEW.id; END;`,
   ])
-  const looking = setInterval(() => forgetWhatIsDue(service), LOOK_MS)
-  looking.unref()
-  onClose(() => clearInterval(looking))
+  every(LOOK_MS, () => forgetWhatIsDue(service))
   forgetWhatIsDue(service)
 }
 
