@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { Turns, type Urgency } from './turns'
+import { ModelTurns, type Urgency } from './turns'
 
 /** What a model is told to do, the same words each time, and the record that it answers. */
 export interface Job<Answer> {
@@ -41,7 +41,7 @@ const HELLO: Job<{ ready: boolean }> = {
 /** A language model that speaks the protocol of most of them, at an address that somebody has named. */
 export class LanguageModel {
   private readonly address: string
-  private readonly turns = new Turns()
+  private readonly turns = new ModelTurns()
   private takesEffort = true
   private lastFault = ''
   private awakeAt = Number.NEGATIVE_INFINITY

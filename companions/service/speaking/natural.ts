@@ -7,7 +7,7 @@ import { Refusal } from '../refusal'
 import type { Recogniser } from '../speech/recogniser'
 import { SELDOM, Worker } from '../worker'
 import { type Manner, TALK, type Utterance, type Uttered } from './model'
-import { type Turn, Turns } from './turns'
+import { speakingTurns, type Turn } from './turns'
 
 /** A text in which a voice says who it is. */
 export interface Sample {
@@ -43,7 +43,7 @@ export class NaturalVoices {
     () => new Refusal('provider_error', 'their model ended without a word'),
     SELDOM,
   )
-  private readonly turns = new Turns()
+  private readonly turns = speakingTurns()
   private ends = 0
   private isClosed = false
   private looking: NodeJS.Timeout | undefined

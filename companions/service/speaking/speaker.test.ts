@@ -1,13 +1,13 @@
 import { expect, it } from 'vitest'
 import { type Script, Speaker } from './speaker'
-import { Turns } from './turns'
+import { speakingTurns } from './turns'
 import { Voices } from './voices'
 
 const voice = new Voices({ understand: async () => [] }).list[0]!
 const natural = { language: 'en', speaker: 0, guide: null }
 
 it('speaks first what somebody waits for, then what they hear next, then what they have left, then downloads', async () => {
-  const turns = new Turns()
+  const turns = speakingTurns()
   const said: string[] = []
   const speaker = new Speaker({
     say: (text, _goesOn, _manner, turnOf) =>

@@ -4,7 +4,7 @@ import { Worker } from '../worker'
 import type { Said, SpokenWord } from './library'
 import type { NaturalVoices } from './natural'
 import { type Piece, piecesOf, sentencesOf } from './sentences'
-import { type Turn, Turns } from './turns'
+import { speakingTurns, type Turn } from './turns'
 import type { Voice } from './voices'
 
 /** The argument with which this program becomes a speaking process. */
@@ -44,7 +44,7 @@ export class Speaker {
     SPEAK,
     () => new Refusal('provider_error', 'Reading aloud stopped unexpectedly'),
   )
-  private readonly turns = new Turns()
+  private readonly turns = speakingTurns()
   private readonly speeches = new Map<string, Speech>()
   private runs = 1
   private downloads = 0

@@ -1,8 +1,8 @@
 import { expect, it } from 'vitest'
-import { type Turn, Turns } from './turns'
+import { speakingTurns, type Turn } from './turns'
 
 it('lets go first who began to listen last, and in a text what is heard first; downloads wait', async () => {
-  const turns = new Turns()
+  const turns = speakingTurns()
   const done: string[] = []
   const changed: Turn = { run: 0, place: 3 }
   const asked: [string, Turn][] = [
@@ -32,7 +32,7 @@ it('lets go first who began to listen last, and in a text what is heard first; d
 })
 
 it('goes on after a failure', async () => {
-  const turns = new Turns()
+  const turns = speakingTurns()
   const turnOf = () => ({ run: 1, place: 0 })
   const failed = turns.take(turnOf, () => Promise.reject(new Error('no')))
   const next = turns.take(turnOf, async () => 'yes')
