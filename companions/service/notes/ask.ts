@@ -70,7 +70,7 @@ export const ask: Area = (service) => {
 }
 
 /** The application waits for a minute and a half. */
-const WAIT_MS = 80_000
+export const WAIT_MS = 80_000
 
 async function answeredByModel(
   { languageModel }: Service,

@@ -3,7 +3,7 @@ import { personOf } from '../accounts/me'
 import { followUp } from '../answers/answer'
 import { mailAbout } from '../language-model/mails'
 import type { Area } from '../service'
-import { meetingReading } from './ask'
+import { meetingReading, WAIT_MS } from './ask'
 import { meetingOf, transcriptOf } from './meetings'
 import { noteFor } from './readings'
 
@@ -11,9 +11,6 @@ import { noteFor } from './readings'
 const FAREWELL =
   /\b(?:good ?bye|bye(?:[ -]bye)?|see you (?:soon|later|then|tomorrow|next|on)|talk to you (?:soon|later|then|tomorrow|next)|take care|have a (?:good|nice|great|lovely) (?:day|one|weekend|evening|afternoon|rest))\b(?:\W+\w+){0,6}\W*$/i
 const LAST_LINES = 3
-
-/** The application waits for a minute and a half. */
-const WAIT_MS = 80_000
 
 /** What belongs to the end of a meeting: noticing it, and writing to the others afterwards. */
 export const closing: Area = (service) => {

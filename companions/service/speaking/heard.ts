@@ -1,8 +1,7 @@
+import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import { loudnessOf, type Speech, speechIn } from '../speech/pauses'
 import { alongside, STEP_MS, stepsOf } from './alignment'
 import type { SpokenWord } from './library'
-
-const RATE = 16_000
 
 /** The same text in a voice that tells when its words begin. */
 export interface Guide {
@@ -39,7 +38,7 @@ export const speechOf = ({ buffer, byteOffset, byteLength }: Int16Array): Speech
   speechIn(loudnessOf(Buffer.from(buffer, byteOffset, byteLength)))
 
 function placesBeside({ words, samples, rate }: Guide, sound: Int16Array): Place[] {
-  const steps = alongside(stepsOf(samples, rate), stepsOf(sound, RATE))
+  const steps = alongside(stepsOf(samples, rate), stepsOf(sound, SAMPLE_RATE))
   return words.map(({ start, fromMs }) => [start, steps[Math.floor(fromMs / STEP_MS)] ?? steps.at(-1)!])
 }
 

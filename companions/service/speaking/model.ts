@@ -1,5 +1,6 @@
 import { availableParallelism, constants, setPriority } from 'node:os'
 import { join } from 'node:path'
+import { SAMPLE_RATE } from '@ravvel/contract/speech'
 import type { OfflineTts } from 'sherpa-onnx-node'
 import type { Speech } from '../speech/pauses'
 import { work } from '../worker'
@@ -38,8 +39,6 @@ export interface Uttered extends Said {
 /** How often the sound is refined: less is faster and rougher. */
 const STEPS = 8
 const MOST_THREADS = 4
-
-const EAR_RATE = 16_000
 
 /** So much silence is left around a piece. */
 const EDGE_MS = 60
@@ -101,9 +100,9 @@ class Voice {
     })
     const tookMs = performance.now() - started
 
-    const all = this.resampled(samples, EAR_RATE)
+    const all = this.resampled(samples, SAMPLE_RATE)
     const spoken = spokenIn(all)
-    const heard = partOf(all, EAR_RATE, spoken)
+    const heard = partOf(all, SAMPLE_RATE, spoken)
     const afterMs = isCut ? 0 : goesOn ? AFTER_MARK_MS : AFTER_SENTENCE_MS
     if (isDraft)
       return { mp3: new Uint8Array(), ms: spoken.toMs - spoken.fromMs + afterMs, words: [], heard, tookMs }

@@ -3,7 +3,7 @@ import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { buffer } from 'node:stream/consumers'
-import { SpeechMeter } from '@ravvel/contract/speech'
+import { SAMPLE_RATE, SpeechMeter } from '@ravvel/contract/speech'
 import { isWav, samplesOfWav } from '@ravvel/contract/wav'
 import { Refusal, refuse } from '../refusal'
 import { BYTES_PER_MS } from './pauses'
@@ -13,9 +13,11 @@ const RAW = ['-f', 's16le', '-ar', '16000', '-ac', '1', 'pipe:1']
 export const durationOf = (samples: Buffer): number => Math.round(samples.length / BYTES_PER_MS)
 
 /** Samples as speech models take them. */
-export function waveOf(samples: Uint8Array): Float32Array {
-  const view = new DataView(samples.buffer, samples.byteOffset, samples.length)
-  return Float32Array.from({ length: samples.length >> 1 }, (_, at) => view.getInt16(2 * at, true) / 32_768)
+export function waveOf(sound: Uint8Array): { samples: Float32Array; sampleRate: number } {
+  const view = new DataView(sound.buffer, sound.byteOffset, sound.length)
+  const valueAt = (at: number) => view.getInt16(2 * at, true) / 32_768
+  const samples = Float32Array.from({ length: sound.length >> 1 }, (_, at) => valueAt(at))
+  return { samples, sampleRate: SAMPLE_RATE }
 }
 
 /** The samples of a recording, WAV or M4A, at 16 kHz. */

@@ -53,7 +53,7 @@ export class Pieces implements Hearing {
 
   private read = async (samples: Buffer): Promise<string> => {
     const stream = this.model.createStream()
-    stream.acceptWaveform({ samples: waveOf(samples), sampleRate: 16_000 })
+    stream.acceptWaveform(waveOf(samples))
     return (await this.model.decodeAsync(stream)).text.trim()
   }
 

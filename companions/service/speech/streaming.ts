@@ -118,7 +118,7 @@ export class Streams implements Hearing {
 
   /** Answers whether there was enough sound for the model's next step. */
   private decode(stream: OnlineStream, sound?: Uint8Array): boolean {
-    if (sound) stream.acceptWaveform({ samples: waveOf(sound), sampleRate: 16_000 })
+    if (sound) stream.acceptWaveform(waveOf(sound))
     const ready = this.model.isReady(stream)
     while (this.model.isReady(stream)) this.model.decode(stream)
     return ready

@@ -23,7 +23,7 @@ export class VoicePrinter {
     )
     const speech = Buffer.concat(parts)
     const stream = this.model.createStream()
-    stream.acceptWaveform({ samples: waveOf(speech), sampleRate: 16_000 })
+    stream.acceptWaveform(waveOf(speech))
     stream.inputFinished()
     const spokenMs = speech.length / BYTES_PER_MS
     return { numbers: spokenMs < LEAST_MS ? new Float32Array() : this.model.compute(stream, false), spokenMs }
