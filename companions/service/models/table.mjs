@@ -1,12 +1,12 @@
 /**
- * The models that `npm start` fetches, each by a revision that never changes. None is ever packaged: people get them
- * from where their makers put them, under their licences.
+ * The models that `npm start` fetches, each known by the sums of its files. None is ever packaged: people get them from
+ * where their makers put them, under their licences.
  */
 export const MODELS = {
   /** Tells who says what in a meeting. NVIDIA made it, and asks to be named. */
   voicePrints: {
     name: 'nemo-en-titanet-small',
-    what: 'speakers told apart in meetings',
+    what: 'speaker detection for meetings',
     address: 'https://huggingface.co/csukuangfj/speaker-embedding-models/resolve/main',
     files: [
       {
