@@ -1,5 +1,8 @@
-import { expect, it } from 'vitest'
+import { beforeAll, expect, it } from 'vitest'
 import { madeUpIn } from './facts'
+import { learnLanguages } from './languages'
+
+beforeAll(learnLanguages)
 
 it.each([
   ['We need 40 chairs at 15:00.', 'forty chairs, at three p.m.'],

@@ -1,4 +1,5 @@
 import * as z from 'zod'
+import { learnLanguages } from './languages'
 import { ModelTurns, type Urgency } from './turns'
 
 /** What a model is told to do, the same words each time, and the record that it answers. */
@@ -85,6 +86,8 @@ export class LanguageModel {
     const over = AbortSignal.any([AbortSignal.timeout(Math.ceil(withinMs)), ...(signal ? [signal] : [])])
     try {
       const answer = await this.turns.take(job.urgency, over, (turn) => this.answer(job, text, room, turn))
+      // Whoever asks checks the answer by its language.
+      await learnLanguages()
       this.lastFault = ''
       this.awakeAt = performance.now()
       return answer

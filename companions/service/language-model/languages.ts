@@ -1,11 +1,18 @@
-import { eld } from 'eld/extrasmall'
+import type { eld } from 'eld/extrasmall'
 
 /** The interface's languages: few words tell them apart more surely than the sixty that are known. */
 const LIKELY = 'en de es fr it ja ko nl pl pt zh'.split(' ')
 const OTHERS = 'ar bg ca cs da el et fa fi he hi hr hu id lt lv ms no ro ru sk sl sv th tr uk vi'.split(' ')
 
-const likely = eld.newInstance()
-likely.setLanguageSubset(LIKELY)
+let likely: typeof eld
+
+/** Has to come before all else here: the tables take a while to load, and without a language model nobody needs them. */
+export async function learnLanguages(): Promise<void> {
+  if (likely) return
+  const { eld } = await import('eld/extrasmall')
+  likely = eld.newInstance()
+  likely.setLanguageSubset(LIKELY)
+}
 
 export const languageOf = (text: string): string => likely.detect(text).language || 'en'
 
