@@ -1,4 +1,4 @@
-const LANGUAGES = 'en de es fr it nl pl pt ja ko zh'.split(' ')
+import { LIKELY } from '../speech/language'
 
 /** Where people write days in other ways than the platform; Sunday stands first. */
 const DAYS: Record<string, string> = {
@@ -63,11 +63,11 @@ const datesIn = (text: string, code: string): [said: string, date: string][] =>
 
 /** The days and months that a text names in any of the languages. */
 export const datesToldIn = (text: string): Set<string> =>
-  new Set(LANGUAGES.flatMap((code) => datesIn(text, code)).map(([, date]) => date))
+  new Set(LIKELY.flatMap((code) => datesIn(text, code)).map(([, date]) => date))
 
 /** Those that a source of it doesn't tell. */
 export const datesMadeUp = (text: string, told: Set<string>, code: string): string[] =>
-  LANGUAGES.includes(code)
+  LIKELY.includes(code)
     ? datesIn(text.replace(/(?<=^|[.?!]\s)May\b/g, ''), code)
         .filter(([, date]) => !told.has(date))
         .map(([said]) => said)

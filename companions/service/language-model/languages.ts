@@ -1,7 +1,6 @@
 import type { eld } from 'eld/extrasmall'
+import { LIKELY } from '../speech/language'
 
-/** The interface's languages: few words tell them apart more surely than the sixty that are known. */
-const LIKELY = 'en de es fr it ja ko nl pl pt zh'.split(' ')
 const OTHERS = 'ar bg ca cs da el et fa fi he hi hr hu id lt lv ms no ro ru sk sl sv th tr uk vi'.split(' ')
 
 let likely: typeof eld

@@ -2,7 +2,7 @@ import type { eld } from 'eld'
 import type { ConverterFunction } from 'opencc-js'
 
 /** The interface's languages: few words tell them apart more surely than the sixty that are known. */
-const LIKELY = 'en de fr es pt it nl pl ja ko zh'.split(' ')
+export const LIKELY = 'en de fr es pt it nl pl ja ko zh'.split(' ')
 
 const ALIKE = 0.85
 
