@@ -175,6 +175,24 @@ test('a question that isn’t sent stays in its field, however that goes', async
   await page.close()
 })
 
+test('a name that somebody types in a dialog is there again, also where the write-up has brought one', async () => {
+  const page = await gallery.open(FINISHED)
+  const show = async () => {
+    for (const press of ['note-more', 'menu-organize', 'menu-rename']) await at(page, press).click()
+  }
+  await show()
+  await at(page, 'note-name-field').fill('Contract')
+  await page.evaluate(() => window.fake.answers.notesRename!('n-made-0', 'Meeting notes'))
+  await page.mouse.click(5, 5)
+  await page.getByRole('strong').getByText('Meeting notes').waitFor()
+  await show()
+  expect(await at(page, 'note-name-field').inputValue()).toBe('Contract')
+  await at(page, 'dialog-cancel').click()
+  await show()
+  expect(await at(page, 'note-name-field').inputValue()).toBe('Meeting notes')
+  await page.close()
+})
+
 /** Dialogs with the field in which people go on after a press beside them. */
 const DIALOGS: Array<[page: string, open: string[], field: string]> = [
   ['snippets', ['add-snippet'], 'snippet-say'],

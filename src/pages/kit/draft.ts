@@ -12,34 +12,22 @@ export interface Draft<Value> {
   drop: () => void
 }
 
-interface Kept {
-  value: unknown
-  /** What the field held before: a draft ends where that changes elsewhere. */
-  start: string
-}
-
 const KEY = 'ravvel.drafts'
 let owner: string | null = null
-let drafts = new Map<string, Kept>()
+let drafts = new Map<string, unknown>()
 
 /** `name` is the field's own, also among those of other notes and items. */
 export function useDraft<Value>(name: string, start: Value): Draft<Value> {
   const [, drawAgain] = useReducer((times: number) => times + 1, 0)
-  const [{ first, old }] = useState(() => {
-    const first = JSON.stringify(start)
-    const old = drafts.get(name)?.start === first
-    if (!old) drafts.delete(name)
-    return { first, old }
-  })
+  const [old] = useState(() => drafts.has(name))
   return {
     get value() {
-      const draft = drafts.get(name)
-      return draft ? (draft.value as Value) : start
+      return drafts.has(name) ? (drafts.get(name) as Value) : start
     },
     old,
     write(value) {
       if (value === start) drafts.delete(name)
-      else drafts.set(name, { value, start: first })
+      else drafts.set(name, value)
       drawAgain()
     },
     drop() {
@@ -56,7 +44,7 @@ export function showDraftsOf(person: string | null): void {
   drafts = new Map(person ? storedFor(person) : [])
 }
 
-function storedFor(person: string): [string, Kept][] {
+function storedFor(person: string): [string, unknown][] {
   try {
     const stored = JSON.parse(readStored(KEY) ?? 'null')
     if (stored?.person === person) return stored.drafts
