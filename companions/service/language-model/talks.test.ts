@@ -30,6 +30,7 @@ const HALL = {
   owner: null,
   sources: [{ line: 3, words: 'we meet in the small hall' }],
 }
+const SMALL = { ...HALL, kind: 'point', text: 'The hall is small.' }
 
 let play: (asked: Asked) => Promise<object> | object
 let server: Awaited<ReturnType<typeof playModel>>
@@ -63,7 +64,13 @@ it.each([
   ['line', { ...HALL, sources: [{ line: 2, words: 'we meet in the small hall' }] }],
   ['line that isn’t there', { ...HALL, sources: [{ line: 30, words: 'we meet in the small hall' }] }],
 ])('refuses what has another %s', async (_, item) => {
-  expect(await found(item)).toEqual([])
+  expect(await found(item, SMALL)).toMatchObject([{ text: SMALL.text }])
+})
+
+it('leaves to the rules what the model has found nothing true in', async () => {
+  play = () => ({ topic: 'Meeting', items: [{ ...HALL, text: 'Meet on Monday' }] })
+  const pieces = await reader.read([line('You', 'We decided to meet on Friday.')], { withinMs: 2000 })
+  expect(minutesOf(pieces).decisions).toMatchObject([{ text: 'Meet on Friday' }])
 })
 
 const MINUTE = 60_000

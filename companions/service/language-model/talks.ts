@@ -73,7 +73,7 @@ interface Found {
   said: Said[]
 }
 
-/** Some minutes of a talk, and what is worth keeping of them; null where nobody has read them. */
+/** Some minutes of a talk, and what is worth keeping of them; null where nobody has read them well. */
 export interface Piece {
   said: Said[]
   found: Found[] | null
@@ -161,15 +161,16 @@ function topicIn(piece: Said[], { topic }: Reading): string {
   return topic.length <= MOST_LETTERS && madeUpIn(topic, told).length === 0 ? topic.trim() : ''
 }
 
-/** What holds of a reading, by what was said there. */
-function foundIn(piece: Said[], { items, speakers }: Reading): Found[] {
+/** What holds of a reading, by what was said there; null when all of it is false. */
+function foundIn(piece: Said[], { items, speakers }: Reading): Found[] | null {
   const knownAs = new Map(piece.map((it, at) => [it, speakers[at]]))
-  return items.flatMap(({ kind, ...item }): Found[] => {
+  const found = items.flatMap(({ kind, ...item }): Found[] => {
     const said = sourcesOf(item, piece)
     const text = item.text.trim()
     const owner = kind === 'task' && item.owner ? ownerOf(item.owner, said, knownAs) : null
     return text && said.length > 0 && owner !== undefined ? [{ kind, text, owner, said }] : []
   })
+  return found.length === 0 && items.length > 0 ? null : found
 }
 
 /** The owner as the transcript names them now; undefined when these lines are somebody else's, or nobody's there. */
