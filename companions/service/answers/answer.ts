@@ -7,7 +7,7 @@ import { plain, quoted } from './quoted'
 import { refusedIn } from './replies'
 import { retold, THEIR_WORDS_IN_NOTES, THEIR_WORDS_TO_THEM, WORDS_AMONG_OTHERS } from './retold'
 import { isQuestion, isSmallTalk, mostTelling, type Sentence, subjectsOf } from './sentences'
-import { UNKNOWN } from './spoken'
+import { isUnnamed } from './spoken'
 import { UNTITLED } from './topic'
 
 /** A text that questions are asked about: a talk, a note, or something to read. */
@@ -129,9 +129,6 @@ function written<S extends Sentence>(
   if (points.length > shown.length) lead = `${lead ?? ''} (${shown.length} of ${points.length})`.trim()
   return { answer: [lead, text].filter(Boolean).join('\n\n'), sources }
 }
-
-/** The transcript's own words for a voice that nobody has named. */
-const isUnnamed = (owner: string): boolean => /^(?:Them|Speaker \d+)$/.test(owner) || owner === UNKNOWN
 
 const tasksOf = <S extends Sentence>(readings: Reading<S>[]): Task<S>[] =>
   readings.flatMap(({ sentences, published, done = [], writer = 'You' }) =>

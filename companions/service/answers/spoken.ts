@@ -30,6 +30,10 @@ function corrects(text: string): boolean {
 /** Whose voice it was, nobody can tell: they own no task. */
 export const UNKNOWN = 'Somebody'
 
+/** Whether a name is the transcript's own for a voice that nobody has named. */
+export const isUnnamed = (speaker: string): boolean =>
+  speaker === UNKNOWN || /^(?:Them|Speaker \d+)$/.test(speaker)
+
 /** What was said, sentence by sentence. Who takes something back does so in the same one, for whoever reads it. */
 export function spokenIn<Source>(
   transcript: TranscriptLine[],

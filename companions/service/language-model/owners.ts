@@ -1,13 +1,11 @@
 import { isQuestion, type Sentence, wordsIn } from '../answers/sentences'
+import { isUnnamed } from '../answers/spoken'
 
 /** Somebody speaks of what they do themselves, as far as a word of its own tells it. */
 const IS_OWN =
   /(?<!\p{L})(?:I|I['’](?:ll|m|d)|ich|ik|je|j['’]\p{L}+|yo|voy|me encargo|io|vado|eu|vou|ja)(?!\p{L})|私|僕|我|제가|내가/iu
 /** "Me parece bien" */
 const NOD = 3
-
-/** Voices whose names only the others say. */
-const UNNAMED = /^(?:Them|Somebody|Speaker \d+)$/
 
 const isNod = ({ text }: Sentence): boolean => wordsIn(text).length <= NOD
 
@@ -30,7 +28,7 @@ export function isTheirs(owner: string, said: Sentence[], isHere = true): boolea
   if (speaker === owner) return true
   const others = said.filter((it) => it.speaker !== owner)
   const isCalled = others.some(({ text }) => text.toLowerCase().includes(owner.toLowerCase()))
-  const isNamed = speaker !== undefined && !UNNAMED.test(speaker)
+  const isNamed = speaker !== undefined && !isUnnamed(speaker)
   // Nobody else has answered: it is whoever was asked.
   const isAsked = isHere && speaker === undefined && !said.some((it) => it.speaker === owner)
   return (isCalled && !(isSure && isNamed)) || (isAsked && !isSure)
