@@ -141,6 +141,19 @@ describe.skipIf(missing.length > 0)('a meeting', () => {
     })`)
     await run.app.openApp('notes', { id })
     expect((await run.note(id))!.typed).toBe('Ask Ben for the numbers again\nAnd the paper')
+
+    const ask = async () => {
+      await run.app.openApp('notes', { id })
+      await run.app.waitFor('app', `!!document.querySelector('[data-test="ask-drawer-toggle"]')`)
+      await run.app.eval('app', `document.querySelector('[data-test="ask-drawer-toggle"]').click()`)
+      return run.app.waitFor('app', `document.activeElement.dataset.test === 'ask-input'`)
+    }
+    await ask()
+    await run.app.type('How many')
+    await run.app.quit()
+    await run.open()
+    await ask()
+    expect(await run.app.eval('app', 'document.activeElement.value')).toBe('How many')
     await run.app.waitFor('app', `!!document.querySelector('[data-test="add-thoughts-input"]')`)
     await run.app.eval('app', `document.querySelector('[data-test="add-thoughts-input"]').focus()`)
     await run.app.type('And the ink')
