@@ -44,6 +44,20 @@ test.each(Object.entries(LEAVING))(
   },
 )
 
+test('who looks something up in another window goes on with the same thought', async () => {
+  const page = await gallery.open(FINISHED)
+  await at(page, 'add-thoughts-input').click()
+  await page.keyboard.type('Ask Priya')
+  // The page's own focus stays where it is then.
+  const look = () => document.activeElement!.dispatchEvent(new FocusEvent('focusout', { bubbles: true }))
+  await page.evaluate(look)
+  await expect.poll(() => typedIn(page, 'n-made-0')).toMatch(/final texts\nAsk Priya$/)
+  await page.keyboard.type(' about paper')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => typedIn(page, 'n-made-0')).toMatch(/final texts\nAsk Priya about paper$/)
+  await page.close()
+})
+
 test('a title stays with whoever types it, also when the write-up brings its own', async () => {
   const page = await gallery.open('show=app&page=notes&note=n-made-2')
   await at(page, 'note-title').fill('Contract with the')

@@ -42,7 +42,8 @@ declare global {
 /** Keeps what is typed when the page goes. */
 export function saveFieldsAtEnd(): void {
   const save = async () => {
-    const saved = [...fields].map((field) => field.save())
+    // One that fails keeps no other from it.
+    const saved = [...fields].map(async (field) => field.save())
     storeDrafts()
     await Promise.allSettled(saved)
   }

@@ -86,18 +86,18 @@ function Thoughts({ open: { note, text }, writeUp: { enhance, stream, template }
   const thought = useDraft(`thought ${note.id}`, '')
   const [hasNew, setHasNew] = useState(false)
   /** The notes before and after they got a thought that somebody may still go on with. */
-  const joined = useRef<{ before: string; after: string } | null>(null)
+  const joined = useRef<{ before: string; after: string; thought: string } | null>(null)
   async function join(isDone: boolean) {
     const { before, after } = joined.current ?? { before: text.value, after: text.value }
     const added = thought.value.trim()
     const notes = added ? [before.trimEnd(), added].filter(Boolean).join('\n') : before
-    joined.current = isDone ? null : { before, after: notes }
+    joined.current = isDone ? null : { before, after: notes, thought: added }
     if (isDone) thought.drop()
     if (isDone && added) setHasNew(true)
     text.change(mergeTexts(after, notes, text.value))
     await text.save()
   }
-  useSavedField(thought.value !== '', () => join(true))
+  useSavedField(thought.value.trim() !== (joined.current?.thought ?? ''), () => join(true))
   return (
     <div className="thoughts" data-test="add-thoughts-row">
       <textarea
