@@ -98,6 +98,8 @@ it.each([
   ['We waited for you. | At the other station.', 'waited for you. At the other', null],
   ['All that worries me. | Is the date?', 'that worries me is the date.', 'All that worries me is the date.'],
   ['I bought the tickets. | Is the hotel booked?', 'bought the tickets is the hotel', null],
+  ['The reason I’m calling. | Is the date?', 'I’m calling is the', 'The reason I’m calling is the date.'],
+  ['The problem is solved. | Is the hotel booked?', 'is solved is the hotel', null],
 ])('hears across a cut whether the sentence goes on: %s “%s”', async (pieces, across, sentence) => {
   const said = pieces.split(' | ')
   const sentences = sentence ? [sentence] : [...said]

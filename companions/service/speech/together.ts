@@ -17,6 +17,9 @@ const MAY_GO_ON =
 const BEGINS_SO = /^(?:\S+ ){0,3}\S+,|^(?:\S+ ){0,5}(?:I|you|he|she|it|we|they|there)\b/i
 /** Alone, "is the delivery date" sounds like a question. */
 const ASKS = /^(?:are|had|has|is|was|were|will)\b/i
+/** "The reason I'm calling" and "My problem with this plan" wait for their verb. */
+const WAITS =
+  /(?:^|, )(?:(?:and|but|so) )?(?:the|my|our|one) (?:\S+ )?(?:idea|problem|reason|thing|trouble)(?: (?:about|for|I|that|they|we|why|with|you)\b(?:(?! (?:are|is|was|were)\b).)*)?[.,]$/i
 
 export const mayGoOn = ([first]: Phrase[]): boolean =>
   first !== undefined && MAY_GO_ON.test(first.text) && !BEGINS_SO.test(first.text)
@@ -57,6 +60,7 @@ const isOneSentence = (
   isAnswer: boolean,
 ): boolean =>
   OPEN.test(before) ||
+  (WAITS.test(before) && ASKS.test(next)) ||
   (!isAnswer &&
     ((HALF_OPEN.test(before) && !BEGINS.test(next)) ||
       (GOES_ON.test(next) && !/[?!]$/.test(before)) ||
