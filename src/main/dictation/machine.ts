@@ -185,7 +185,7 @@ export const idOf = (state: DictationState): string | null => (state.kind === 'i
 export const isOnlyPress = (state: DictationState): boolean =>
   state.kind === 'listening' && state.mode === 'pending' && !state.feature
 
-/** Every rule about the one dictation on screen: what an event makes of it, and what there is to do. */
+/** Every rule about a dictation: what an event makes of it, and what there is to do. */
 export function reduce(state: DictationState, event: DictationEvent): DictationStep {
   if (event.type === 'sessionEnded') return signOut(state, event.isKept)
   if (isReport(event) && event.id !== idOf(state)) return stay(state)
