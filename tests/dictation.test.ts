@@ -1,6 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { samplesOfWav } from '@ravvel/contract/wav'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
 import { missingPrograms, VirtualDesktop } from '../companions/helper/testing'
@@ -281,7 +282,8 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
   })
 
   it('changes it in other ways with a language model that somebody has named', async () => {
-    const { address, asked, close } = await playModel(() => ({ text: 'Friends, we ought to be going!' }))
+    let play: Parameters<typeof playModel>[0] = () => ({ text: 'Friends, we ought to be going!' })
+    const { address, asked, close } = await playModel((it) => play(it))
     process.env.RAVVEL_LANGUAGE_MODEL = address
     await service.stop()
     await service.start()
@@ -303,6 +305,16 @@ describe.skipIf(missing.length > 0)('a dictation', () => {
       expect(await message.send()).toBe(typed)
       if (!instructions) expect(asked).toEqual([])
     }
+    // Whoever cancels leaves the model to what comes next.
+    const left = new Promise((resolve) => {
+      play = () => (response) => response.on('close', () => resolve('left'))
+    })
+    await say(THANKS)
+    await tap(RIGHT_ALT)
+    await expect.poll(() => asked.length, PATIENCE).toBe(2)
+    await tap('Escape')
+    await barIs({ phase: 'ready' })
+    expect(await Promise.race([left, pause(4000)])).toBe('left')
     await ask('styleInstructions.save', 'other', '')
     delete process.env.RAVVEL_LANGUAGE_MODEL
     close()

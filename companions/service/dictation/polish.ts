@@ -2,6 +2,7 @@ import { withoutLastStops } from '@ravvel/contract/abbreviations'
 import { defaultTone, kindForApp } from '@ravvel/contract/applications'
 import type { DictatedText, DictationRequest, Style } from '@ravvel/contract/dictation'
 import type { Whole } from '@ravvel/contract/record'
+import type { Patience } from '../language-model/language-model'
 import { needsModel, styledAsWished } from '../language-model/styles'
 import { refuse } from '../refusal'
 import type { Caller } from '../router'
@@ -68,12 +69,12 @@ export async function styled(
   service: Service,
   caller: Caller,
   text: Written,
-  withinMs: number,
+  patience: Patience,
 ): Promise<Written> {
   const { formatted, style } = text
   const toned = style.tone === 'casual' ? withoutLastStops(formatted) : formatted
   const wishes = wishesFor(service, caller, style.kind)
-  const own = await styledAsWished(service.languageModel, toned, wishes, { withinMs })
+  const own = await styledAsWished(service.languageModel, toned, wishes, patience)
   return own === null || own === toned ? text : { ...text, formatted: own, ownStyle: true }
 }
 

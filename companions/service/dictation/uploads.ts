@@ -37,9 +37,11 @@ export function uploads(service: Service): void {
     const phrases = await recogniser.understand(samples, metadata, call.signal)
     const recognised = now()
     const { durationMs } = metadata.audio
+    const writing = new Writing(service, call.caller, metadata)
+    call.signal.addEventListener('abort', () => writing.stop())
     const text: DictationResult = {
       requestId: metadata.requestId,
-      ...(await new Writing(service, call.caller, metadata).finish(phrases, durationMs)),
+      ...(await writing.finish(phrases, durationMs)),
       durationMs,
       timings: {
         recognitionMs: recognised - started,
@@ -59,9 +61,10 @@ export function uploads(service: Service): void {
   route(
     'POST /v1/dictations/repolish',
     { auth: 'device', body: RepolishRequest, answer: RepolishResult },
-    async ({ body, caller }) => {
+    async ({ body, caller, signal }) => {
       const text = polish(service, caller, phrasesOf(body.raw, body.language), body)
-      const { formatted, fallback, ownStyle } = await styled(service, caller, text, POLISH_MS)
+      const patience = { withinMs: POLISH_MS, signal }
+      const { formatted, fallback, ownStyle } = await styled(service, caller, text, patience)
       return { formatted, fallback, ownStyle, style: styleFor(body) }
     },
   )

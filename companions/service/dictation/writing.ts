@@ -17,6 +17,7 @@ const PATIENCE_MS = 9000
 export class Writing {
   private readonly interpretation: Interpretation | null
   private heard = ''
+  private readonly over = new AbortController()
 
   constructor(
     private readonly service: Service,
@@ -45,7 +46,8 @@ export class Writing {
   async finish(phrases: Phrase[], spokenMs: number): Promise<Written> {
     const until = performance.now() + PATIENCE_MS + spokenMs / 10
     const text = await this.inItsLanguage(phrases, spokenMs)
-    return styled(this.service, this.caller, text, until - performance.now())
+    const patience = { withinMs: until - performance.now(), signal: this.over.signal }
+    return styled(this.service, this.caller, text, patience)
   }
 
   private async inItsLanguage(phrases: Phrase[], spokenMs: number): Promise<Written> {
@@ -64,7 +66,9 @@ export class Writing {
     return { ...text, formatted, translatedTo: fields.translateTo }
   }
 
+  /** Nobody waits for it any more. */
   stop(): void {
+    this.over.abort()
     this.interpretation?.stop()
   }
 
