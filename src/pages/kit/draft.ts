@@ -12,7 +12,7 @@ export interface Draft<Value> {
   drop: () => void
 }
 
-const KEY = 'ravvel.drafts'
+const KEY = 'ravvel.typed'
 let owner: string | null = null
 let drafts = new Map<string, unknown>()
 
