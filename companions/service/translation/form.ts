@@ -108,10 +108,10 @@ function keptIn(sentence: string, words: string[]): string[] {
 const whole = (word: string): RegExp =>
   new RegExp(`(?<![\\p{sc=Latin}\\p{N}])${literally(word)}(?![\\p{sc=Latin}\\p{N}])`, 'gu')
 
-/** "5 p.m." may become "17 Uhr", "10,000" one "1万", and "the 20th century" a "siglo XX". */
+/** "5 p.m." may become "17 Uhr", "10,000" one "1万", "the 20th century" a "siglo XX", and "halb 4" is half past three. */
 function hasNumbersOf(sentence: string, said: string): boolean {
   const others = digitsIn(said)
-  return digitsIn(sentence.replace(/\b\d+(?:st|nd|rd|th)\b/g, '')).every((digit) => {
+  return digitsIn(sentence.replace(/\b(?:\d+(?:st|nd|rd|th)|hal[bf] \d+)\b/g, '')).every((digit) => {
     const at = others.indexOf(digit)
     if (at >= 0) others.splice(at, 1)
     return at >= 0
