@@ -4,6 +4,7 @@ import {
   createWriteStream,
   existsSync,
   mkdirSync,
+  readdirSync,
   renameSync,
   rmSync,
   statfsSync,
@@ -31,6 +32,8 @@ export async function fetchModel({ address, files }, folder, { waits, onMissing 
   const part = `${folder}.part`
   try {
     mkdirSync(part, { recursive: true })
+    // A newer model may have come out since a download broke off.
+    for (const old of readdirSync(part)) if (!files.some(({ name }) => name === old)) rmSync(join(part, old))
     let later = files.reduce((sum, { bytes }) => sum + bytes, 0)
     for (const file of files) {
       later -= file.bytes

@@ -1,6 +1,7 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { countWords } from '@ravvel/contract/words'
+import { wordsIn } from '../answers/sentences'
 import { fetchedFolder } from '../models/folders.mjs'
 import { MODELS } from '../models/table.mjs'
 import { Refusal } from '../refusal'
@@ -113,9 +114,9 @@ export class NaturalVoices {
     const samples = Buffer.from(buffer, byteOffset, byteLength)
     const phrases = await this.recogniser.understand(samples, { language: 'en' })
     const text = phrases.map((phrase) => phrase.text).join(' ')
-    const words = wordsOf(text)
-    const understood = wordsOf(SENTENCE).filter((word) => words.includes(word))
-    if (understood.length < UNDERSTOOD * wordsOf(SENTENCE).length)
+    const words = wordsIn(text)
+    const understood = wordsIn(SENTENCE).filter((word) => words.includes(word))
+    if (understood.length < UNDERSTOOD * wordsIn(SENTENCE).length)
       throw new Error(`“${SENTENCE}” is heard as “${text}”`)
   }
 
@@ -147,5 +148,3 @@ function proofIn(folder: string): Pace | null {
     return null
   }
 }
-
-const wordsOf = (text: string): string[] => text.toLowerCase().match(/\p{L}+/gu) ?? []

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
 import * as z from 'zod'
 import type { ModelFile } from '../models/fetching.mjs'
@@ -60,11 +60,6 @@ export class Directions {
       const { fetchModel } = await import('../models/fetching.mjs')
       mkdirSync(root, { recursive: true })
       const files = this.filesFor(name, await this.records(root))
-      const part = join(root, `${name}.part`)
-      mkdirSync(part, { recursive: true })
-      // A newer model may have come out since a download broke off.
-      for (const old of readdirSync(part))
-        if (!files.some((file) => file.name === old)) rmSync(join(part, old))
       await fetchModel({ address: '', files }, join(root, name))
     } catch (error) {
       const { message, cause } = error as Error & { cause?: { code?: string } }
