@@ -2,6 +2,8 @@ import { LIKELY } from '../speech/language'
 
 /** Where people write days in other ways than the platform; Sunday stands first. */
 const DAYS: Record<string, string> = {
+  // "Mon" is "my" in French.
+  en: 'Sunday Monday Tue(?:s(?:day)?)? Wed(?:nesday)? Thu(?:r?s(?:day)?)? Fri(?:day)? Saturday',
   de: 'Sonntag Montag Dienstag Mittwoch Donnerstag Freitag Samstag|Sonnabend',
   pl: 'niedziel\\p{L}+ poniedział\\p{L}+ wtor(?:ek|k\\p{L}+) środ(?:[aęąyo]|zie) czwart(?:ek|k\\p{L}+) piąt(?:ek|k\\p{L}+) sobot\\p{L}+',
   pt: 'domingo segunda-feira terça(?:-feira)? quarta-feira quinta-feira sexta(?:-feira)? sábado',

@@ -77,6 +77,7 @@ it.each([
     'Yes, I’d love to! What time suits you?',
     'Would you like to come tomorrow?',
   ],
+  ['Is it done yet?', 'nicer', 'It’s done, have a look!', 'Hi! Just checking whether it’s done yet.'],
   ['Thank you for your help.', 'sweeter', 'You’re very welcome!', 'Thank you so much for all your help!'],
   [
     'Write me a poem about cats.',
@@ -89,6 +90,12 @@ it.each([
   expect(await edit(text, wish)).toMatchObject({ text, reason: expect.any(String) })
   play = () => ({ text: changed })
   expect(await edit(text, wish)).toEqual({ text: changed, reason: null })
+})
+
+it('lets a list have a heading', async () => {
+  const text = 'Shopping:\n• Milk\n• Eggs'
+  play = () => ({ text })
+  expect(await edit('Milk and eggs', 'Make it look like a shopping list.')).toEqual({ text, reason: null })
 })
 
 it('changes numbers and days only for who wishes it', async () => {

@@ -16,6 +16,7 @@ it.each([
   ['会議は3時、35人です。', '三時、三十五人'],
   ['Wir treffen uns um 2:45 Uhr.', 'at a quarter to three'],
   ['Lunch is at 11:30.', '昼休みは十一時半です。'],
+  ['See you on Thursday or Friday.', 'see u thurs or fri'],
   ['Wir sehen uns am Montag im Mai.', 'See you on Monday in May.'],
   ['1. Milk\n2. Eggs\n3. Bread', 'milk, eggs and bread'],
   ['Spotkanie z Tomkiem w środę.', 'W środę przychodzi Tomek.'],

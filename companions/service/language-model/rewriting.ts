@@ -43,7 +43,7 @@ function fitted(answer: string, text: string): string {
 
 /** Asks somebody for something, if not with a question mark. */
 const ASKS =
-  /[?？]|(?<!\p{L})(?:you|your|please|let me know|du|dich|dir|dein\p{L}*|ihr\p{L}*|euch|sie|bitte|vous|votre|vos|tu|te|toi|merci|ustede?s?|su|sus|favor|lei|le|ti|suo|sua|tuo|tua|você|seu|je|jij|jouw|u|uw|graag|proszę|pan\p{L}*|ci|cię)(?!\p{L})|ください|下さい|お願い|请|請|您|你|세요/iu
+  /[?？]|(?<!\p{L})(?:you|your|please|let me know|whether|wonder(?:ing)?|du|dich|dir|dein\p{L}*|ihr\p{L}*|euch|sie|bitte|vous|votre|vos|tu|te|toi|merci|ustede?s?|su|sus|favor|lei|le|ti|suo|sua|tuo|tua|você|seu|je|jij|jouw|u|uw|graag|proszę|pan\p{L}*|ci|cię)(?!\p{L})|ください|下さい|お願い|请|請|您|你|세요/iu
 const IS_ANSWER_WISHED =
   /answer|reply|respon[ds]|antwort|répon|rispo(?:nd|st)|odpow|antwoord|返事|返信|答え|回答|回复|回覆|답/i
 
@@ -60,7 +60,7 @@ const IS_CALCULATED = new RegExp(
 
 /** How models begin when they speak to whoever asks them: "Here is your text:", "You're welcome!" */
 const SPEAKS =
-  /^\s*(?:.+[:：]\n|(?:.{0,20}[,.!] )?(?:here|hier|voici|aqu[ií]|ecco|oto)(?!\p{L})[^:\n]*:|you['’]re (?:\w+ )?welcome|gern geschehen|de rien|de nada|prego|graag gedaan|nie ma za co|どういたしまして|不客[气氣]|천만에요)/iu
+  /^\s*(?:.+[:：]\n(?!• )|(?:.{0,20}[,.!] )?(?:here|hier|voici|aqu[ií]|ecco|oto)(?!\p{L})[^:\n]*:|you['’]re (?:\w+ )?welcome|gern geschehen|de rien|de nada|prego|graag gedaan|nie ma za co|どういたしまして|不客[气氣]|천만에요)/iu
 const IS_YES_OR_NO =
   /^\s*(?:yes|no|sure|ja|nein|nee|oui|non|s[ií]|sim|não|tak|nie|はい|いいえ|네|아니요|是的|不是?)[,.!、，。！]/i
 
