@@ -1,5 +1,5 @@
 import { Refusal } from '../refusal'
-import { Worker } from '../worker'
+import { SELDOM, Worker } from '../worker'
 import { Directions } from './directions'
 import { TRADITIONAL } from './languages'
 
@@ -21,6 +21,7 @@ export class Translator {
   private readonly interpreter = new Worker<Order, string>(
     TRANSLATE,
     () => new Refusal('provider_error', 'it ended without a word'),
+    SELDOM,
   )
 
   constructor(private readonly directions = new Directions()) {}
