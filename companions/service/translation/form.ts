@@ -1,5 +1,6 @@
 import { literally } from '@ravvel/contract/patterns'
 import { sentencesOf } from '../speaking/sentences'
+import { codeOf } from '../speech/model'
 import { bodyOf, rewritten } from '../text/layout'
 import { greetedIn, isFarewell, isGreeting } from '../text/letter'
 
@@ -66,7 +67,7 @@ async function greeting(line: string, { to, words }: Wanted, say: Say): Promise<
   if (!names) return faithful(line, words, say)
   const said = await say(line)
   if (names.every((name) => said.includes(name))) return said
-  return GREETINGS[to.split('-')[0]!]?.(names.join(', ')) ?? line
+  return GREETINGS[codeOf(to)]?.(names.join(', ')) ?? line
 }
 
 async function faithful(sentence: string, words: string[], say: Say): Promise<string> {
