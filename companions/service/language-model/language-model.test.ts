@@ -1,4 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
+import { setFlagsFromString } from 'node:v8'
+import { runInNewContext } from 'node:vm'
 import { afterEach, expect, it, vi } from 'vitest'
 import * as z from 'zod'
 import { type Job, LanguageModel } from './language-model'
@@ -12,6 +14,9 @@ const jobOf = (urgency: Urgency): Job<{ word: string }> => ({
   answer: z.object({ word: z.string() }),
 })
 const JOB = jobOf('question')
+
+setFlagsFromString('--expose-gc')
+const collectGarbage: () => void = runInNewContext('gc')
 
 let close = () => {}
 afterEach(() => close())
@@ -60,6 +65,15 @@ it.each([
     log.mockRestore()
   },
 )
+
+it('gives up in time also after the memory was tidied up', async () => {
+  const log = vi.spyOn(console, 'error').mockReturnValue()
+  const { model } = await played(() => pause(5000, { word: 'yes' }))
+  const tidying = setInterval(collectGarbage, 50)
+  expect(await model.ask(JOB, 'Well?', { withinMs: 1000, signal: new AbortController().signal })).toBeNull()
+  clearInterval(tidying)
+  log.mockRestore()
+})
 
 it('sends nothing that the server would cut off', async () => {
   const { model, asked } = await played(() => ({ word: 'yes' }))

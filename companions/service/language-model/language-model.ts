@@ -83,7 +83,10 @@ export class LanguageModel {
   async ask<Answer>(job: Job<Answer>, text: string, { withinMs, signal }: Patience): Promise<Answer | null> {
     const room = MOST_TOKENS - tokensIn(job.prompt + text)
     if (room <= 0 || withinMs <= 0) return null
-    const over = AbortSignal.any([AbortSignal.timeout(Math.ceil(withinMs)), ...(signal ? [signal] : [])])
+    // Inside `AbortSignal.any`, a signal of `AbortSignal.timeout` may be collected before its time has come.
+    const late = new AbortController()
+    const timer = setTimeout(() => late.abort(new DOMException('late', 'TimeoutError')), withinMs)
+    const over = AbortSignal.any([late.signal, ...(signal ? [signal] : [])])
     try {
       const answer = await this.turns.take(job.urgency, over, (turn) => this.answer(job, text, room, turn))
       // Whoever asks checks the answer by its language.
@@ -94,6 +97,8 @@ export class LanguageModel {
     } catch (error) {
       if (!signal?.aborted) this.complain(reasonOf(error))
       return null
+    } finally {
+      clearTimeout(timer)
     }
   }
 
