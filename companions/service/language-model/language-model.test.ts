@@ -123,6 +123,10 @@ it('lets work that is done ahead make way', async () => {
   expect(asked.map(({ messages }) => messages[1]!.content)).toEqual(['ahead', 'edit', 'ahead'])
 })
 
+it('names an address that is none', () => {
+  expect(() => new LanguageModel('my model')).toThrow('“my model” is no address of a language model')
+})
+
 it('says which model answers, and asks none that runs elsewhere', async () => {
   const { address } = await played(() => ({ word: 'yes' }), ['big:120b-cloud'])
   expect(await new LanguageModel(address, 'mine').introduced()).toBe(`mine at ${address}`)

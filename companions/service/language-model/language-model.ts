@@ -52,7 +52,9 @@ export class LanguageModel {
     private readonly named = '',
     private readonly key = '',
   ) {
-    const url = new URL(/^https?:/i.test(address) ? address : `http://${address}`)
+    const whole = /^https?:/i.test(address) ? address : `http://${address}`
+    if (!URL.canParse(whole)) throw new Error(`“${address}” is no address of a language model`)
+    const url = new URL(whole)
     this.address = url.pathname === '/' ? `${url.origin}/v1` : url.href.replace(/\/+$/, '')
   }
 
