@@ -5,7 +5,7 @@ import { enclosed } from './enclosed'
 import { madeUpIn } from './facts'
 import type { Job, LanguageModel, Patience } from './language-model'
 import { placesFor } from './places'
-import { numbered, Sources, sourcesOf } from './sources'
+import { eachOnce, numbered, Sources, sourcesOf } from './sources'
 
 const Draft = z.object({
   subject: z.string(),
@@ -55,7 +55,7 @@ export async function mailAbout<S extends Sentence>(
   if (!draft) return null
   const { subject, greeting, parts, closing } = draft
   const blocks = parts.flatMap(({ heading, points }) => {
-    const held = points.filter((point) => sourcesOf(point, places).length > 0)
+    const held = eachOnce(points.filter((point) => sourcesOf(point, places).length > 0))
     return held.length > 0 ? [[heading, ...held.map(({ text }) => `- ${text}`)].join('\n')] : []
   })
   const around = [subject, greeting, closing, ...parts.map(({ heading }) => heading)].join('\n')

@@ -42,7 +42,7 @@ it('answers in the question’s language, with the lines that it rests on', asyn
     sources: [TALK.sentences[2], TALK.sentences[0]],
   })
   expect(server.asked[0]!.messages[1]!.content).toMatch(/^<lines>\n# Roof\nInes:\n1 The .*\nYou:\n2 /)
-  points = [PRICE, GOOD]
+  points = [PRICE, GOOD, GOOD]
   expect((await ask('What did we say about the roof?'))?.answer).toBe(`- ${PRICE.text}\n- ${GOOD.text}`)
 })
 

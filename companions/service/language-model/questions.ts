@@ -5,7 +5,7 @@ import { enclosed } from './enclosed'
 import type { Job, LanguageModel, Patience } from './language-model'
 import { languageOf } from './languages'
 import { placesFor } from './places'
-import { numbered, Sources, sourcesOf } from './sources'
+import { eachOnce, numbered, Sources, sourcesOf } from './sources'
 
 const Answered = z.object({ points: z.array(z.object({ text: z.string(), sources: Sources })) })
 
@@ -81,9 +81,11 @@ export async function answeredFrom<S extends Sentence>(
   const given = await model.ask(ANSWER, asked, patience)
   if (!given) return null
   if (given.points.length === 0) return { answer: NOT_HERE[languageOf(question ?? '')]!, sources: [] }
-  const points = given.points
-    .map((point) => ({ text: point.text.trim(), sources: sourcesOf(point, places, titleOf) }))
-    .filter(({ text, sources }) => text && sources.length > 0)
+  const points = eachOnce(
+    given.points
+      .map((point) => ({ text: point.text.trim(), sources: sourcesOf(point, places, titleOf) }))
+      .filter(({ text, sources }) => text && sources.length > 0),
+  )
   if (points.length === 0) return null
   const isList = points.length > 1 || !question
   return {

@@ -36,6 +36,11 @@ export function numbered<S extends Sentence>(sentences: S[], titleOf: TitleOf<S>
 const LINE_TOKENS = 4
 export const tokensOf = ({ text }: { text: string }): number => tokensIn(text) + LINE_TOKENS
 
+/** Small models like to repeat themselves. */
+export const eachOnce = <T extends { text: string }>(points: T[]): T[] => [
+  ...new Map(points.map((point) => [point.text, point])).values(),
+]
+
 /** So many of the copied words have to stand in their line. */
 const ENOUGH = 0.8
 

@@ -49,7 +49,7 @@ const found = async (...items: object[]) => {
 }
 
 it('keeps what was settled and promised, by whom, and where it was said', async () => {
-  expect(await found(CHAIRS, HALL)).toEqual([
+  expect(await found(CHAIRS, HALL, HALL)).toEqual([
     { kind: 'task', text: CHAIRS.text, owner: 'You', said: [TALK[0]!.text, TALK[1]!.text] },
     { kind: 'decision', text: HALL.text, owner: null, said: [TALK[2]!.text] },
   ])

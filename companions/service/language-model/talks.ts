@@ -8,7 +8,7 @@ import { enclosed } from './enclosed'
 import { madeUpIn } from './facts'
 import type { Job, LanguageModel, Patience } from './language-model'
 import { isTheirs } from './owners'
-import { numbered, Sources, sourcesOf, tokensOf } from './sources'
+import { eachOnce, numbered, Sources, sourcesOf, tokensOf } from './sources'
 import type { Urgency } from './turns'
 
 const Item = z.object({
@@ -170,7 +170,7 @@ function foundIn(piece: Said[], { items, speakers }: Reading): Found[] | null {
     const owner = kind === 'task' && item.owner ? ownerOf(item.owner, said, knownAs) : null
     return text && said.length > 0 && owner !== undefined ? [{ kind, text, owner, said }] : []
   })
-  return found.length === 0 && items.length > 0 ? null : found
+  return found.length === 0 && items.length > 0 ? null : eachOnce(found)
 }
 
 /** The owner as the transcript names them now; undefined when these lines are somebody else's, or nobody's there. */
