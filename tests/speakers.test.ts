@@ -67,7 +67,7 @@ describe.skipIf(missing.length > 0)('with a model that knows voices', () => {
     }
     expect(prints()).toHaveLength(6)
     await run.ask('notes.remove', call.id)
-    expect(prints()).toEqual([])
+    await expect.poll(prints, PATIENCE).toEqual([])
   })
 
   it('in one room, the person says which voice is theirs, and can take it back', async () => {
