@@ -204,6 +204,24 @@ test('who asks to join sees that they have asked, wherever they asked', async ()
   await page.close()
 })
 
+test('a card that comes with the editor of a note keeps the focus', async () => {
+  const page = await gallery.open('show=app')
+  await page.evaluate(() => {
+    const preview = { workspaceName: 'Harbour Radio', inviterName: null, memberCount: 14 }
+    const observer = new MutationObserver(() => {
+      if (!document.querySelector('.note-typed [contenteditable]')) return
+      observer.disconnect()
+      window.fake.push('wsJoinCard', { kind: 'invite', token: 't', signedIn: true, preview } as never)
+    })
+    observer.observe(document.body, { childList: true, subtree: true })
+    window.fake.push('appNavigate', 'notes', 'new-meeting')
+  })
+  await page.getByText('You are invited to Harbour Radio').waitFor()
+  await page.waitForTimeout(300)
+  expect(await focused(page)).toBe('ws-join-go')
+  await page.close()
+})
+
 test('“Invite people” on Home asks whom, once colleagues want to join', async () => {
   const page = await gallery.open('show=app&page=home')
   await page.evaluate(async () => {

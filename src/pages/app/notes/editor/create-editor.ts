@@ -15,14 +15,13 @@ import { isColouredText, plainTags } from './pasted-html'
 interface Options {
   value: string
   readOnly: boolean
-  autoFocus: boolean
   placeholder: () => string
   /** What a screen reader calls the field. */
   label: () => string
   onBlur: () => void
 }
 
-export function createEditor({ value, readOnly, autoFocus, placeholder, label, onBlur }: Options): Editor {
+export function createEditor({ value, readOnly, placeholder, label, onBlur }: Options): Editor {
   const editor: Editor = new Editor({
     element: null,
     content: markdownToDoc(value),
@@ -30,8 +29,6 @@ export function createEditor({ value, readOnly, autoFocus, placeholder, label, o
     editable: !readOnly,
     // Pasted addresses become links. Any other sign in a pasted text belongs to it.
     enablePasteRules: ['link'],
-    // Whoever has opened a dialog over the page meanwhile, or types in another field, goes on there.
-    autofocus: autoFocus && !document.querySelector('[role="dialog"], :read-write:focus') && 'end',
     // Pages take styles from their own files only: `markdown.css` has these.
     injectCSS: false,
     onBlur,
@@ -50,6 +47,15 @@ export function createEditor({ value, readOnly, autoFocus, placeholder, label, o
     },
   })
   return editor
+}
+
+/** Whoever has opened a dialog over the page meanwhile, or types in another field, goes on there. */
+export function writeAtEnd({ commands, state, view }: Editor): void {
+  if (document.querySelector('[role="dialog"], :read-write:focus')) return
+  commands.setTextSelection(state.doc.content.size)
+  // The editor's own command waits for a frame, and a dialog may open until then.
+  view.focus()
+  commands.scrollIntoView()
 }
 
 /** What other programs get that take only text. */

@@ -1,6 +1,6 @@
 import { useCallback, useEffect, useEffectEvent, useState } from 'react'
 import { t } from '../../../../shared/i18n'
-import { createEditor } from './create-editor'
+import { createEditor, writeAtEnd } from './create-editor'
 import { FormatBubble } from './format-bubble'
 import type { MarkdownEditorProps } from './markdown-editor'
 import { StaticMarkdownView } from './markdown-view'
@@ -8,7 +8,7 @@ import { SharedText } from './shared-text'
 
 /** The text can be read at once, and be written into as soon as the editor stands behind it. */
 export default function EditorArea(props: MarkdownEditorProps) {
-  const { value, readOnly = false, placeholder = '' } = props
+  const { value, readOnly = false, autoFocus = false, placeholder = '' } = props
   const [text, setText] = useState<SharedText | null>(null)
   const changed = useEffectEvent((markdown: string) => props.onChange?.(markdown))
   const blurred = useEffectEvent(() => props.onBlur?.())
@@ -17,7 +17,6 @@ export default function EditorArea(props: MarkdownEditorProps) {
     const editor = createEditor({
       value,
       readOnly,
-      autoFocus: props.autoFocus ?? false,
       placeholder: () => hint(),
       label: () => hint() || t('notes.editor.placeholder'),
       onBlur: () => blurred(),
@@ -50,6 +49,9 @@ export default function EditorArea(props: MarkdownEditorProps) {
     },
     [editor],
   )
+  useEffect(() => {
+    if (editor && autoFocus) writeAtEnd(editor)
+  }, [editor])
   useEffect(() => text?.take(value), [text, value])
   useEffect(() => editor?.setEditable(!readOnly, false), [editor, readOnly])
   useEffect(() => {
